@@ -43,6 +43,7 @@ export default {
   what: `${mostWorktrees} agents and editors at work, while updates, undos, discards, compositions and clean-ups run and are killed`,
   /** Each ends with a kill. */
   rounds: 100,
+  testedRounds: 1,
   async run(rounds, held) {
     using repository = await createRepository({
       'notes.txt': 'Notes\n'.repeat(40),

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -21,10 +21,13 @@ if (root.db.getRepos().length === 0) root.db.addRepo({ path: repository, name: '
 await Promise.all(worktrees.map((path) => root.lib.checkouts.finishChanges(path)))
 console.log('ready')
 
-/** Longer than an agent takes for one commit. */
-const settleMs = 500
-/** From the moment in which a change begins to be prepared until somebody else goes on there. */
-const longestHeadStartMs = 600
+/** Longer than an agent or an editor takes to see a mark. */
+const settleMs = 300
+/**
+ * From the moment in which a change begins to be prepared until somebody else goes on there, in times of one git process: a
+ * busy machine takes seconds for a change.
+ */
+const longestHeadStart = 60
 const everything = { type: 'workdir', stagedOnly: false, noUntracked: false } as const
 const params = { autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
 
@@ -40,20 +43,29 @@ async function betweenCommits<Prepared>(
   change: (prepared: Prepared) => Promise<unknown>,
 ) {
   const [rest, still] = marksOf(path)
-  const gitDir = (await createSyncGitPort(root.lib, path).exec(['rev-parse', '--absolute-git-dir'])).trim()
+  const { exec: run } = createSyncGitPort(root.lib, path)
+  const gitDir = (await run(['rev-parse', '--absolute-git-dir'])).trim()
+  const isClean = async () => (await run(['status', '--porcelain'])) === ''
   const listChanges = () => readdirSync(gitDir).filter((name) => name.startsWith('orvane-change-'))
   try {
     writeFileSync(rest!, '')
-    await sleep(settleMs)
-    writeFileSync(still!, '')
-    await sleep(settleMs)
+    // On a busy machine, a commit takes seconds. Who rests still commits what is there.
+    do {
+      rmSync(still!, { force: true })
+      while (!(await isClean())) await sleep(50)
+      writeFileSync(still!, '')
+      await sleep(settleMs)
+    } while (!(await isClean()))
+    const begun = performance.now()
+    await isClean()
+    const gitMs = performance.now() - begun
     const prepared = await prepare()
     const earlier = new Set(listChanges())
     let isOver = false
     const changing = change(prepared).finally(() => (isOver = true))
     changing.catch(() => {})
     while (!isOver && listChanges().every((name) => earlier.has(name))) await sleep(1)
-    await sleep(Math.random() * longestHeadStartMs)
+    await Promise.race([changing.catch(() => {}), sleep(Math.random() * longestHeadStart * gitMs)])
     release(path)
     await changing
   } finally {
@@ -90,7 +102,9 @@ const actions: Record<string, (path: string, round: number) => Promise<unknown>>
   },
   async compose(path, round) {
     const prepare = async () => {
-      writeFiles(path, { [`composed/${process.pid}`]: `${round}\n`, [`composed/${process.pid}-${round}`]: '' })
+      writeFiles(path, { [`composed/${process.pid}-${round}`]: '' })
+      // Whoever commits it meanwhile takes no line away.
+      appendFileSync(join(path, `composed/${process.pid}`), `${round}\n`)
       const { hunks, snapshot } = await captureComposeChanges(createSyncGitPort(root.lib, path), everything)
       const commits = [...Map.groupBy(hunks, ({ fileName }) => fileName)].map(([id, own]) => ({
         id,

@@ -5,6 +5,8 @@
 export interface Soak {
   what: string
   rounds: number
+  /** Where a round takes long. */
+  testedRounds?: number
   /** `held` is told of each round that has held. */
   run(rounds: number, held: () => void): Promise<void>
 }

@@ -9,6 +9,6 @@ test.each(discover(import.meta.url, '.soak.ts'))(
   { timeout: 300_000 },
   async ({ load }) => {
     const soak = await load<Soak>()
-    await expect(soak.run(Math.min(rounds, soak.rounds), () => {})).resolves.toBeUndefined()
+    await expect(soak.run(soak.testedRounds ?? Math.min(rounds, soak.rounds), () => {})).resolves.toBeUndefined()
   },
 )

@@ -1,6 +1,7 @@
 /** The oldest git that has each feature. */
 export const gitFeatures = {
   'git:add:sparse': '2.34',
+  'git:checkout-index:sparse': '2.38',
   'git:commit-graph': '2.24',
   'git:commit-graph:changed-paths': '2.27',
   'git:fetch:all-config': '2.44',

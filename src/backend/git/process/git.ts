@@ -76,6 +76,7 @@ export class Git {
   /** What may be ended at shutdown. A write is left to finish. */
   readonly #endable = new Set<AbortController>()
   readonly #writes = new Set<Promise<unknown>>()
+  readonly #adapters = new Map<string, (env: NodeJS.ProcessEnv) => NodeJS.ProcessEnv>()
   /** The end of the operation that a command is part of. */
   readonly #operation = new AsyncLocalStorage<Promise<unknown>>()
   #listener: WriteListener | undefined
@@ -145,6 +146,13 @@ export class Git {
     if (this.isPathTrusted(path)) return
     const removed = this.#options.findRemoved(resolvePath(path))
     throw removed ? new RemovedWorktreeError(path, removed) : new UntrustedPathError(path)
+  }
+
+  /** Every git that runs in the folder gets the environment that `adapt` makes of its own. Answers what ends that. */
+  adaptEnvironment(folder: string, adapt: (env: NodeJS.ProcessEnv) => NodeJS.ProcessEnv): () => void {
+    const key = resolvePath(folder)
+    this.#adapters.set(key, adapt)
+    return () => void this.#adapters.delete(key)
   }
 
   /** Until a provider is bound, no write is announced. */
@@ -285,7 +293,8 @@ export class Git {
       const queuedAt = performance.now()
       release = await this.#waitForSlot(command, cancellation)
       const startedAt = performance.now()
-      const env = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
+      const asked = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
+      const env = this.#adapters.get(resolvePath(options.cwd || '.'))?.(asked) ?? asked
       const stream = streaming && ((child: ChildProcess) => release && streaming.onStarted({ child, release }))
       const ended = cancellation.aborted
         ? abortedOutcome

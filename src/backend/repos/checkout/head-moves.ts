@@ -54,9 +54,7 @@ export async function followRevision(
 ): Promise<void> {
   const [to] = await repo.refs.resolveCommits([revision])
   if (to && (await moveHead(lib, repo, { to, reason }))) return
-  await workInReplica(lib, repo, undefined, (replica) =>
-    replica.repo.operations.reset(to ?? revision, { mode: 'keep' }),
-  )
+  await workInReplica(lib, repo, undefined, (there) => there.operations.reset(to ?? revision, { mode: 'keep' }))
 }
 
 /** What a merge does where the branch has no commits of its own. False where the person's settings ask for more than that. */
@@ -73,7 +71,5 @@ export async function catchUpTo(lib: GitLibrary, repo: RepositoryHandle, revisio
   const [to] = await repo.refs.resolveCommits([revision])
   if (to && (await fastForward(lib, repo, to, 'catch up'))) return
   const options = { fastForward: 'only', spareLocalFiles: true } as const
-  await workInReplica(lib, repo, 'post-merge', (replica) =>
-    replica.repo.operations.merge(to ?? revision, options, { env: replica.env }),
-  )
+  await workInReplica(lib, repo, 'post-merge', (there) => there.operations.merge(to ?? revision, options))
 }

@@ -4,6 +4,7 @@ import { constants, copyFile, mkdir, readlink, rm, symlink, writeFile } from 'no
 import type { PathLike } from 'node:fs'
 import { posix } from 'node:path'
 import { readOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { ancestorsOf } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
@@ -19,12 +20,6 @@ import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { bringTree, throwUnlessDone } from './tree-moves.ts'
 
-export interface Replica {
-  repo: RepositoryHandle
-  /** For git commands there: the person's hooks and filters run in the checkout. */
-  env: NodeJS.ProcessEnv
-}
-
 /** Somebody may commit, or write into the same files, before the result comes. */
 const maxAttempts = 4
 const maxComparedBytes = 256 * 1024 * 1024
@@ -39,15 +34,15 @@ export async function workInReplica<Result>(
   repo: RepositoryHandle,
   /** Runs once the result has come. */
   hook: CheckoutHook | undefined,
-  work: (replica: Replica) => Promise<Result>,
+  work: (there: RepositoryHandle) => Promise<Result>,
 ): Promise<Result> {
   // Git keeps more in tables than can be copied, and a first commit takes nothing away.
   const [from] = await repo.refs.resolveCommits(['HEAD'])
-  if (!from || statsOf(`${await lib.provider.findCommonGitDir(repo.path)}/reftable`)) return work({ repo, env: {} })
+  if (!from || statsOf(`${await lib.provider.findCommonGitDir(repo.path)}/reftable`)) return work(repo)
   for (let attempt = 1; ; attempt++) {
     await using folder = await lib.checkouts.openFolder(repo.path)
     using replica = await createReplica(lib, folder)
-    const result = await work(replica).catch(async (err: unknown) => {
+    const result = await work(replica.repo).catch(async (err: unknown) => {
       await replica.dropAutostash()
       throw err
     })
@@ -81,15 +76,19 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
       return (await lib.provider.git.run(options, ...args)).stdout
     }
   const git = gitIn(root)
-  const close = registerReplica(path, root)
 
   const settings = [
     ...(await readFilters(lib.provider, root)),
     await writeHooks(git, root, `${folder}/hooks`),
-    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex'].map((key) => [key, 'false'] as const),
+    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex', 'index.sparse'].map((key) => [key, 'false'] as const),
   ]
-  const env = configEnvironment(settings)
-  const inside = gitIn(path, env)
+  const isSparse = await lib.provider.git.supports('git:checkout-index:sparse')
+  if (isSparse) settings.push(['core.sparseCheckout', 'true'], ['core.sparseCheckoutCone', 'true'])
+  using closing = new DisposableStack()
+  closing.defer(registerReplica(path, root))
+  closing.defer(lib.provider.git.adaptEnvironment(path, (env) => ({ ...env, ...configEnvironment(settings, env) })))
+  closing.defer(() => lib.close(path))
+  const inside = gitIn(path)
   const resolve = async (run: RunGit, name: string) => (await run(['rev-parse', '--verify', name])).trim()
 
   // A worktree to git, but one that no list has.
@@ -113,14 +112,21 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
   const branch = [rebased, whileOn].find((name) => name !== undefined && isBranch(name))
   const tip = branch && (await resolve(git, branch))
 
+  const listEdited = async (run: RunGit, ...since: string[]) => {
+    const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
+    return new Set(splitNul(await run(['diff', ...options, ...since])))
+  }
+  const editedBefore = await listEdited(git)
+  if (isSparse) {
+    const staged = await listEdited(git, '--cached', head)
+    await mkdir(`${ownGitDir}/info`)
+    await writeFile(`${ownGitDir}/info/sparse-checkout`, coneOf(editedBefore.union(staged)), 'latin1')
+    await inside(['sparse-checkout', 'reapply'])
+  }
   await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
   await settleFiles({ exec: (args, options) => inside(args, options) })
-  const listEdited = async (run: RunGit) => {
-    const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
-    return new Set(splitNul(await run(['diff', ...options])))
-  }
   const copied = new Map<string, Copied>()
-  for (const edited of await listEdited(git)) {
+  for (const edited of editedBefore) {
     const found = statsOf(placeOf(root, edited))
     const facts = found && !found.isDirectory() ? factsOf(found) : null
     await copyOver(root, path, edited)
@@ -149,9 +155,9 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
     return { besidesIndex: files }
   }
 
+  const opened = closing.move()
   return {
     repo: lib.forRepo(path),
-    env,
     tell: (hook: CheckoutHook, to: string) => tellHook(git, hook, head, to),
     /** Git had put edits aside there that have never left the checkout. */
     async dropAutostash() {
@@ -190,11 +196,20 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
       }
       return { to, change }
     },
-    [Symbol.dispose]() {
-      close()
-      lib.close(path)
-    },
+    [Symbol.dispose]: () => opened.dispose(),
   }
+}
+
+/**
+ * Git merges and replays the other files in the index alone, and lays down those that get conflicts. The whole folders of
+ * the paths, since git compares each file of the checkout with each single path.
+ */
+function coneOf(paths: Iterable<string>): string {
+  const folders = new Set([...paths].flatMap((path) => [...ancestorsOf(path)]))
+  // The list has one a line.
+  if ([...folders].some((folder) => folder.includes('\n'))) return '/*\n'
+  const escaped = [...folders].map((folder) => folder.replaceAll(/[\\*?[]/g, String.raw`\$&`)).toSorted()
+  return ['/*', '!/*/', ...escaped.flatMap((folder) => [`/${folder}/`, `!/${folder}/*/`])].join('\n') + '\n'
 }
 
 const splitNul = (output: string) => output.split('\0').filter(Boolean)

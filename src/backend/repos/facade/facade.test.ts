@@ -141,7 +141,7 @@ test.skipIf(process.platform === 'win32')(
 
     await repository.commit({ a: 'ours' })
     writeFiles(repository.path, { a: 'old' })
-    const rebase = workInReplica(library, repo, undefined, (replica) => replica.repo.operations.rebase('topic'))
+    const rebase = workInReplica(library, repo, undefined, (there) => there.operations.rebase('topic'))
     await expect(rebase).rejects.toThrow('index')
     expect(await repository.git('status', '--porcelain')).toBe(' M a')
   },

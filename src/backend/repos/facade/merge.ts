@@ -22,7 +22,5 @@ export async function mergeRevision(
   const branch = await read(['symbolic-ref', '--quiet', '--short', 'HEAD'])
   const flags = branch ? await read(['config', '--get', `branch.${branch}.mergeOptions`]) : ''
   const options = { message: message || undefined, flags: flags.split(/\s+/).filter(Boolean) }
-  return workInReplica(lib, repo, 'post-merge', (replica) =>
-    replica.repo.operations.merge(revision, options, { env: { ...env, ...replica.env } }),
-  )
+  return workInReplica(lib, repo, 'post-merge', (there) => there.operations.merge(revision, options, { env }))
 }

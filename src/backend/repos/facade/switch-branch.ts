@@ -21,7 +21,5 @@ export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name
     const reason = `checkout: moving from ${stdout.trim()} to ${name}`
     if (await moveHead(lib, repo, { to: tip, branch: name, reason, hook: 'post-checkout' })) return
   }
-  await workInReplica(lib, repo, 'post-checkout', (replica) =>
-    replica.repo.operations.checkout(name, {}, { env: replica.env }),
-  )
+  await workInReplica(lib, repo, 'post-checkout', (there) => there.operations.checkout(name))
 }

@@ -6,7 +6,7 @@ import type { OperationResult } from '#backend/git/providers/operations/types.ts
 import type { ContinueOptions } from '#backend/git/providers/paused-operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { fastForward } from '../checkout/head-moves.ts'
-import { workInReplica, type Replica } from '../checkout/replica.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { mergeRevision } from '../facade/merge.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
@@ -74,7 +74,7 @@ export function createMergeOperations({
         const revision = await branchRevision(repo, upstream)
         const { env } = await running()
         const { begin } = await prepareRebase(repo, revision, { env, mayHaveLanded: true })
-        const rebase = (replica: Replica) => begin(replica.repo, {}, { env: { ...env, ...replica.env } })
+        const rebase = (there: RepositoryHandle) => begin(there, {}, { env })
         return toOutcome(await workInReplica(lib, repo, 'post-checkout', rebase))
       }),
     ),
@@ -94,8 +94,8 @@ export function createMergeOperations({
       const resume = async () => {
         const { env } = await running()
         // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
-        const goOn = (where: RepositoryHandle, more?: NodeJS.ProcessEnv) =>
-          continueSkippingEmpty(where, { env: { ...env, ...more } }).then(
+        const goOn = (where: RepositoryHandle) =>
+          continueSkippingEmpty(where, { env }).then(
             () => false,
             (err: unknown) => {
               if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
@@ -104,7 +104,7 @@ export function createMergeOperations({
           )
         // A merge is only committed. The commands of a rebase may need what lies in the checkout beside its files.
         if (operation.type === 'merge' || operation.hasCommands) return goOn(repo)
-        return workInReplica(lib, repo, 'post-checkout', (replica) => goOn(replica.repo, replica.env))
+        return workInReplica(lib, repo, 'post-checkout', goOn)
       }
       const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume)
       // Also after a success: the changes that a rebase had put aside may conflict.

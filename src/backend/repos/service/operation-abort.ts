@@ -19,7 +19,7 @@ export interface AbortOutcome {
  * back. Where it doesn't fit the branch, it stays in the stash. What was committed during a rebase stays on a branch.
  */
 export const abortOperation = (lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> =>
-  workInReplica(lib, repo, undefined, (replica) => abortThere(lib, replica.repo))
+  workInReplica(lib, repo, undefined, (there) => abortThere(lib, there))
 
 async function abortThere(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })

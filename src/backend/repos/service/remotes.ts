@@ -7,9 +7,10 @@ import { parseGitBoolean } from '#backend/git/config/config-output.ts'
 import type { OperationResult, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { catchUpTo, fastForward, followRevision } from '../checkout/head-moves.ts'
-import { workInReplica, type Replica } from '../checkout/replica.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { hasGitErrorCode } from '../errors/git-command-error.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { mergeRevision } from '../facade/merge.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
@@ -141,8 +142,8 @@ export function createRemoteOperations({
           const autoStash = parseGitBoolean(await read('rebase.autoStash')) === true
           const options = { autoStash, keepMerges: mode.startsWith('m') }
           integrate = async (run) => {
-            const rebase = ({ repo: there, env: more }: Replica) =>
-              begin(there, options, { ...whole(run), env: { ...env, ...run.env, ...more } })
+            const rebase = (there: RepositoryHandle) =>
+              begin(there, options, { ...whole(run), env: { ...env, ...run.env } })
             failOnConflict(await workInReplica(lib, repo, 'post-checkout', rebase))
           }
         } else if (mode !== undefined && (await read('pull.ff')) === undefined)
@@ -150,8 +151,8 @@ export function createRemoteOperations({
         else
           // Git decides by the settings, or says which of them it needs.
           integrate = async (run) => {
-            const pullThere = ({ repo: there, env: more }: Replica) =>
-              there.operations.pull({ from: target }, { ...whole(run), env: { ...run.env, ...more } }).then(
+            const pullThere = (there: RepositoryHandle) =>
+              there.operations.pull({ from: target }, whole(run)).then(
                 () => undefined,
                 (err: unknown) => {
                   if (!PullError.is(err, 'conflict')) throw err

@@ -257,9 +257,7 @@ export function createPullRequestCheckout(
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
         await worktree.operations.clean({ directories: true })
-        await workInReplica(lib, worktree, undefined, (replica) =>
-          replica.repo.operations.reset(ref, { mode: 'hard' }, { env: replica.env }),
-        )
+        await workInReplica(lib, worktree, undefined, (there) => there.operations.reset(ref, { mode: 'hard' }))
         events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
       },
     ),

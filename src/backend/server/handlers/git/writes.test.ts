@@ -821,6 +821,30 @@ test.each(['commit', 'merge'])(
   },
 )
 
+test('a merge and its abort run filters where the person keeps them, and only for files that change', async () => {
+  const { git, repository, path } = await openGitPage({ 'src/a': 'base', 'src/kept': 'base' })
+  writeFiles(path, {
+    '.git/info/attributes': '* filter=own',
+    '.git/info/exclude': 'tools\nsmudged',
+    'tools/smudge': 'echo "$1" >> smudged; cat',
+  })
+  await repository.addBranch('topic', { 'src/a': 'theirs' })
+  await repository.addBranch('other', { 'src/a': 'other' })
+  await repository.commit({ 'src/own': 'mine' })
+  await repository.git('config', 'filter.own.clean', 'cat')
+  await repository.git('config', 'filter.own.smudge', 'sh tools/smudge %f')
+  await repository.git('config', 'filter.own.required', 'true')
+
+  expect(await git.merge(path, 'topic')).toEqual({ conflicted: false })
+  expect(readFileSync(join(path, 'smudged'), 'utf8')).not.toContain('src/kept')
+  expect(await git.merge(path, 'other')).toMatchObject({ conflicted: true })
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect([readFileSync(join(path, 'src/a'), 'utf8'), await repository.git('status', '--porcelain')]).toEqual([
+    'theirs',
+    '',
+  ])
+})
+
 test('a file whose name is not UTF-8 is not overwritten, and no discard of it looks done', async () => {
   const { git, repository, path } = await openGitPage({ 'README.md': 'base' })
   const file = Buffer.from(`${path}/caf\xe9 [1]`, 'latin1')
