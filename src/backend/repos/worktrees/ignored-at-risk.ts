@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
-import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
@@ -44,12 +44,16 @@ const maxDataDepth = 2
 /** What would take long to compare with the main worktree's counts as another one. */
 const maxCompared = { bytes: 64 * 1024 * 1024, files: 1000 }
 
+/** Git passes over a new folder that it can't open, and only mentions it. */
+const unopened = /^warning: could not open directory '(.+)':/gm
+
 const isAmong = (entries: readonly string[], path: string) =>
   entries.some((entry) => entry === path || (entry.endsWith('/') && path.startsWith(entry)))
 
 /**
  * Git deletes what it ignores unasked. That may be a repository that somebody has cloned into an ignored folder, a file
  * that somebody wrote, such as local settings, or attached to a task, or the data of a program that is being developed.
+ * A folder that can't be read may hold any of them, whether it is ignored or only new.
  */
 export async function listIgnoredAtRisk(
   { lib, db }: Pick<GitServiceParts, 'lib' | 'db'>,
@@ -57,14 +61,22 @@ export async function listIgnoredAtRisk(
   path: string,
 ): Promise<{ repositories: string[]; files: string[] }> {
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-  const ignored = splitNul((await runGit(lib, path, list)).stdout)
+  const { stdout, stderr } = await runGit(lib, path, list)
+  const ignored = splitNul(stdout)
   const folders = ignored.filter((entry) => entry.endsWith('/') && basename(entry) !== 'node_modules')
-  const found = await Promise.all(folders.map((folder) => findRepositoriesWithin(join(path, folder))))
+  const files = [...stderr.matchAll(unopened)].map(([, folder]) => folder!)
+  const found = await Promise.all(
+    folders.map((folder) =>
+      findRepositoriesWithin(join(path, folder)).catch(() => {
+        files.push(folder)
+        return []
+      }),
+    ),
+  )
   const repositories: string[] = []
   for (const repository of found.flat()) if (await holdsOwnWork(lib, repository)) repositories.push(repository)
 
   const main = lib.provider.cache.getCommonPath(repo.path)
-  const files: string[] = []
   for (const file of ignored) if (await isWrittenOnlyHere(lib, path, main, file)) files.push(file)
   const data = await Promise.all(ignored.map((entry) => findData(path, entry)))
   const attached = db
@@ -117,7 +129,8 @@ async function findData(path: string, entry: string, depth = maxDataDepth): Prom
 
 /** All that is there is at the other place too. */
 async function isCopied(own: string, other: string, left = { ...maxCompared }): Promise<boolean> {
-  const found = await lstat(own).catch(() => undefined)
+  const found = await unlessMissing(lstat(own)).catch(() => 'unreadable' as const)
+  if (found === 'unreadable') return false
   if (found?.isDirectory()) {
     const names = await readdir(own).catch(() => undefined)
     for (const name of names ?? []) if (!(await isCopied(join(own, name), join(other, name), left))) return false

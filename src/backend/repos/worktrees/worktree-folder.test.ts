@@ -2,16 +2,8 @@ import { chmodSync, chownSync, existsSync, mkdirSync, readdirSync, rmSync, symli
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { asOrdinaryUser, stranger } from './testing/ordinary-user.ts'
 import { removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
-
-const stranger = 65534
-
-/** Nothing is read-only for root. */
-function asOrdinaryUser(): Disposable {
-  if (process.getuid!() !== 0) return { [Symbol.dispose]() {} }
-  process.seteuid!(stranger)
-  return { [Symbol.dispose]: () => process.seteuid!(0) }
-}
 
 test.skipIf(process.platform === 'win32')('read-only folders go with their worktree', async () => {
   using folder = temporaryFolder({ 'worktree/modules/inner/file': '' })
