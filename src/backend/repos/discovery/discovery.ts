@@ -149,6 +149,11 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
     /** Settles when the repository's worktrees have their rows, unless another sweep is running. */
     sweep: (repoId: string): Promise<void> => sweeps.request([repoId]),
 
+    /** While nobody watched the checkout, its branch may have been renamed. */
+    onOpened(worktreePath: string): void {
+      schedule(repoAt(worktreePath)?.id)
+    },
+
     onTurnEnded(session: SessionRecord): void {
       if (aborted.aborted) return
       void turnEndCheck.onTurnEnded(session)

@@ -207,6 +207,20 @@ test('what is known of a branch and of its update goes along when an agent renam
   expect(await repository.git('rev-parse', 'better')).toBe(before)
 })
 
+test('whoever opens a worktree finds the merge target of a branch that was renamed while nobody watched', async () => {
+  const { repository, path, repoId, root, git } = await openSettlingGitPage()
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ mine: '' })
+  await repository.git('branch', 'release', 'main')
+  await repository.addRemote()
+  await git.setMergeTarget(path, 'topic', 'origin/release')
+  // By itself, after which it looks only when it is told of something.
+  await expect.poll(() => root.db.listWorktrees(repoId), { timeout: 30_000 }).not.toEqual([])
+  await repository.git('branch', '-m', 'topic', 'better')
+  await git.declareInterest({ leaseId: 'page', worktreePaths: [path] })
+  await expect.poll(() => git.getMergeTargetState(path, 'better')).toMatchObject({ effective: 'origin/release' })
+})
+
 test('a branch that was deleted is not taken for an earlier one of its name, which was renamed', async () => {
   const { root, repository, path, repoId } = await openSettlingGitPage()
   await repository.git('branch', 'work')

@@ -90,7 +90,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   onRelease(() => discovery.dispose())
   onRelease(installTaskPushWatch(parts, neighbours.pushWatcher))
 
-  const { attendance, interest, branchActivity } = watchWhatIsInUse(context, neighbours)
+  const { attendance, interest, branchActivity } = watchWhatIsInUse(context, neighbours, discovery)
   const working = new Set<string>()
   onRelease(
     listen(events, {
@@ -117,7 +117,11 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   return { catalog, catalogRemotes, discovery, attendance, interest, repoCommands }
 }
 
-function watchWhatIsInUse({ db, logger: rootLogger, onRelease }: ServiceContext, neighbours: Neighbours) {
+function watchWhatIsInUse(
+  { db, logger: rootLogger, onRelease }: ServiceContext,
+  neighbours: Neighbours,
+  discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'onOpened'>,
+) {
   const { lib, git, events, agent, terminal, gitCost, lastProviderServedAt } = neighbours
   const logger = rootLogger.child('watch')
   const hasLiveSessions = () => agent.listOpenSessions().some(isActiveSession)
@@ -135,7 +139,10 @@ function watchWhatIsInUse({ db, logger: rootLogger, onRelease }: ServiceContext,
     logger,
     attendance,
     readSignals: git.worktreeSignals,
-    onAccessed: branchActivity.accessed,
+    onAccessed(path) {
+      branchActivity.accessed(path)
+      discovery.onOpened(path)
+    },
     onModified: branchActivity.modified,
   })
   onRelease(() => interest.dispose())
