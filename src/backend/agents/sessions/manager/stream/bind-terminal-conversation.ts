@@ -26,7 +26,8 @@ export function bindTerminalConversation(
   } catch (err) {
     logger.warn('transcript search hook failed', { sessionId, what: 'bind', err })
   }
-  let hasNews = false
+  /** The agent may also have said something while the back end was closed. */
+  let hasNews = true
   feeds.start({
     sessionId,
     adapterId,
@@ -41,9 +42,10 @@ export function bindTerminalConversation(
       onContinuation: (continuation) => terminals.noteTranscriptContinuation(sessionId, continuation),
       onPass(pass) {
         terminals.settleOpenPrompts(sessionId, pass)
+        const state = live.terminal.get(sessionId)?.state ?? 'spawning'
+        if (state === 'spawning') return
         // Some programs report the end of a turn before they have written its answer.
-        const isResting = ['idle', 'unread'].includes(live.terminal.get(sessionId)?.state ?? '')
-        if (hasNews && isResting) search.terminalTurnLanded(sessionId)
+        if (hasNews && (state === 'idle' || state === 'unread')) search.terminalTurnLanded(sessionId)
         hasNews = false
       },
       onProcessEnded: () => search.terminalProcessEnded(sessionId),

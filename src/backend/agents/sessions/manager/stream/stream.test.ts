@@ -95,7 +95,10 @@ test('that a session rests is no news as long as agents that it left at work go 
   expect(stateChanged.mock.calls).toContainEqual([sessionId, { state: 'terminated', landedQuietly: false }])
 })
 
-test('what a program writes of a turn after it has reported its end is searched too', () => {
+test.each([
+  { name: 'what a program writes of a turn after it has reported its end', before: 'running', updates: 3 },
+  { name: 'what it wrote while the back end was closed', before: 'spawning', updates: 0 },
+] as const)('$name is searched too', ({ before, updates }) => {
   let follow!: Parameters<TranscriptFeeds['start']>[0]
   const terminalTurnLanded = vi.fn<(sessionId: string) => void>()
   const feeds = { ...noTranscriptFeeds, start: (feed: typeof follow) => void (follow = feed) }
@@ -103,14 +106,14 @@ test('what a program writes of a turn after it has reported its end is searched 
     options: { feeds, search: { ...quietPorts.search, terminalTurnLanded } },
   })
   const conversation = { conversationId: 'c', worktreePath: '/', accountId: null, newProcess: true }
-  manager.bindTerminalConversation({ ...row, ...conversation, state: 'running', resumedByFreshLaunch: false })
-  for (const state of ['running', 'unread'] as const) {
+  manager.bindTerminalConversation({ ...row, ...conversation, state: before, resumedByFreshLaunch: false })
+  for (const state of [before, 'unread'] as const) {
     vi.spyOn(context.live.terminal, 'get').mockReturnValue({ ...row, state } as never)
-    for (let each = 0; each < 3; each++) {
+    for (let each = 0; each < updates; each++) {
       follow.callbacks.onLiveUpdate({ type: 'turn_complete', stopReason: 'end_turn' }, at)
     }
     for (let each = 0; each < 2; each++) follow.callbacks.onPass({ path: '', size: 1 })
-    expect(terminalTurnLanded).toHaveBeenCalledTimes(state === 'running' ? 0 : 1)
+    expect(terminalTurnLanded).toHaveBeenCalledTimes(state === 'unread' ? 1 : 0)
   }
 })
 
