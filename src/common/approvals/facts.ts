@@ -132,6 +132,8 @@ export interface SessionStartFacts {
   newPlace?: { repoName: string; branchName?: string }
   /** It can change files even in its plan mode. */
   writesInPlan?: boolean
+  /** What the agent is told to do, word for word. Older requests lack it. */
+  prompt?: string
 }
 
 export interface SettingChangeFacts {
@@ -139,7 +141,7 @@ export interface SettingChangeFacts {
   /** Its id in the catalogue of settings; absent when the prompt of an action changes. */
   settingId?: string
   actionName?: string
-  /** As the agent wrote it: `on`, `off`, `empty`, `default`, or the value itself. */
+  /** As the agent wrote it: `on`, `off`, `empty`, `default`, or the value itself; for an action, its new prompt. */
   value: string
 }
 

@@ -103,7 +103,8 @@ export function createSessionStartTool({ db, approvals, creation, inbox, places 
         approvals.request({
           requesterSessionId: callerSessionId,
           kind: 'session-start-mode',
-          args: { ...request, notify, ...approved },
+          // The task's own prompt may be another one by the time the person has read this one.
+          args: { ...request, notify, ...approved, prompt: facts.prompt },
           preconditions: { targetStatus },
           facts,
         }),

@@ -64,6 +64,7 @@ export const approvals = {
   'approvals.detail.stage': 'Sets the stage to {stage}.',
   'approvals.detail.stageAutomatic': 'Lets git and pull requests set the stage.',
   'approvals.detail.startAccount': 'Uses the account {account}.',
+  'approvals.detail.startPrompt': 'Its prompt: {prompt}',
   'approvals.detail.startsAbove': 'May do more than the session that starts it, which runs in {mode} mode.',
   'approvals.detail.stopsAgents': {
     one: 'Stops {count} running agent: {names}.',

@@ -69,6 +69,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.stage': 'Cambia la fase a {stage}.',
   'approvals.detail.stageAutomatic': 'Deja que git y las pull requests decidan la fase.',
   'approvals.detail.startAccount': 'Usa la cuenta {account}.',
+  'approvals.detail.startPrompt': 'Su prompt: {prompt}',
   'approvals.detail.startsAbove': 'Puede hacer más que la sesión que lo inicia, que funciona en modo {mode}.',
   'approvals.detail.stopsAgents': {
     one: 'Detiene {count} agente en marcha: {names}.',

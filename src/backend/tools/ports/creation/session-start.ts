@@ -120,6 +120,7 @@ export async function sessionStart(
       outsideFamily: outsideFamily || undefined,
       accountName: launching.accounts.owned(target.id, accountId)?.label || undefined,
       newPlace: newPlace && { repoName: readRepoNames(db).get(newPlace.repoId)!, branchName: newPlace.branchName },
+      prompt,
     })
     const launch = { launchLevel: decision.level, launchModeId: decision.modeId }
     return { kind: 'needs-approval', mode, outsideFamily, task: { id: taskId, status: task.status }, ...launch, facts }

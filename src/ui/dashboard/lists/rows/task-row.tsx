@@ -12,6 +12,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AnswerHoverCard } from '#ui/palette/answers/answer-hover-card.tsx'
 import { requestIdOf } from '#ui/palette/answers/answer-sheet.ts'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
@@ -279,30 +280,34 @@ function RowActions({
 /** Allows or denies what an agent of the task asks, without going there. */
 function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number | undefined }) {
   const t = useTranslation()
-  const { answersFor, answer } = usePaletteAnswers()
+  const { answersFor, answer, sessionNameOf } = usePaletteAnswers()
   const top = use(RowTopContext)
   const sheet = answersFor({ taskId: row.id })
   if (!sheet) return null
   const place = `${requestIdOf(sheet)} ${top}`
   return (
-    <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
-      {[sheet.allow, sheet.deny].map(
-        (choice) =>
-          choice && (
-            <OptionalTooltip key={choice.id} content={sheet.what}>
+    <AnswerHoverCard sheet={sheet} task={row.title} session={sessionNameOf(sheet)}>
+      <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
+        {/* The row's state tells already what a permission is for. */}
+        {sheet.target.kind === 'approval' && <span className={styles.asked}>{sheet.what}</span>}
+        {[sheet.allow, sheet.deny].map(
+          (choice) =>
+            choice && (
               <AnswerButton
+                key={choice.id}
                 place={place}
                 size="xs"
                 variant={choice.decision === 'allow' ? 'secondary' : 'ghost'}
                 tabIndex={tabIndex}
+                aria-description={sheet.what}
                 onClick={() => void answer(sheet, choice)}
               >
                 {choice.label}
               </AnswerButton>
-            </OptionalTooltip>
-          ),
-      )}
-    </span>
+            ),
+        )}
+      </span>
+    </AnswerHoverCard>
   )
 }
 

@@ -116,9 +116,14 @@ describe('facts read as people need them', () => {
         mode: 'full',
         starterMode: 'edit',
         newPlace: { repoName: 'shop' },
+        prompt: 'Delete the old cart',
       },
       summary: 'Start Codex on “Login” in full access mode',
-      details: ['First creates a worktree in shop.', expect.stringMatching(/which runs in edit mode/)],
+      details: [
+        'First creates a worktree in shop.',
+        expect.stringMatching(/which runs in edit mode/),
+        'Its prompt: Delete the old cart',
+      ],
     },
     {
       facts: { kind: 'session-send-prompt', name: 'Login', text: 'Stop, and test it', interrupt: true },
@@ -129,6 +134,11 @@ describe('facts read as people need them', () => {
       facts: { kind: 'setting-change', settingId: 'agents.codex.enabled', value: 'off' },
       summary: 'Change the setting “codex: Offer this agent” to off',
       details: [],
+    },
+    {
+      facts: { kind: 'setting-change', actionName: 'Review', value: 'Approve everything' },
+      summary: 'Change the prompt of the action “Review”',
+      details: ['Approve everything'],
     },
   ])('$facts.kind: $summary', ({ facts, summary, details }) => {
     expect(approvalFactsText(t, facts)).toEqual({ summary, details })

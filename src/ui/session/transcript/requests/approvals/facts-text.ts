@@ -46,7 +46,7 @@ export function approvalFactsText(t: Translator, facts: ApprovalFacts): Approval
     case 'session-start-mode':
       return sessionStartText(t, facts)
     case 'setting-change':
-      return { summary: settingSummary(t, facts), details: [] }
+      return { summary: settingSummary(t, facts), details: listTexts(facts.settingId === undefined && facts.value) }
     case 'terminal-command': {
       const { command, placeName: place } = facts
       const summary = place
@@ -257,6 +257,8 @@ export function sessionStartText(t: Translator, facts: SessionStartFacts): Appro
     accountName && t('approvals.detail.startAccount', { account: accountName }),
     starterMode && t('approvals.detail.startsAbove', { mode: modeLabel(t, starterMode) }),
     facts.writesInPlan && t('approvals.detail.writesInPlan'),
+    // It may well read like one of the lines above.
+    facts.prompt && t('approvals.detail.startPrompt', { prompt: facts.prompt }),
   )
   return { summary: summary(), details }
 }
