@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { resolveBranchBase } from '#backend/repos/summaries/branch-base.ts'
 import { writeFiles } from '#test/kit/folders.ts'
@@ -258,4 +258,17 @@ test('conflicts of applying commits and uncommitted changes are predicted where 
   expect(await branches.getPotentialStashReapplyConflicts('target')).toMatchObject({
     conflict: { files: [{ path: 'README.md' }] },
   })
+})
+
+test('a merge base that git fails to tell is not taken for none', async () => {
+  const { library, repo, repository, branch } = await open()
+  await branch('topic', 'main', 'mine')
+  await repository.git('switch', '-q', 'main')
+  await repository.commit({ theirs: '' })
+  const { git } = library.provider
+  const run = git.run.bind(git) as (...args: unknown[]) => never
+  vi.spyOn(git, 'run').mockImplementation((options, ...args) =>
+    run(options, ...args.flatMap((arg) => (arg === 'merge-base' ? [arg, '--lost'] : [arg]))),
+  )
+  await expect(repo.branches.getAheadOfBase('topic')).rejects.toThrow(/unknown option `lost/)
 })

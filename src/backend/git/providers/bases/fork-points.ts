@@ -11,13 +11,17 @@ type ForkPoint = Omit<BaseTarget, 'ref'>
 const patchCheckDepth = 1000
 const patchCheckTimeoutMs = 10_000
 
-/** Null: the two have none. Nothing: git could not tell. */
-export async function readMergeBase(question: BaseQuestion, first: string, second: string, forkPoint = false) {
+/** Null: the two have none. */
+async function findMergeBase(question: BaseQuestion, first: string, second: string, forkPoint = false) {
   const args = ['merge-base', forkPoint ? '--fork-point' : undefined, first, second]
   const run = forkPoint ? runShared : runOnCommits
-  const result = await run(question, { expectedExitCodes: [1] }, ...args).catch(unreliable(question))
-  return result?.exitCode === 1 ? null : result?.stdout.split('\n', 1)[0]?.trim()
+  const { exitCode, stdout } = await run(question, { expectedExitCodes: [1] }, ...args)
+  return exitCode === 1 ? null : stdout.split('\n', 1)[0]?.trim()
 }
+
+/** For a step that may be skipped. Nothing: git could not tell. */
+export const readMergeBase = (...[question, ...rest]: Parameters<typeof findMergeBase>) =>
+  findMergeBase(question, ...rest).catch(unreliable(question))
 
 /** Only a branch's reflog says where it stood, and replacement refs change what "the same history" means. */
 export const stopsSettling = (refs: RefList, ref: string): boolean =>
@@ -27,7 +31,7 @@ export const stopsSettling = (refs: RefList, ref: string): boolean =>
 export async function getForkPoint(context: BaseInferenceContext, ref: string, tip: string): Promise<ForkPoint> {
   const { from, refs } = context
   if (from === tip) return { forkPoint: tip }
-  const [mergeBase, lines] = await Promise.all([readMergeBase(context, from, tip), readBaseReflog(context, ref)])
+  const [mergeBase, lines] = await Promise.all([findMergeBase(context, from, tip), readBaseReflog(context, ref)])
   const plain = { forkPoint: mergeBase ?? undefined }
   // A base that only ever moved forward still holds whatever it held.
   const wasNeverRewritten = lines && (lines.length === 0 || (lines.at(-1)?.to === tip && movesOnlyForward(lines)))
