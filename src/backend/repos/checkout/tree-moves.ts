@@ -50,12 +50,19 @@ function findSwapped(added: readonly string[], deleted: readonly string[]): stri
 }
 
 const editedText = (path: string) => `The local changes of '${path}' would be overwritten`
+const readableName = (path: string) => Buffer.from(path, 'latin1').toString()
+
+/** For whoever names the branch to a person, and tells them to commit its changes: what is in the way can't be committed. */
+export function throwIfEdited(outcome: ChangeOutcome): void {
+  if (outcome.is === 'refused' && outcome.because === 'edited-meanwhile')
+    throw new Error(editedText(readableName(outcome.path)))
+}
 
 /** As other git operations fail. */
 export function throwUnlessDone(outcome: ChangeOutcome): void {
   if (outcome.is === 'done') return
   const { because, path } = outcome
-  const name = Buffer.from(path, 'latin1').toString()
+  const name = readableName(path)
   if (because === 'index-locked') throw indexLocked(path)
   if (because === 'in-the-way') throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(name))
   throw new GitCommandError('LOCAL_CHANGES', editedText(name))

@@ -4,7 +4,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { Draft } from '#backend/repos/checkout/checkout-change.ts'
 import type { RefMove } from '#backend/repos/checkout/ref-moves.ts'
-import { bringTree, throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
+import { bringTree, throwIfEdited, throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
@@ -148,7 +148,9 @@ export async function moveCheckout(
       throw reason ? new UnwrittenFilesError(reason, err) : err
     })
   }
-  throwUnlessDone(await port.changeCheckout({ reason, refs, whileOn: headsPrefix + branch, prepare }, { signal }))
+  const outcome = await port.changeCheckout({ reason, refs, whileOn: headsPrefix + branch, prepare }, { signal })
+  throwIfEdited(outcome)
+  throwUnlessDone(outcome)
 }
 
 /** The worktree that has the branch checked out. */
