@@ -139,6 +139,8 @@ test('a branch stays on its host while nobody can tell whether that would close 
   github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit(), author: 'grace' })
   hosts.intercept('/graphql', { status: 503 })
   await root.git.push(folder, { publish: true })
+  // Without it, the local branch stays as well.
+  await repository.git('branch', 'copy', 'topic')
   const notices = record('task-cleanup-failed')
   await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: true })
   await expect.poll(() => notices, soon).toMatchObject([{ failures: [{ remoteReason: 'pull-requests-unknown' }] }])
