@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -264,13 +264,11 @@ export function createCheckoutWriter({
       indexBytes,
     })
     if (refused) return { is: 'refused', ...refused }
-    if (followsIndex && steps.some(({ seen }) => seen !== null)) {
-      const seen = besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path]))
-      const edited = (await findEdited(place, folder, indexes.before)).difference(new Set(seen))
-      const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path))
-      if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
-    }
-    return { steps, next: indexes.next, followsIndex, edited: besides.map(({ path }) => path) }
+    const edited = followsIndex ? await findEdited(place, folder, indexes.before) : new Set<string>()
+    const known = new Set(besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path])))
+    const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path) && !known.has(path))
+    if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
+    return { steps, next: indexes.next, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
   }
 
   /** The tracked files that are not what the index says, also where git was told to overlook that. */
@@ -278,7 +276,12 @@ export function createCheckoutWriter({
     const plain = `${folder}/plain`
     await copyIndex(`${folder}/before`, plain)
     const copy = parseIndex(Buffer.from(index), hashLength)
-    if (dropAssumeUnchanged(copy)) await writeFile(plain, copy.bytes)
+    if (dropAssumeUnchanged(copy)) {
+      const { atime, mtime } = await stat(plain)
+      await writeFile(plain, copy.bytes)
+      // By the age of an index, git tells which files may have changed right after it was written.
+      await utimes(plain, atime, mtime)
+    }
     const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z']
     return new Set((await gitIn(root, { GIT_INDEX_FILE: plain }, { configs: draftConfigs })(list)).split('\0'))
   }

@@ -140,6 +140,9 @@ async function bringLostEntries(thread: SwapThread, { place, moves, indexes, git
     moves.map(({ ref }) => ref),
   )
   if (moves.some(({ ref, to }) => (refs.get(ref) ?? null) !== to)) return
+  // Somebody may have checked out another branch, which is as this one was before.
+  const head = (await git()(['rev-parse', 'HEAD'])).trim()
+  if (moves.every(({ to }) => to !== head)) return
   await git()(['update-index', '-z', '--index-info'], {
     stdin: Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1'),
   })

@@ -947,7 +947,7 @@ test('an aborted rebase in a sparse checkout spares edits that git was told to o
   expect(await repository.git('ls-files', '-v', 'settings')).toBe('h settings')
 })
 
-test('what was committed during a rebase stays on a branch also when its abort fails in the end', async () => {
+test('what was committed during a rebase stays on a branch when that is aborted, and hidden edits stay', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', settings: 'base' })
   await repository.addBranch('topic', { a: 'theirs' })
   await repository.commit({ a: 'ours' })
@@ -957,9 +957,8 @@ test('what was committed during a rebase stays on a branch also when its abort f
   await git.rebase(path, 'topic')
   writeFiles(path, { a: 'resolved' })
   await repository.git('commit', '--quiet', '--all', '--date=2020-01-01T00:00:00Z', '-m', 'Go on')
-  // Once git has aborted, a folder comes in the place of the file that is to be given back.
-  installHook(repository, 'post-index-change', 'test -e .git/rebase-merge || { rm -rf settings; mkdir settings; }')
-  expect(await outcomeOf(git.abortOperation(path))).not.toBe('ok')
+  await git.abortOperation(path)
+  expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
   const [branch = ''] = (await repository.git('branch', '--format=%(refname)', '--list', 'during-rebase-*')).split('\n')
   expect(await repository.git('show', `${branch}:a`)).toBe('resolved')
 })
@@ -971,10 +970,8 @@ test('an aborted rebase deletes no repository that was cloned in the place of a 
   await git.rebase(path, 'topic')
   rmSync(join(path, 'tool'))
   await repository.git('clone', '--quiet', path, 'tool')
-  await expect(git.abortOperation(path)).rejects.toThrow("'tool' would be overwritten")
-  renameSync(join(path, 'tool'), join(path, 'clone'))
   await git.abortOperation(path)
-  expect(existsSync(join(path, 'clone/.git'))).toBe(true)
+  expect(existsSync(join(path, 'tool/.git'))).toBe(true)
 })
 
 test('an aborted series of picks overwrites no file that git has no copy of, and keeps later edits', async () => {
