@@ -262,3 +262,15 @@ test('a branch that gets a commit while it is being checked out is not checked o
   await expect(switching).rejects.toThrow('has moved')
   expect([await repository.git('symbolic-ref', 'HEAD'), await status()]).toEqual(['refs/heads/main', ''])
 })
+
+test('another branch that is checked out right after a change keeps its own index', async () => {
+  const { repository, path, sha, move, status } = await openCheckout({ a: 'old' })
+  await repository.git('branch', 'other')
+  const [from, to] = [await sha('HEAD'), await repository.commit({ a: 'new' })]
+  await repository.git('reset', '--quiet', '--hard', from)
+  await move(from, to)
+  await repository.git('switch', '--quiet', 'other')
+  const isOver = () => !readdirSync(join(path, '.git')).some((name) => name.startsWith('orvane-change-'))
+  await vi.waitUntil(isOver, { timeout: 30_000 })
+  expect(await status()).toBe('')
+})
