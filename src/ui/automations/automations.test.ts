@@ -261,9 +261,9 @@ test.each([
 test.each<[string, Partial<AutomationRunEntry>, string | undefined]>([
   ['a known reason is translated', { failureReason: runEndReasons.usageLimit }, 'The agent reached its usage limit'],
   ['an error keeps its own words', { failureReason: 'No branch x' }, 'No branch x'],
-  ['so is a code', { failureReason: 'no-agent: gone', failureCode: 'no-agent' }, 'No agent is ready'],
+  ['why no agent was ready', { failureReason: 'no-agent: gone', failureCode: 'no-agent' }, 'gone'],
   ['a newer run', { failureReason: 'superseded', expiredCause: 'superseded' }, 'A newer run took its place'],
-  ['its state says it', { failureReason: 'no-agent: x', failureCode: 'no-agent', skippedHere: 'no-agent' }, undefined],
+  ['its state says it', { failureReason: 'x', skippedHere: 'no-agent' }, undefined],
 ])('why a run ended: %s', (_name, changes, expected) => {
   expect(runReason(translateToEnglish, runOf('1', changes))).toBe(expected)
 })
