@@ -18,7 +18,7 @@ import { isBranch, readHead, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
-import { bringTree, throwUnlessDone } from './tree-moves.ts'
+import { bringTree, splitNul, throwUnlessDone } from './tree-moves.ts'
 
 /** Somebody may commit, or write into the same files, before the result comes. */
 const maxAttempts = 4
@@ -211,8 +211,6 @@ function coneOf(paths: Iterable<string>): string {
   const escaped = [...folders].map((folder) => folder.replaceAll(/[\\*?[]/g, String.raw`\$&`)).toSorted()
   return ['/*', '!/*/', ...escaped.flatMap((folder) => [`/${folder}/`, `!/${folder}/*/`])].join('\n') + '\n'
 }
-
-const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 const rebaseFolders = ['rebase-merge', 'rebase-apply']
 

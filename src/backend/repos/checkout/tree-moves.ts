@@ -22,7 +22,7 @@ export async function stageFromIndex({ stage }: Draft, paths: readonly string[],
   for (const batch of pathspecBatches(paths, checkOut)) await stage([...checkOut, ...batch])
 }
 
-const splitNul = (output: string) => output.split('\0').filter(Boolean)
+export const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 /** Git overwrites what is staged where a file takes the place of a folder, or a folder that of a file. */
 async function spareStaged(git: RunGit, from: string, to: string): Promise<void> {
