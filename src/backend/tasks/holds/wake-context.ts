@@ -27,10 +27,22 @@ export interface WakeContext {
   now: number
   selfTaskId: string
   links: WakeLink[]
-  tasks: ReadonlyMap<string, { archived: boolean; done: boolean }>
+  /** `waitsForSelf`: it is on hold until this task is done, or until another one is that waits for this task. */
+  tasks: ReadonlyMap<string, { archived: boolean; done: boolean; waitsForSelf: boolean }>
 }
 
 export const isOpenLink = ({ live, status }: WakeLink): boolean => live && isOpenStatus(status)
+
+function waitsFor(db: AppDatabase, taskId: string, awaitedId: string): boolean {
+  const passed = new Set<string>()
+  for (let id: string | undefined = taskId; id !== undefined && !passed.has(id);) {
+    passed.add(id)
+    const wake: WakeCondition | undefined = db.getTaskHold(id)?.wake
+    id = wake?.on === 'task-done' ? wake.taskId : undefined
+    if (id === awaitedId) return true
+  }
+  return false
+}
 
 export function buildWakeContext(db: AppDatabase, taskId: string, wake: WakeCondition, now: number): WakeContext {
   const context: WakeContext = { now, selfTaskId: taskId, links: [], tasks: new Map() }
@@ -39,7 +51,8 @@ export function buildWakeContext(db: AppDatabase, taskId: string, wake: WakeCond
     const target = db.getTaskSummary(wake.taskId)
     if (!target) return context
     const done = effectiveStage(db.getTaskStage(target.id)) === 'done'
-    return { ...context, tasks: new Map([[target.id, { archived: target.status === 'archived', done }]]) }
+    const waitsForSelf = waitsFor(db, target.id, taskId)
+    return { ...context, tasks: new Map([[target.id, { archived: target.status === 'archived', done, waitsForSelf }]]) }
   }
   const links = db
     .listTaskLinks(taskId)

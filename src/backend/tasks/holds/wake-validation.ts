@@ -6,6 +6,7 @@ const refusals = {
   'checks-unreadable': "Orvane can't read checks on the pull request's host, so it can't tell when they finish.",
   'no-open-pr': 'That pull request is not linked to this task or is no longer open, so the condition cannot fire.',
   'self-target': 'A task cannot wait for itself to be done.',
+  'mutual-wait': 'That task itself waits for this one to be done, so neither would ever come back.',
   'task-unavailable': 'That task is missing, archived or already done, so it cannot become done later.',
   'bad-time': 'That is not a valid ISO 8601 date and time.',
   'time-past': 'That time has already passed, so it cannot arrive.',
@@ -45,7 +46,8 @@ function findRefusal(wake: WakeCondition, { now, selfTaskId, links, tasks }: Wak
   if (wake.on === 'task-done') {
     if (wake.taskId === selfTaskId) return 'self-target'
     const target = tasks.get(wake.taskId)
-    return !target || target.archived || target.done ? 'task-unavailable' : undefined
+    if (!target || target.archived || target.done) return 'task-unavailable'
+    return target.waitsForSelf ? 'mutual-wait' : undefined
   }
   const open = links.filter((link) => isOpenLink(link) && !link.removing && (wake.anyPr || link.url === wake.prUrl))
   if (open.length === 0) return 'no-open-pr'

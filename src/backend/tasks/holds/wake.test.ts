@@ -19,8 +19,8 @@ const link = (url: string, facts: Partial<WakeLink> = {}): WakeLink => ({
   ...facts,
 })
 const tasks = new Map([
-  ['done', { archived: false, done: true }],
-  ['archived', { archived: true, done: false }],
+  ['done', { archived: false, done: true, waitsForSelf: false }],
+  ['archived', { archived: true, done: false, waitsForSelf: false }],
 ])
 const contextOf = (links: WakeLink[]): WakeContext => ({ now: 0, selfTaskId: 'self', links, tasks })
 const at = (ms: number): WakeCondition => ({ on: 'time', at: new Date(ms).toISOString() })
@@ -126,6 +126,22 @@ test('the scheduler waits in steps for a far time and for checks, and wakes a ta
   now += 600_000
   scheduler.run()
   expect([timers.size, noticeOf('pushed')]).toEqual([0, 'gone'])
+})
+
+test('a task never waits for one that waits for it, be it through others', () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('a', 'b', 'c')
+  const { logger } = createRecordingLogger()
+  const unused = () => Promise.reject(new Error('unused'))
+  const holds = createHoldService({ db, logger, provider: { listProviders: unused }, reader: { refreshLinks: unused } })
+  const hold = (id: string, taskId: string) =>
+    holds.setAside(id, { disposition: 'on-hold', wake: { on: 'task-done', taskId } })
+  hold('a', 'b')
+  hold('b', 'c')
+  expect(() => hold('c', 'a')).toThrow('waits for this one to be done')
+  holds.takeBack('b')
+  hold('c', 'a')
 })
 
 test('a wait for any review begins although one of the pull requests keeps failing to be read', async () => {

@@ -171,10 +171,7 @@ test('an agent that the user has stopped goes on for nobody else before they wri
 
   await sleep(0)
   inbox.noteStopped('parent')
-  const sendAsSystem = (payload: InboxPayload) => {
-    database.updateSessionMetadata('parent', { inboxWakesPausedAt: null })
-    return send('parent', { fromSessionId: null, payload }).wake
-  }
+  const sendAsSystem = (payload: InboxPayload) => send('parent', { fromSessionId: null, payload }).wake
   expect(sendAsSystem({ kind: 'message', text: 'A check of your pull request has failed.' })).toBe('paused')
   const approval = { approvalId: 'a', status: 'approved', action: 'task-archive', summary: 'Archive the task' } as const
   expect(sendAsSystem({ kind: 'approval', ...approval })).toBe('woken')

@@ -84,6 +84,9 @@ export interface WakeDeliveryOptions {
   limits: InboxLimits
 }
 
+/** What the user approves or denies reaches the agent also while nobody else may wake it. */
+const isWordOfUser = ({ kind }: Pick<InboxItem, 'kind'>) => kind === 'approval'
+
 const runningStates = new Set<SessionState>(['running', 'waiting'])
 const restStates = new Set<SessionState>(['idle', 'unread', 'errored'])
 
@@ -126,10 +129,11 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     if (delay !== undefined) runLater(sessionId, state, delay, () => void attempt(sessionId, 'retry'))
   }
 
-  /** The newest item that asked for a wake and has not been told. */
+  /** Of what asked for a wake and has not been told: what the user has decided, or else the newest. */
   function findOwed(sessionId: string): InboxItem | undefined {
     const toldThrough = db.getSessionMetadata(sessionId)?.inboxToldThrough ?? 0
-    return db.listInboxItems(sessionId, { read: false }).findLast(({ id, wake }) => wake === 1 && id > toldThrough)
+    const owed = db.listInboxItems(sessionId, { read: false }).filter(({ id, wake }) => wake === 1 && id > toldThrough)
+    return owed.findLast(isWordOfUser) ?? owed.at(-1)
   }
 
   /**
@@ -175,18 +179,17 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     if (state.sending || state.awaitingTurn) return 'sending'
     if (trigger !== 'retry') state.retries = 0
 
-    const leftMs = pauseLeftMs(sessionId)
-    if (leftMs > 0) return pause(sessionId, state, 'paused', trigger, leftMs)
     const owed = findOwed(sessionId)
+    const leftMs = owed && isWordOfUser(owed) ? 0 : pauseLeftMs(sessionId)
+    if (leftMs > 0) return pause(sessionId, state, 'paused', trigger, leftMs)
     if (!owed) {
       cancelRetry(state)
       return 'not-owed'
     }
     const status = port.status(sessionId)
     if (status !== 'idle') return skip(sessionId, state, status, trigger)
-    const { fromSessionId: sender, kind } = owed
-    // What the user has approved or denied since is their own word.
-    const isHeldBack = kind !== 'approval' && isStopped(sessionId)
+    const { fromSessionId: sender } = owed
+    const isHeldBack = !isWordOfUser(owed) && isStopped(sessionId)
     if (isHeldBack || !allowance.charge(sessionId, sender)) {
       setPaused(sessionId, new Date().toISOString())
       return pause(sessionId, state, 'backstop', trigger, limits.wakeWindowMs)
@@ -307,10 +310,11 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       if (!wake) return 0
       return fromSessionId === sessionId ? 2 : 1
     },
-    arrived({ id: itemId, sessionId, wake }) {
+    arrived(item) {
+      const { id: itemId, sessionId, wake } = item
       if (wake === 0) return 'not-woken'
       record(sessionId, 'arrived', { itemId, wake })
-      const leftMs = pauseLeftMs(sessionId)
+      const leftMs = isWordOfUser(item) ? 0 : pauseLeftMs(sessionId)
       if (leftMs > 0) return pause(sessionId, stateOf(sessionId), 'paused', 'arrival', leftMs)
       const status = port.status(sessionId)
       if (status !== 'idle' && status !== 'busy') {
