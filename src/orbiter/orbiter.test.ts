@@ -71,8 +71,10 @@ test.skipIf(process.platform === 'win32')(
     await replay(connection)
     const heard = vi.fn<(report: unknown) => void>()
     void connection.read().then(heard, heard)
-    for (const pid of [orbiter.pid, agentPid!]) process.kill(pid, 'SIGTERM')
+    // In whatever order they come.
+    process.kill(agentPid!, 'SIGTERM')
     await waitUntil(async () => !(await isProcessAlive(agentPid!)), { what: 'the program to end' })
+    process.kill(orbiter.pid, 'SIGTERM')
     await waitUntil(() => existsSync(join(orbiter.settings.folder, endedFileName)), { what: 'the Orbiter to note it' })
     expect(heard).not.toHaveBeenCalled()
     connection.close()

@@ -28,6 +28,8 @@ const maxUnstoredBytes = 1024 ** 3
 const maxStderrBytes = 256 * 1024
 /** What an agent started may keep its output open after it has ended; what it wrote itself has come by then. */
 const lastWordsMs = 500
+/** When the computer shuts down, an agent may get its signal, and end, a moment before this program gets its own. */
+const shutdownMs = 1000
 
 /** An agent program that speaks JSON-RPC, one message a line, and what of that no back end has stored yet. */
 export class HostedAgent implements HostedProgram {
@@ -39,6 +41,7 @@ export class HostedAgent implements HostedProgram {
   #link: BackEndLink | null = null
   #pause: AgentPauseReason | null = null
   #exit: ExitReport | null = null
+  #isEndedByUs = false
   /** The number of the first line that could not be written. */
   #lostTx: number | undefined
 
@@ -105,6 +108,7 @@ export class HostedAgent implements HostedProgram {
   }
 
   end(): Promise<void> {
+    this.#isEndedByUs = true
     return endFamily(this, 'SIGTERM')
   }
 
@@ -160,6 +164,7 @@ export class HostedAgent implements HostedProgram {
     this.#keep(this.#lines.flush() ?? new Uint8Array())
     this.#child.stdout.destroy()
     this.#child.stderr.destroy()
+    if (exit.signal === 'SIGTERM' && !this.#isEndedByUs) await sleep(shutdownMs)
     this.#exit = exit
     this.#link?.wake()
   }
