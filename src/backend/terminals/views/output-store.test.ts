@@ -43,6 +43,14 @@ test('old output goes in whole sequences, and leaves the state that it set', () 
   expect(store.replay({}, size)).toMatchObject({ data: 'x'.repeat(50), fromSeq: 5 })
 })
 
+test('of output that comes in tiny pieces, no more is kept than a view can get quickly', () => {
+  const store = openStore({ capacityBytes: 4_194_304 })
+  for (let frame = 0; frame < 100_000; frame++) store.append(`\r${frame % 10} busy`)
+  const { fromSeq, throughSeq, data } = store.replay({}, size)
+  expect({ throughSeq, pieces: throughSeq + 1 - fromSeq }).toEqual({ throughSeq: 100_000, pieces: 32_768 })
+  expect(data).toHaveLength(32_768 * 7)
+})
+
 test('a view may begin with the newest output, unless a program draws a whole screen', () => {
   const store = openStore()
   for (let line = 0; line < 10; line++) store.append(`line ${line}\r\n`)

@@ -45,6 +45,8 @@ type Snapshot = Pick<ScreenSnapshot, 'throughSeq' | 'cols' | 'rows' | 'screen' |
 
 /** Output that draws the screen anew after a reset doesn't push older output out, up to this much. */
 const maxRepaintBytes = 4_194_304
+/** Each costs memory and time beside its bytes: a spinner writes a few at a time, for hours. */
+const maxPieces = 32_768
 /** Beyond this, pieces that belong together are parted all the same. */
 const maxGroupUnits = 1_048_576
 const textMirrorIdleMs = 30_000
@@ -342,8 +344,13 @@ export class TerminalOutputStore {
     return undefined
   }
 
+  get #isOverfull(): boolean {
+    const bytes = this.#bytes - (this.#repaint?.bytes ?? 0)
+    return bytes > this.#capacityBytes || this.#chunks.length - this.#head > maxPieces
+  }
+
   #trim(): void {
-    while (this.#bytes - (this.#repaint?.bytes ?? 0) > this.#capacityBytes) {
+    while (this.#isOverfull) {
       const end = this.#cleanGroupEnd(this.#head)
       if (end === undefined) break
       for (const { seq, data, bytes, source } of this.#chunks.slice(this.#head, end)) {
