@@ -248,6 +248,16 @@ test('only the first prompt tells of the session that this one goes on from', as
   expect(session.noted('prompt')).toEqual([expect.stringContaining('continues from another agent session'), 'two'])
 })
 
+test('what was said in a session reaches the one that goes on from it, although the first is deleted by then', async () => {
+  const source = await server.start({ initialPrompt: 'paint it blue' })
+  await source.rests(1)
+  const session = await server.start({ sourceSessionId: source.id })
+  await server.agent.deleteSession(source.id)
+  await server.agent.sendPrompt(session.id, 'go on')
+  await session.rests(1)
+  expect(session.noted('prompt')).toEqual([expect.stringContaining('paint it blue')])
+})
+
 test("a person's own program is typed to once it is silent, and runs from its Enter on", async () => {
   const own = { id: 'own', name: 'Own', command: server.program, args: [], env: {}, kind: 'terminal' }
   await server.app.setSetting(customAgentsKey, JSON.stringify([own]))

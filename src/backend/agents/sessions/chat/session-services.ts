@@ -27,6 +27,7 @@ export interface ChatSessionServices extends Pick<
     | 'deleteRunningProcess'
     | 'getFsResource'
     | 'getRepos'
+    | 'getSessionMetadata'
     | 'isClosed'
     | 'recordRunningProcess'
     | 'replaceSessionPendingPrompts'

@@ -6,6 +6,8 @@ export function pendingSourceSession(
   id: string,
 ): { sessionId: string; excerpt?: string } | undefined {
   const { sourceSessionId: sessionId, hasMessages } = db.getSessionMetadata(id) ?? {}
-  if (!sessionId || hasMessages || !db.getSessionMetadata(sessionId)) return undefined
-  return { sessionId, excerpt: db.getSessionSourceExcerpt(id, sessionId)?.text }
+  if (!sessionId || hasMessages) return undefined
+  const excerpt = db.getSessionSourceExcerpt(id, sessionId)?.text
+  // Deleted since, it is still what the person wanted to go on from.
+  return excerpt || db.getSessionMetadata(sessionId) ? { sessionId, excerpt } : undefined
 }

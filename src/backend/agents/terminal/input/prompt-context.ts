@@ -54,5 +54,6 @@ export function withContext(
 
 function pendingSourceBlock({ id, run, services: { db }, toldOfSource }: TerminalSession): string | undefined {
   const source = toldOfSource ? undefined : pendingSourceSession(db, id)
-  return source && sourceSessionBlock(source, run)
+  if (!source) return undefined
+  return sourceSessionBlock(source, { ...run, isDeleted: !db.getSessionMetadata(source.sessionId) })
 }

@@ -97,7 +97,8 @@ export function pendingSourceSessionBlock(
   const source = session.sourceSessions.find(({ delivered }) => !delivered)
   if (!source) return null
   const { sessionId } = source
-  const block = sourceSessionBlock(source, { hasWorkspaceMcp: Boolean(session.mcpServer) })
+  const isDeleted = !session.services.database.getSessionMetadata(sessionId)
+  const block = sourceSessionBlock(source, { hasWorkspaceMcp: Boolean(session.mcpServer), isDeleted })
   if (block) return { block, receipt: { sessionId } }
   if (!session.sourceSessionWarned) {
     session.sourceSessionWarned = true
