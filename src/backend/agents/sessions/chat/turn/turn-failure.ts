@@ -21,12 +21,19 @@ export const tellsOfNetworkLoss = (message: string): boolean => networkLoss.test
 const wordings: [RetryKind, RegExp][] = [
   [
     'quota_exhausted',
-    /\b(usage|session|weekly|spending|plan|credit)s? limit|\b(hit|reached) your\b.*\blimit\b|\bquota\b|out of (credits|tokens|(extra )?usage)|billing/i,
+    /\b(usage|session|weekly|spending|plan|credit)s? limit|\b(hit|reached) your\b.*\blimit\b|\bquota\b|out of (credits|tokens|(extra )?usage)|\bbilling(?![\w-]*\.\w)/i,
   ],
   ['rate_limited', /rate[ _-]?limit|too many requests/i],
   ['overloaded', /\boverloaded\b|\bhigh demand\b/i],
   ['server_error', networkLoss],
 ]
+const statusWording =
+  /^\W*([45]\d\d)\b|\b(?:status(?: code)?|error(?: code)?|code|http(?:\/[\d.]+)?)[\s:=("']{1,3}([45]\d\d)\b/i
+
+/** What fails on this computer has words in common with it, such as a quota of the disk. */
+const localFault = /\bE(DQUOT|NOSPC|ROFS|ACCES|PERM|IO)\b|\bdisk quota\b|no space left/i
+/** Files and addresses may be named after anything. */
+const paths = /\S*[/\\]\S*/g
 
 /** Names why a prompt failed, in the words by which pages tell the user. */
 export async function turnFailureOf(session: ChatSession, error: unknown, sentAt: number): Promise<SessionFailure> {
@@ -63,9 +70,12 @@ function modelUnavailable(session: ChatSession, message: string): SessionFailure
   return { code: 'program_error', message, hostCode: 'model_unavailable', ...(modelRoute && { modelRoute }) }
 }
 
-function kindOf(message: string): RetryKind | undefined {
-  const named = wordings.find(([, wording]) => wording.test(message))?.[0]
+/** By the words alone, for want of anything better. */
+export function kindOf(message: string): RetryKind | undefined {
+  if (localFault.test(message)) return undefined
+  const text = message.replace(paths, ' ')
+  const named = wordings.find(([, wording]) => wording.test(text))?.[0]
   if (named) return named
-  const status = /(?:^|\b(?:status|error|http|code)\b\D{0,12}\b)([45]\d\d)\b/i.exec(message)?.[1]
+  const [, first, status = first] = statusWording.exec(text) ?? []
   return status === undefined ? undefined : retryKindOfStatus(Number(status))
 }
