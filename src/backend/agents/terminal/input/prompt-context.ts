@@ -55,5 +55,6 @@ export function withContext(
 function pendingSourceBlock({ id, run, services: { db }, toldOfSource }: TerminalSession): string | undefined {
   const source = toldOfSource ? undefined : pendingSourceSession(db, id)
   if (!source) return undefined
-  return sourceSessionBlock(source, { ...run, isDeleted: !db.getSessionMetadata(source.sessionId) })
+  const { hasWorkspaceMcp } = run
+  return sourceSessionBlock(source, { hasWorkspaceMcp, isDeleted: !db.getSessionMetadata(source.sessionId) })
 }
