@@ -30,6 +30,7 @@ export interface TerminalAgentPorts extends Pick<
     | 'getBuffer'
     | 'getProgramStatusSummary'
     | 'getTerminalPid'
+    | 'holdKeys'
     | 'onOutput'
     | 'readTerminalLines'
     | 'saveAgentRecovery'

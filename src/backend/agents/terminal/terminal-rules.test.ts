@@ -398,12 +398,23 @@ describe('typing', () => {
     return started
   }
 
-  test.each(['a dialog', 'a key'])('%s between the paste and the Enter holds the Enter back', async (what) => {
-    const { service, session, typed, hook, type } = await atRest()
+  test('what the person types while a prompt arrives comes after it, as their own draft', async () => {
+    const { service, session, typed, type, hook } = await atRest()
+    const sent = service.send(session, 'Delete the tests', { promptId: 'p' })
+    await pass(100)
+    type('no wait')
+    await pass(1000)
+    await sent
+    expect(typed).toEqual(['Delete the tests', '\r', 'no wait'])
+    hook({ type: 'prompt_submitted', prompt: 'Delete the tests' })
+    expect(service.isInputOccupied(session)).toBe(true)
+  })
+
+  test('a dialog between the paste and the Enter holds the Enter back', async () => {
+    const { service, session, typed, hook } = await atRest()
     const sent = service.send(session, 'Next', { promptId: 'p' })
     await pass(100)
-    if (what === 'a key') type('x')
-    else hook(permission)
+    hook(permission)
     await pass(400)
     await sent
     expect(typed).not.toContain('\r')

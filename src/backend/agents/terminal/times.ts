@@ -23,6 +23,8 @@ export const defaultTerminalTimes = {
   statusLineReleaseMs: 1000,
   /** Programs take an Enter that follows a paste at once for a part of the paste. */
   enterAfterMs: 400,
+  /** Programs read what the person typed meanwhile together with an Enter that comes just before it. */
+  keysAfterEnterMs: 200,
   /** Between the keys that empty the line and what is pasted on it. */
   pasteAfterMs: 400,
   submitConfirmMs: 20_000,

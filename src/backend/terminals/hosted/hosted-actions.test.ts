@@ -14,6 +14,7 @@ function prepare({
 }: Partial<typeof size> & { limits?: Partial<typeof hostedActionLimits> } = {}) {
   const sent: OrderedPtyAction[] = []
   const settled: number[] = []
+  const noted: string[] = []
   const sizes: string[] = []
   const { logger, lines } = createRecordingLogger()
   const connection = {
@@ -37,7 +38,7 @@ function prepare({
   }
   const actions = new HostedActions(terminal, {
     lastOutputSeq: () => 7,
-    recorder: { beforeInput() {}, inputSettled: (bytes) => void settled.push(bytes) },
+    recorder: { beforeInput: (text) => void noted.push(text), inputSettled: (bytes) => void settled.push(bytes) },
     repaintsOnResize: () => true,
     limits,
   })
@@ -51,6 +52,7 @@ function prepare({
     connection,
     sent,
     settled,
+    noted,
     sizes,
     lines,
     answer,
@@ -75,6 +77,21 @@ function prepare({
   }
 }
 const size = { cols: 80, rows: 24 }
+
+test('while keys are held, what Orvane types goes first, and the recorder hears of both in that order', () => {
+  const { actions, act, sentActions, noted } = prepare()
+  act('a', 1)
+  const letKeysThrough = [actions.holdKeys(), actions.holdKeys()]
+  act('a', 2)
+  actions.write('Prompt')
+  act('b', 1)
+  letKeysThrough[0]!()
+  actions.write('\r')
+  expect(sentActions()).toEqual(['a1', 'Prompt', '\r'])
+  letKeysThrough[1]!()
+  expect(sentActions()).toEqual(['a1', 'Prompt', '\r', 'a2', 'b1'])
+  expect(noted).toEqual(sentActions())
+})
 
 test('only the newest of several sizes is sent, and none that the terminal has', () => {
   const { actions, sentActions, answer, sizes } = prepare({ limits: { inFlight: 1 } })

@@ -35,6 +35,8 @@ interface QueuedAction {
   bytes: number
   seenOutputSeq: number
   held?: { caller: Caller; expiry: NodeJS.Timeout }
+  /** Typed while the keys of views wait: the recorder hears of it when it goes out. */
+  unnoted?: string
   nudge?: RepaintNudge
 }
 
@@ -77,6 +79,8 @@ export class HostedActions {
   /** What views may ask again, by their producer and number. */
   readonly #orderedActions = new Map<string, { digest: string; receipt: TerminalActionReceipt }>()
   #queuedOwnBytes = 0
+  /** How many want the keys of views to wait. */
+  #keyHolds = 0
   #heldCallerActions = 0
   #heldCallerBytes = 0
   /** Some input may have been lost. */
@@ -193,11 +197,12 @@ export class HostedActions {
       settle(receipt)
     }
     this.#orderedActions.set(key, remembered)
-    if (!this.holdCallerAction(hosted, { producerId, seq, answer })) {
+    const text = action.kind === 'input' ? action.data : undefined
+    if (!this.holdCallerAction(hosted, { producerId, seq, answer }, this.#keyHolds > 0 ? text : undefined)) {
       this.#orderedActions.delete(key)
       return reject('queue-full')
     }
-    if (action.kind === 'input') this.#noteInput(action.data)
+    if (text !== undefined && this.#keyHolds === 0) this.#noteInput(text)
     if (this.#orderedActions.size > this.#limits.rememberedActions) {
       this.#orderedActions.delete(this.#orderedActions.keys().next().value!)
     }
@@ -205,19 +210,33 @@ export class HostedActions {
   }
 
   /** Puts a view's action behind everything that waits. False when too much does. */
-  holdCallerAction(action: HostedAction, caller: Caller): boolean {
+  holdCallerAction(action: HostedAction, caller: Caller, unnoted?: string): boolean {
     const bytes = action.kind === 'input' ? Buffer.byteLength(action.b64, 'base64') : 0
     const { heldActions, heldBytes, holdMs } = this.#limits
     if (this.#heldCallerActions >= heldActions || this.#heldCallerBytes + bytes > heldBytes) return false
     const expiry = setTimeout(() => this.withdrawHeld(caller.producerId, 'terminal-unavailable', entry), holdMs)
     expiry.unref()
     const seenOutputSeq = this.#options.lastOutputSeq()
-    const entry: QueuedAction = { action, bytes, seenOutputSeq, held: { caller, expiry } }
+    const entry: QueuedAction = { action, bytes, seenOutputSeq, held: { caller, expiry }, unnoted }
     this.#queuedActions.push(entry)
     this.#heldCallerActions += 1
     this.#heldCallerBytes += bytes
     this.drainQueuedActions()
     return true
+  }
+
+  /** Until the answer is called, what views do waits behind what Orvane types. */
+  holdKeys(): () => void {
+    this.#keyHolds += 1
+    return () => {
+      this.#keyHolds -= 1
+      if (this.#keyHolds > 0) return
+      for (const entry of this.#queuedActions) {
+        if (entry.unnoted !== undefined) this.#noteInput(entry.unnoted)
+        entry.unnoted = undefined
+      }
+      this.drainQueuedActions()
+    }
   }
 
   /** Gives a view's actions back unsent, from an entry of the queue on or all of them: later ones never go first. */
@@ -249,15 +268,17 @@ export class HostedActions {
   drainQueuedActions(): void {
     const { connection, id, logger } = this.#terminal
     if (!connection?.supportsOrderedPtyActions) return
-    while (this.#queuedActions.length > 0 && this.#inFlightOrderedActions.size < this.#limits.inFlight) {
-      const [next] = this.#queuedActions as [QueuedAction]
+    while (this.#inFlightOrderedActions.size < this.#limits.inFlight) {
+      const index = this.#keyHolds > 0 ? this.#queuedActions.findIndex(({ held }) => !held) : 0
+      const next = this.#queuedActions[index]
+      if (!next) return
       try {
         this.sendOrdered(connection, next)
       } catch (err) {
         logger.debug('terminal write deferred', { err, terminalId: id })
         return
       }
-      this.#queuedActions.shift()
+      this.#queuedActions.splice(index, 1)
       this.#release(next)
     }
   }

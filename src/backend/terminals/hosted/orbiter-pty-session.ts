@@ -204,6 +204,10 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     this.#actions.write(text)
   }
 
+  holdKeys(): () => void {
+    return this.#actions.holdKeys()
+  }
+
   resize(cols: number, rows: number): void {
     this.#actions.resize(cols, rows)
   }

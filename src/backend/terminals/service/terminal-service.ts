@@ -59,6 +59,8 @@ export interface TerminalService
   resumeMcpAfterDrain(): Promise<void>
   getProtocol(): TerminalProtocolInfo
   sendInput(terminalId: string, input: string): void
+  /** Until the answer is called, what people type into an agent's terminal waits behind what Orvane types. */
+  holdKeys(terminalId: string): () => void
   resize(terminalId: string, cols: number, rows: number): void
   stageAttachments(terminalId: string, attachments: readonly PromptAttachment[]): Promise<{ text: string }>
   storeUpload(
@@ -270,6 +272,10 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     },
     getProtocol: () => ({ version: protocolVersion }),
     sendInput: (terminalId, input) => live.get(terminalId).write(input),
+    holdKeys(terminalId) {
+      const terminal = live.find(terminalId)
+      return terminal instanceof OrbiterPtySession ? terminal.holdKeys() : () => {}
+    },
     resize(terminalId, cols, rows) {
       const terminal = live.get(terminalId)
       terminal.resize(cols, rows)

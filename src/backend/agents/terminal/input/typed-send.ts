@@ -187,14 +187,32 @@ interface TypingOptions {
   beforeWrite?: () => void
 }
 
-/** Pastes a prompt and presses Enter. Call it as a job of the input queue. */
+/**
+ * Pastes a prompt and presses Enter. Call it as a job of the input queue. What the person types meanwhile comes after it:
+ * between the two, it would become a part of the prompt.
+ */
 export async function typeTerminalPrompt(
   session: TerminalSession,
   prompt: SentPrompt,
-  { attachments, passesLine = false, beforeWrite }: TypingOptions = {},
+  options: TypingOptions = {},
+): Promise<TypingOutcome> {
+  const { terminals, times } = session.services
+  const files = await attachmentParts(session, options.attachments)
+  const letKeysThrough = terminals.holdKeys(session.terminalId)
+  try {
+    return await typeOnLine(session, prompt, files, options)
+  } finally {
+    setTimeout(letKeysThrough, times.keysAfterEnterMs)
+  }
+}
+
+async function typeOnLine(
+  session: TerminalSession,
+  prompt: SentPrompt,
+  files: readonly string[],
+  { passesLine = false, beforeWrite }: TypingOptions,
 ): Promise<TypingOutcome> {
   const { run, services } = session
-  const files = await attachmentParts(session, attachments)
   if (await showsDialog(session)) return 'dialog_open'
   if (!session.takesInput) throw notRunning(session)
   if (run.draftFromEscape) {
@@ -211,12 +229,10 @@ export async function typeTerminalPrompt(
   // Behind a backslash, many programs take the Enter for a line break.
   const needsBlank = composed.text.endsWith('\\') || (composed.text !== '' && files.length > 0)
   const parts = [needsBlank ? `${composed.text} ` : composed.text, ...files].filter(Boolean)
-  const lastKeyAt = run.lastUserInputAt
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
   await sleep(services.times.enterAfterMs)
-  const isDisturbed = (await showsDialog(session, composed.text)) || run.lastUserInputAt !== lastKeyAt
-  if (isDisturbed || !session.takesInput) return 'dropped'
+  if ((await showsDialog(session, composed.text)) || !session.takesInput) return 'dropped'
 
   const isCommand = isCommandPrompt(composed.text)
   run.sentPrompt = isCommand ? undefined : prompt

@@ -66,6 +66,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     terminals.get(id)!.request.agent!.inputRecorder!.beforeInput(data)
     terminals.get(id)!.typed.push(data)
   }
+  let heldKeys: [id: string, keys: string][] | undefined
   const service = createTerminalAgentService({
     db,
     events,
@@ -91,6 +92,13 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
         return () => {}
       },
       sendInput,
+      holdKeys() {
+        heldKeys = []
+        return () => {
+          for (const [id, keys] of heldKeys!) sendInput(id, keys)
+          heldKeys = undefined
+        }
+      },
       getBuffer: () => '',
       getTerminalPid: () => null,
       getProgramStatusSummary: () => ({}),
@@ -136,7 +144,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
       typed,
       print: (chunk = 'text') => print!(chunk),
       exit: (exitCode: number) => exits.get(id)!({ exitCode, signal: null, stopped: false }),
-      type: (keys: string) => sendInput(id, keys),
+      type: (keys: string) => (heldKeys ? void heldKeys.push([id, keys]) : sendInput(id, keys)),
       /** An event that carries the session's origin. */
       hook: (signal: HookSignal, facts: Partial<TerminalHookSignal> = {}) =>
         route({
