@@ -4,6 +4,7 @@ import type { TerminalChannelService } from '#contract/desktop-channels/terminal
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
+import { createUnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { createSnippetRuns } from '#backend/agents/sessions/snippets/snippet-runs.ts'
@@ -189,11 +190,19 @@ export function createServices(context: ServiceContext) {
   const orbiterInstallation = createOrbiters(context)
   const observing: Observing = createObserving(context, { events, settingsWriter, launching, manager: () => agent })
   const { search, insights } = createTranscriptServices(context, { events, launching, observing })
-  const inboxService = createInboxService({ database: db, events, logger: logger.child('inbox'), started })
+  const unattended = createUnattendedQueue()
+  const inboxService = createInboxService({
+    database: db,
+    events,
+    logger: logger.child('inbox'),
+    started,
+    unattended,
+  })
   onRelease(() => inboxService.dispose())
   const { inbox } = inboxService
   const journal = createActionJournal(dataDir)
-  const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox, journal })
+  const { background } = context
+  const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox, journal, background })
   onRelease(() => approvals.dispose())
   const tools: WorkspaceTools = createWorkspaceTools(context, { approvals, services: () => services })
   const { workspaceMcp, mcpRestartDrain } = tools
@@ -371,6 +380,7 @@ export function createServices(context: ServiceContext) {
   const recovered = Promise.all([agent.recoverOrbiterSessions(checkoutsWhole), terminal.recover(), checkoutsWhole])
   void resumeCutOffWork(context, {
     agent,
+    approvals,
     launching,
     recovered,
     taskSharing,

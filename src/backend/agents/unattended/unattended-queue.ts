@@ -1,17 +1,82 @@
-/** What starts an agent although nobody is there: each kind has one runner. */
+/** Something that starts an agent although nobody is there to see it. */
 export interface UnattendedWork {
   /** The same id waits only once. */
   id: string
-  kind: 'automation' | 'wake' | 'action'
-  /** Of one place, such as a repository, one runs at a time; a silent one holds up no other. */
-  place: string
+  kind: 'action' | 'wake' | 'automation'
 }
 
-/** Stored, so that a restart, a busy machine or a silent host loses nothing and at most lets it wait. */
+/**
+ * Keeps the agents that start by themselves to a number that the machine can bear. What waits is stored by whoever asks, such as
+ * an unread inbox or a queued run, and so are the agents at work known there; after a restart all ask again.
+ */
 export interface UnattendedQueue {
-  add(work: UnattendedWork): void
-  /** Why the work still waits, in words for the person. */
+  /** False while all places are taken: the work is in line, and `onTurn` is called when it may ask again. */
+  enter(work: UnattendedWork, onTurn: () => unknown): boolean
+  /** Why the work waits, for the person. */
   waitsFor(id: string): string | undefined
-  /** Its share of the common limit on agents at work is free again. */
-  ended(id: string): void
+  /**
+   * Whoever starts agents names those at work, also one that is only beginning. One that waits for a person, or for another
+   * agent, takes no place: it would keep out what it waits for. The result ends it.
+   */
+  follow(listAtWork: () => Iterable<string>): () => void
+  /** An agent may have come to rest. */
+  look(): void
+}
+
+export const maxUnattendedAgents = 8
+
+const kindsInOrder = ['action', 'wake', 'automation'] as const
+
+interface Waiting extends UnattendedWork {
+  onTurn: () => unknown
+  /** It was its turn, and it has not asked again yet. */
+  isCalled: boolean
+}
+
+export function createUnattendedQueue({ maxAgents = maxUnattendedAgents } = {}): UnattendedQueue {
+  const sources = new Set<() => Iterable<string>>()
+  const waiting = new Map<string, Waiting>()
+
+  const countFree = () => maxAgents - new Set(sources.values().flatMap((listAtWork) => [...listAtWork()])).size
+  const line = () => kindsInOrder.flatMap((kind) => [...waiting.values()].filter((work) => work.kind === kind))
+
+  async function call(work: Waiting): Promise<void> {
+    work.isCalled = true
+    try {
+      await work.onTurn()
+    } finally {
+      // Something else has seen to it meanwhile.
+      if (work.isCalled && waiting.get(work.id) === work) {
+        waiting.delete(work.id)
+        look()
+      }
+    }
+  }
+
+  function look(): void {
+    if (waiting.size === 0) return
+    for (const work of line().slice(0, Math.max(0, countFree()))) if (!work.isCalled) void call(work)
+  }
+
+  return {
+    look,
+    enter({ id, kind }, onTurn) {
+      const known = waiting.get(id)
+      const work = Object.assign(known ?? { id }, { kind, onTurn, isCalled: false }) as Waiting
+      waiting.set(id, work)
+      const mayBegin = line().indexOf(work) < countFree()
+      if (mayBegin) waiting.delete(id)
+      // Those before it may have no use for a free place at the moment.
+      else queueMicrotask(look)
+      return mayBegin
+    },
+    waitsFor: (id) =>
+      waiting.has(id)
+        ? `${maxAgents} agents are at work by themselves, and no more may be at a time. It starts when one of them is done.`
+        : undefined,
+    follow(listAtWork) {
+      sources.add(listAtWork)
+      return () => void sources.delete(listAtWork)
+    },
+  }
 }

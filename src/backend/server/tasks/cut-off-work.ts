@@ -1,4 +1,5 @@
 import type { AdapterInstallService } from '#backend/agents/launch/install-service.ts'
+import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
@@ -9,6 +10,7 @@ import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
   agent: Pick<AgentSessionManager, 'resumeAccountMoves' | 'resumeCutOffPrompts' | 'resumeDeferredMoves'>
+  approvals: Pick<ApprovalQueue, 'resumeCutOff'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
@@ -21,18 +23,20 @@ interface Neighbours {
 }
 
 /**
- * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, prompts,
- * account moves, deletions and shared tasks at once, imports from other programs and clean-ups when it is quiet.
+ * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, approved
+ * actions, prompts, account moves, deletions and shared tasks at once, imports from other programs and clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { agent, launcher, tasks, taskSharing, discovery, repoCommands, resumeImports, launching, recovered }: Neighbours,
+  neighbours: Neighbours,
 ): Promise<void> {
+  const { agent, approvals, launcher, tasks, taskSharing, discovery, repoCommands, launching } = neighbours
   try {
-    await Promise.allSettled([recovered])
+    await Promise.allSettled([neighbours.recovered])
     if (background.aborted) return
     launching.installs.resumeMutations()
     agent.resumeDeferredMoves()
+    approvals.resumeCutOff()
     // Nobody should go on working in a task that is about to be deleted.
     const atOnce = Promise.all([
       launcher.resumeCutOff(),
@@ -44,7 +48,7 @@ export async function resumeCutOffWork(
     ])
     await started
     if (background.aborted) return
-    resumeImports()
+    neighbours.resumeImports()
     // A worktree that is half gone would seem to have changes.
     await discovery.recoverDeletions()
     await Promise.all([atOnce, tasks.resumeCutOff()])

@@ -13,6 +13,8 @@ const kinds = [
   'account-move',
   'deferred-move',
   'agent-install',
+  'approved-action',
+  'woken-turn',
 ] as const
 export type BegunWorkKind = (typeof kinds)[number]
 

@@ -68,6 +68,8 @@ export interface ApprovalQueue extends Pick<ApprovalGrants, 'listAlways' | 'revo
   awaitingSessions(): Map<string, ApprovalSeverity>
   /** Lets go of the requests and grants of sessions that are gone. */
   sweepRetired(): void
+  /** Runs what the user had approved before the last back end ended, and that had not begun. */
+  resumeCutOff(): void
   dispose(): void
 }
 
@@ -77,6 +79,8 @@ export interface ApprovalQueueOptions {
   logger: ScopedLogger
   inbox: Pick<Inbox, 'append'>
   journal: ActionJournal
+  /** Aborted when the back end ends: what has not begun by then is for the next one. */
+  background: AbortSignal
 }
 
 /** A request that pages know of and that has not ended. */
@@ -86,12 +90,25 @@ interface OpenApproval {
   isRunning: boolean
 }
 
+/** Noted from the approval until the action begins: from then on, nobody knows how far it came. */
+interface WaitingAction {
+  grant?: ApprovalGrantScope
+  choice?: ApprovalChoice
+}
+
 const goneReason = 'The session that asked for this is gone, so nothing ran.'
 const restartReason = 'Orvane restarted while this ran, so nobody knows how far it came. It was not started again.'
 const pruneEveryMs = 24 * 60 * 60_000
 const retentionMs = 30 * 24 * 60 * 60_000
 
-export function createApprovalQueue({ db, events, logger, inbox, journal }: ApprovalQueueOptions): ApprovalQueue {
+export function createApprovalQueue({
+  db,
+  events,
+  logger,
+  inbox,
+  journal,
+  background,
+}: ApprovalQueueOptions): ApprovalQueue {
   const executors = new Map<ApprovalKind, ApprovalExecutor>()
   const open = new Map<string, OpenApproval>()
   const beingDecided = new Set<string>()
@@ -114,8 +131,9 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
   }
   const isValid = (sessionId: string) => db.getSessionMetadata(sessionId)?.archived === false
 
-  function track({ id, requesterSessionId, facts }: ApprovalRequestRecord): void {
-    open.set(id, { requesterSessionId, severity: severityOf(facts as ApprovalFacts), isRunning: false })
+  function track({ id, requesterSessionId, facts, status }: ApprovalRequestRecord): void {
+    const isRunning = status === 'running'
+    open.set(id, { requesterSessionId, severity: severityOf(facts as ApprovalFacts), isRunning })
   }
 
   function notifyRequester(
@@ -208,7 +226,13 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     }
     const checked = await recheck(request)
     if ('status' in checked) return settle(request, checked.status, checked.reason)
-    if (!db.startApproval(id)) {
+    const waiting: WaitingAction = { grant: usedGrants.get(id), choice: pickedChoices.get(id) }
+    const isStarted = db.transaction(() => {
+      if (!db.startApproval(id)) return false
+      db.noteBegunWork('approved-action', id, waiting)
+      return true
+    })
+    if (!isStarted) {
       usedGrants.delete(id)
       pickedChoices.delete(id)
       return { status: 'already-decided' }
@@ -221,14 +245,16 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     return { status: 'running' }
   }
 
-  /** What agents of one task are allowed to do happens one after the other. */
-  async function run(request: ApprovalRequestRecord, executor: ApprovalExecutor): Promise<void> {
+  /** What agents of one task are allowed to do happens one after the other. `executor`: the action was checked just now. */
+  async function run(request: ApprovalRequestRecord, executor?: ApprovalExecutor): Promise<void> {
     const { id, requesterSessionId, requesterTaskId } = request
     const place = requesterTaskId ?? requesterSessionId
-    const hasToWait = runs.busy(place)
+    const isChecked = executor && !runs.busy(place)
     try {
       await runs.run(place, 'run', async () => {
-        const checked = hasToWait ? await recheck(request) : { executor }
+        const checked = isChecked ? { executor } : await recheck(request)
+        if (background.aborted) return
+        db.endBegunWork(id)
         if ('status' in checked) settle(request, checked.status, checked.reason)
         else await execute(request, checked.executor)
       })
@@ -361,9 +387,28 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     db.deleteSettledApprovalsBefore(new Date(prunedAt - retentionMs).toISOString())
   }
 
+  const listWaitingActions = () => db.listCutOffWork<WaitingAction>('approved-action')
+
   /** How far an action came that ran when the last back end ended, nobody knows. */
   function settleInterrupted(): void {
-    for (const interrupted of db.listApprovals({ status: 'running' })) settle(interrupted, 'changed', restartReason)
+    const waiting = new Set(listWaitingActions().map(({ id }) => id))
+    for (const approved of db.listApprovals({ status: 'running' })) {
+      if (waiting.has(approved.id)) track(approved)
+      else settle(approved, 'changed', restartReason)
+    }
+  }
+
+  function resumeCutOff(): void {
+    for (const { id, details } of listWaitingActions()) {
+      const approved = db.getApproval(id)
+      if (approved?.status !== 'running') {
+        db.endBegunWork(id)
+        continue
+      }
+      if (details.grant) usedGrants.set(id, details.grant)
+      if (details.choice) pickedChoices.set(id, details.choice)
+      void run(approved)
+    }
   }
 
   function listPending(): PendingApproval[] {
@@ -422,6 +467,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     awaitingSessions,
     awaitingApprovalOf: (sessionId) => awaitingSessions().get(sessionId),
     sweepRetired,
+    resumeCutOff,
     listAlways: grants.listAlways,
     revoke: grants.revoke,
     dispose() {

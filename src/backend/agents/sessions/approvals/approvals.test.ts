@@ -2,6 +2,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ApprovalKind } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import { createUnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
@@ -21,10 +22,12 @@ function openQueue() {
       changes.push([change.status, change.grant].filter(Boolean).join(' by '))
     }
   })
-  const inboxes = createInboxService({ database: db, events, logger, started: Promise.resolve() })
+  const unattended = createUnattendedQueue()
+  const inboxes = createInboxService({ database: db, events, logger, started: Promise.resolve(), unattended })
   const journal = { record: vi.fn<() => void>() }
   const open = () => {
-    const opened = createApprovalQueue({ db, events, logger, inbox: inboxes.inbox, journal })
+    const background = new AbortController().signal
+    const opened = createApprovalQueue({ db, events, logger, inbox: inboxes.inbox, journal, background })
     onTestFinished(() => opened.dispose())
     return opened
   }
@@ -220,6 +223,32 @@ test('requests end with their session, and none that ran when the back end died 
   expect([changes.at(-1), next.awaitingSessions().size]).toEqual(['expired', 0])
   expect(await next.resolve('gone', 'approve')).toMatchObject({ status: 'expired', reason: expect.any(String) })
   expect(executor.execute).toHaveBeenCalledTimes(1)
+})
+
+test('of three approved actions, the two that a restart kept from beginning run after it, once they were checked again', async () => {
+  const { queue, open, ask, executor, db, outcomes, settled, changes } = openQueue()
+  executor.execute.mockImplementationOnce(() => new Promise(() => {}))
+  const ids = ['First', 'Second', 'Third'].map((name) => ask(name).approvalId)
+  for (const id of ids) await queue.resolve(id, 'approve')
+  queue.dispose()
+
+  // What the last back end has begun itself, it does not take for cut off.
+  vi.spyOn(db, 'listCutOffWork').mockImplementation(db.listBegunWork)
+  const next = open()
+  expect(next.listPending()).toMatchObject(ids.slice(1).map((id) => ({ id, status: 'running' })))
+  next.registerExecutor(executor)
+  executor.recheck.mockImplementation(async (args) =>
+    (args as { name: string }).name === 'Third' ? 'It has that name by now.' : null,
+  )
+  next.resumeCutOff()
+  for (const id of ids) await settled(id)
+  expect(outcomes()).toMatchObject([
+    { status: 'changed', reason: expect.stringContaining('restarted') },
+    { status: 'approved', result: 'renamed' },
+    { status: 'changed', reason: 'It has that name by now.' },
+  ])
+  expect(executor.execute.mock.calls.map(([args]) => args)).toEqual([{ name: 'First' }, { name: 'Second' }])
+  expect([db.listBegunWork('approved-action'), next.listPending(), changes.length]).toEqual([[], [], 9])
 })
 
 describe('summaries', () => {

@@ -5,6 +5,7 @@ import { settings } from '#contract/settings/values.ts'
 import type { InboxPointer } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
 import { contextBlock } from '#backend/agents/sessions/context/context-block.ts'
 import type { InboxWakePort, SessionInbox } from '#backend/agents/sessions/manager/ports/session-inbox.ts'
+import type { UnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -71,6 +72,7 @@ export interface InboxServiceOptions {
   logger: ScopedLogger
   /** Owed wakes start agents, which can wait until the back end is up. */
   started: Promise<void>
+  unattended: UnattendedQueue
   limits?: Partial<InboxLimits>
 }
 
@@ -78,7 +80,7 @@ const nobody: InboxWakePort = { status: () => 'dormant', sendPointer: async () =
 const typedWake = settings['general.terminal-typed-wake']
 
 export function createInboxService(options: InboxServiceOptions): InboxService {
-  const { database: db, events, logger, started } = options
+  const { database: db, events, logger, started, unattended } = options
   const limits = { ...defaultInboxLimits, ...options.limits }
   let agent = nobody
   const port: InboxWakePort = {
@@ -87,8 +89,9 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     announce: (id) => agent.announce(id),
   }
   const allowance = createWakeAllowance(limits)
-  const delivery = createInboxWakeDelivery({ db, logger, port, allowance, limits })
   const waiters = createInboxWaiters()
+  const waitsForItems = (sessionId: string) => waiters.isWaiting(sessionId)
+  const delivery = createInboxWakeDelivery({ db, logger, port, allowance, unattended, waitsForItems, limits })
   const counts = db.countUnreadInboxItems()
   const children = createChildReports({ db, logger, limits, append: (item) => void append(item) })
 
@@ -189,7 +192,11 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       if (signal?.aborted) return 'cancelled'
       if (drain?.aborted) return 'interrupted'
       if (db.listInboxItems(sessionId, { read: false, fromSessionId, kinds, limit: 1 }).length > 0) return 'available'
-      return timeoutMs <= 0 ? 'timed-out' : waiters.wait(sessionId, wait)
+      if (timeoutMs <= 0) return 'timed-out'
+      const waited = waiters.wait(sessionId, wait)
+      // The agent that it waits for may be in line itself.
+      unattended.look()
+      return waited
     },
     stateChanged(sessionId, { state, turnFailure, landedQuietly }) {
       const isWoken = delivery.statusChanged(sessionId, state, countsOf(sessionId).unread)

@@ -14,6 +14,7 @@ export type InboxWaitOutcome = 'available' | 'timed-out' | 'cancelled' | 'interr
 export interface InboxWaiters {
   wait(sessionId: string, wait: InboxWait): Promise<InboxWaitOutcome>
   arrived(item: InboxItem): void
+  isWaiting(sessionId: string): boolean
 }
 
 export function createInboxWaiters(): InboxWaiters {
@@ -49,6 +50,7 @@ export function createInboxWaiters(): InboxWaiters {
     arrived(item) {
       for (const offer of waiting.get(item.sessionId) ?? []) offer(item)
     },
+    isWaiting: (sessionId) => waiting.has(sessionId),
   }
 }
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SessionState } from '#common/session/state.ts'
 import type { InboxWakePort, InboxWakeStatus } from '#backend/agents/sessions/manager/ports/session-inbox.ts'
+import { createUnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
@@ -10,20 +11,21 @@ import { createInboxService, InboxRecipientMissingError, type NewInboxMessage } 
 import type { InboxPayload } from './payloads.ts'
 
 /** `parent` started `child`. */
-function storeSessions() {
+function storeSessions(...others: string[]) {
   const fixture = openTestDatabase()
   onTestFinished(() => fixture[Symbol.dispose]())
-  fixture.addSessions('parent', 'child', 'other')
+  fixture.addSessions('parent', 'child', 'other', ...others)
   const started = { fromId: 'parent', toId: 'child', creatorId: 'parent', sessionId: 'parent', addedBy: 'agent' }
   fixture.database.sessionRelationships.insert({ ...started, kind: 'delegate', reason: null })
   return fixture.database
 }
 
 /** An inbox of sessions that do as they are told. */
-function openInbox(limits: Partial<InboxLimits> = {}, database = storeSessions()) {
+function openInbox(limits: Partial<InboxLimits> = {}, database = storeSessions(), maxAgents?: number) {
   const { logger } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
-  const service = createInboxService({ database, events, logger, limits, started: Promise.resolve() })
+  const unattended = createUnattendedQueue({ maxAgents })
+  const service = createInboxService({ database, events, logger, limits, started: Promise.resolve(), unattended })
   onTestFinished(() => service.dispose())
   const statuses = new Map<string, InboxWakeStatus>()
   const sendPointer = vi.fn<InboxWakePort['sendPointer']>(async () => 'dispatched')
@@ -175,6 +177,49 @@ test('an agent that the user has stopped goes on for nobody else before they wri
   expect(sendAsSystem({ kind: 'message', text: 'A check of your pull request has failed.' })).toBe('paused')
   const approval = { approvalId: 'a', status: 'approved', action: 'task-archive', summary: 'Archive the task' } as const
   expect(sendAsSystem({ kind: 'approval', ...approval })).toBe('woken')
+})
+
+test('of many that have news at once, no more are woken than may work, and the others in their turn', async () => {
+  const names = Array.from({ length: 16 }, (_, at) => `agent-${at}`)
+  const database = storeSessions(...names)
+  const { send, sendPointer, become, inbox, dispose } = openInbox({}, database, 3)
+  const atWork = new Set<string>()
+  let most = 0
+  sendPointer.mockImplementation(async (id) => {
+    atWork.add(id)
+    most = Math.max(most, atWork.size)
+    become(id, 'running')
+    return 'dispatched'
+  })
+  const rest = (id: string) => {
+    inbox.told(id, inbox.pointerFor(id)!.throughId)
+    atWork.delete(id)
+    become(id, 'idle')
+  }
+  await sleep(0)
+  expect(names.map((name) => send(name).wake).filter((outcome) => outcome === 'woken')).toHaveLength(3)
+  // One that waits for another keeps nobody from being woken, nor does one that asks the user.
+  const stop = new AbortController()
+  atWork.delete('agent-0')
+  void inbox.waitForItems('agent-0', { timeoutMs: 60_000, fromSessionId: 'parent', signal: stop.signal })
+  await vi.waitFor(() => expect(sendPointer).toHaveBeenCalledTimes(4))
+  stop.abort()
+  await sleep(0)
+  atWork.add('agent-0')
+  while (atWork.size > 0) {
+    rest([...atWork][0]!)
+    await sleep(0)
+  }
+  expect([sendPointer.mock.calls.map(([id]) => id), most]).toEqual([names, 3])
+
+  send('parent')
+  await vi.waitFor(() => expect(atWork).toEqual(new Set(['parent'])))
+  dispose()
+  const next = openInbox({}, database, 1)
+  next.become('parent', 'running')
+  expect(next.send('child').wake).toBe('pointer-queued')
+  next.become('parent', 'idle')
+  await vi.waitFor(() => expect(next.sendPointer).toHaveBeenCalledWith('child'))
 })
 
 test('what comes while wakes pause is told when the pause is over', async () => {

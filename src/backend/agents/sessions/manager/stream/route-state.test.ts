@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createInboxService, type InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import { createUnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
@@ -17,7 +18,8 @@ test.each([
     })
     const openInbox = ({ db, context }: TestManager) => {
       const { events, logger } = context
-      service = createInboxService({ database: db, events, logger, started: Promise.resolve() })
+      const unattended = createUnattendedQueue()
+      service = createInboxService({ database: db, events, logger, started: Promise.resolve(), unattended })
     }
     openInbox(first)
     const place = { adapterId: scripted, worktreePath: first.folder }
