@@ -15,6 +15,7 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { installScopeLogger } from '#backend/foundation/logging/log-scope.ts'
 import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
+import { createHostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import { createRequestQuota } from '#backend/providers/data/backend/quota.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
@@ -141,7 +142,9 @@ export function createServices(context: ServiceContext) {
         ),
   })
   const quota = createRequestQuota()
-  const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), quota.observe)
+  const hostClocks = createHostClocks()
+  const requestLogger = logger.child('provider-requests')
+  const providerHttp = meterProviderHttp(httpClient, requestLogger, quota.observe, hostClocks.observe)
   const providers = createProviderServices(context, {
     events,
     accounts,
@@ -166,6 +169,7 @@ export function createServices(context: ServiceContext) {
   const providerActions = createProviderActions(context, {
     ...connected,
     http: providerHttp,
+    hostClocks,
     reads: providerData.forActions,
     links: linkSnapshots.afterWrites,
   })
@@ -239,6 +243,7 @@ export function createServices(context: ServiceContext) {
     ...linkSnapshots,
     git,
     inbox,
+    hostClocks,
     resolveRepository: (request) => providerActions.resolveRepository(request),
   })
   const { links, holds } = linkServices
@@ -411,6 +416,7 @@ export function createServices(context: ServiceContext) {
     listCatalogRemotes: () => repositories.catalogRemotes.list(),
     resolveRepositoryIdentity: links.resolveRepositoryIdentity,
     searchItems: providerActions.searchItems,
+    unattended,
   })
 
   const services = {

@@ -1,5 +1,5 @@
-/** What has to be known before an agent may start. */
-export type LaunchFact = 'account' | 'environment' | 'secrets' | 'program' | 'signIn'
+/** What has to be known before an agent may start. `turn`: one that starts by itself waits until there is room for it. */
+export type LaunchFact = 'account' | 'environment' | 'secrets' | 'program' | 'signIn' | 'turn'
 
 /** Something that keeps an agent from starting. The reason is a sentence for the person. */
 export interface LaunchObstacle {

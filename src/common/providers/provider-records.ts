@@ -169,6 +169,9 @@ export interface ProviderPullRequestRepository {
 export interface ProviderReviewRecord {
   reviewer: ProviderAccountRecord
   state: ProviderReviewState
+  /** Where the host tells it, with its time in ISO 8601. */
+  reviewId?: string
+  submittedAt?: string
   isRequired?: boolean
   /** The reviewer is a team or group that the current user belongs to. */
   isMyGroup?: boolean

@@ -68,6 +68,9 @@ export interface PullRequestReview extends ItemPerson {
   state: ReviewerState
   /** The commit that a submitted review was made on. */
   commitOid?: string
+  /** Of a submitted review, where the host tells it, with its time in ISO 8601. */
+  reviewId?: string
+  submittedAt?: string
 }
 
 export type MergeQueueRemovalReason = 'checks-failed' | 'conflict' | 'timed-out' | 'manual' | 'merged' | 'other'

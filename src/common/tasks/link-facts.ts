@@ -72,6 +72,8 @@ export interface PrWatchBaseline {
   headSha: string | null
   checks: ChecksState | null
   reviewsBy: string[] | null
+  /** The ids of the checks that have failed on `headSha`; null when they are not known. */
+  failedCheckIds: string[] | null
   mergeQueue: MergeQueueState['status'] | null
   mergeability: string | null
   checksSeen: boolean
@@ -135,6 +137,7 @@ const baselineSchema = z.object({
   headSha: z.string().nullable(),
   checks: z.enum(checksStates).nullable(),
   reviewsBy: z.array(z.string()).nullable(),
+  failedCheckIds: z.array(z.string()).nullable().default(null),
   mergeQueue: z.enum(['queued', 'removed', 'none']).nullable(),
   mergeability: z.string().nullable(),
   checksSeen: z.boolean(),

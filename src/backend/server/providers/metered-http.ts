@@ -7,9 +7,11 @@ export const meterProviderHttp = (
   http: HttpClient,
   logger: ScopedLogger,
   observeRateLimit: (observation: RateLimitObservation) => void,
+  answered: (address: string, headers: Headers) => void,
 ): HttpClient => ({
   wrapForForcedInsecureSSL: (ignoreSslErrors, run) => http.wrapForForcedInsecureSSL(ignoreSslErrors, run),
   fetch: createMeteredFetch(http.fetch, {
+    answered,
     record(signature, durationMs, status, bytes, rateLimit) {
       if (rateLimit) observeRateLimit(rateLimit)
       logger.debug(signature, { ms: Math.round(durationMs), status, bytes, remaining: rateLimit?.remaining })

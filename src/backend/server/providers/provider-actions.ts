@@ -1,4 +1,5 @@
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { RepositoryResolution } from '#common/providers/read-answers.ts'
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
@@ -73,7 +74,7 @@ export function createVisibilityServices(
 /** Writes to the hosts, and the reads of comments, images and autolinks. Nothing is sent until it is asked for. */
 export function createProviderActions(
   context: ServiceContext,
-  neighbours: Neighbours & { http: HttpClient; reads: ProviderReadsPort; links: LinkSnapshots },
+  neighbours: Neighbours & { http: HttpClient; hostClocks: HostClocks; reads: ProviderReadsPort; links: LinkSnapshots },
 ) {
   const { accounts, providers, http, reads } = neighbours
   const { apiUrl, holders } = accounts
@@ -96,7 +97,7 @@ export function createProviderActions(
     ...createWrites(access, logger, neighbours),
     autolinks: createAutolinkResolver({ access, logger }),
     getIssueComments: createIssueCommentsReader(itemReads),
-    searchItems: createItemSearch(itemReads),
+    searchItems: createItemSearch({ ...itemReads, hostClocks: neighbours.hostClocks }),
     getIssueCommentsReadKeys: listReadKeys,
     images: createProviderImages({
       ...itemReads,

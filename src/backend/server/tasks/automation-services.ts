@@ -6,6 +6,7 @@ import { labelOfLogin } from '#backend/agents/launch/accounts.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { readAgentSettings } from '#backend/agents/launch/agent-settings.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
+import type { UnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
@@ -13,7 +14,7 @@ import type { ItemSearch } from '#backend/providers/data/queries/item-search.ts'
 import { createAiTriggers } from '#backend/tasks/automations/ai-triggers.ts'
 import type { AutomationParts, RunVerdict } from '#backend/tasks/automations/automation-parts.ts'
 import { createAutomationReportQueue } from '#backend/tasks/automations/reports/report-queue.ts'
-import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.ts'
+import { createEventRunner } from '#backend/tasks/automations/runs/event-runner.ts'
 import { createRunWaits } from '#backend/tasks/automations/runs/run-waits.ts'
 import { readLastUsedAgents, withoutRights } from '#backend/tasks/automations/runs/last-used-agents.ts'
 import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
@@ -31,6 +32,7 @@ interface Neighbours extends Pick<AutomationParts, OfOthers> {
   agent: AgentSessionManager
   launching: AgentLaunching
   searchItems: ItemSearch
+  unattended: UnattendedQueue
   /** Until the agents of the last run of the back end are found again, their automation runs would seem ended. */
   recovered: Promise<unknown>
 }
@@ -40,7 +42,7 @@ const passIntervalMs = 15_000
 /** Automations are kept by the account's service where there is one, and else on this machine. */
 export function createAutomationServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, background, onRelease } = context
-  const { accounts, taskServices, agent, launching, searchItems, recovered, ...passed } = neighbours
+  const { accounts, taskServices, agent, launching, searchItems, unattended, recovered, ...passed } = neighbours
   const { launchParts, launcher, taskGroups, automationStageMarks } = taskServices
   const { events } = launchParts
   const logger = context.logger.child('automations')
@@ -92,34 +94,44 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
 
   const waits = createRunWaits(events)
   const ofTasks = { ...launchParts, ...passed, agent, launcher, taskGroups, readAgentGround, judgeLaunch }
-  const runnerParts = { ...ofTasks, logger, client, queue, authDigest, waits }
+  const runner = createEventRunner({
+    ...ofTasks,
+    logger,
+    client,
+    queue,
+    unattended,
+    authDigest,
+    waits,
+    onRoom: () => runEvents(),
+  })
   const ready = Promise.allSettled([context.started, recovered])
   let lastPass: Promise<unknown> = ready
   let isPassWaiting = false
 
   /** One pass at a time, and at most one more behind it. */
-  function runEvents(): void {
-    if (isPassWaiting) return
+  function runEvents(): Promise<unknown> {
+    if (isPassWaiting) return lastPass
     isPassWaiting = true
     lastPass = lastPass
       .then(() => {
         isPassWaiting = false
-        return background.aborted || !(local ?? token()) ? undefined : runWaitingEvents(runnerParts)
+        return background.aborted || !(local ?? token()) ? undefined : runner.run()
       })
       .catch(warn)
+    return lastPass
   }
 
   async function tick(): Promise<void> {
     await ready
     if (background.aborted) return
     const settling = queue.reconcile()
-    runEvents()
+    void runEvents()
     await Promise.all([settling, local?.fireDue()]).catch(warn)
   }
 
   async function announce(): Promise<void> {
     if (background.aborted) return
-    runEvents()
+    void runEvents()
     await client.listTriggers().then((triggers) => events.emit('ai-triggers-changed', { triggers }), warn)
   }
 
@@ -127,6 +139,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   const running = new Set<string>()
   const stopListening = listen(events, {
     'state-changed'({ id, state, taskId }) {
+      if (state !== 'running') unattended.look()
       if (state !== 'running' || !taskId) running.delete(id)
       else if (!running.has(id)) {
         running.add(id)
@@ -144,6 +157,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     clearInterval(timer)
     stopListening()
     stopFollowing()
+    runner.dispose()
   })
 
   const onChanged = () => {

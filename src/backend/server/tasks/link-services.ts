@@ -3,6 +3,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import { listen } from '#backend/foundation/events/listen.ts'
 import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import { createHoldService } from '#backend/tasks/holds/hold-service.ts'
 import { createHeldTaskWakeScheduler } from '#backend/tasks/holds/wake-scheduler.ts'
@@ -52,10 +53,11 @@ export function createLinkServices(
     accounts: ReturnType<typeof createAccountServices>
     git: GitService
     inbox: Inbox
+    hostClocks: HostClocks
     resolveRepository: ResolveRepository
   },
 ) {
-  const { events, accounts, git, inbox, provider, snapshots, reader } = neighbours
+  const { events, accounts, git, inbox, hostClocks, provider, snapshots, reader } = neighbours
   const logger = rootLogger.child('links')
   const isSignedIn = () => hasAccess(accounts.auth.getAuthState())
 
@@ -66,7 +68,7 @@ export function createLinkServices(
   const getAutoAttachablePrsBatch = createAutoAttachableLookup(parts)
   const refresher = createTaskLinkRefresher({ db, reader, snapshots, getAutoAttachablePrsBatch, isSignedIn, logger })
 
-  const holds = createHoldService({ db, provider, reader, logger })
+  const holds = createHoldService({ db, provider, reader, hostClocks, logger })
   const wakeScheduler = createHeldTaskWakeScheduler<NodeJS.Timeout>({
     db,
     holds,
@@ -79,7 +81,7 @@ export function createLinkServices(
   checkHolds()
   onRelease(() => wakeScheduler.dispose())
 
-  const prWatch = createPullRequestWatch({ db, provider, reader, inbox, isEnabled: isSignedIn, logger })
+  const prWatch = createPullRequestWatch({ db, provider, reader, inbox, hostClocks, isEnabled: isSignedIn, logger })
   onRelease(() => prWatch.dispose())
   onRelease(snapshots.onStored((linkId) => void prWatch.linkChanged(linkId)))
 

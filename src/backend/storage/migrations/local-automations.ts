@@ -43,4 +43,8 @@ export const localAutomationMigrations: SqliteMigration[] = [
     name: 'local-automations-last-run-error',
     sql: 'ALTER TABLE local_automations ADD COLUMN last_run_error TEXT;',
   },
+  {
+    name: 'local-automations-asked-at',
+    sql: 'ALTER TABLE local_automations ADD COLUMN asked_at TEXT;',
+  },
 ]

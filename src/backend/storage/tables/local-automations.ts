@@ -15,6 +15,8 @@ export interface LocalAutomation {
    * change that it saw.
    */
   knownSince?: string
+  /** When somebody asked for the items of the query, from which moment they are news. Absent for one of before. */
+  askedAt?: string
   lastRun?: string
   lastRunStatus?: string
   lastRunError?: string
@@ -60,8 +62,7 @@ export interface LocalAutomationStore {
   listLocalRuns(triggerId: string | null, beforeRunId: string | null, limit: number): LocalRun[]
   /** The oldest first. */
   listLocalRunsOfItem(triggerId: string, sourceRef: string): LocalRun[]
-  /** Those that were claimed or still wait. */
-  countLocalRunsBetween(triggerId: string, createdAfter: string, createdUntil: string): number
+  countClaimedLocalRuns(triggerId: string, claimedAfter: string, claimedUntil: string): number
   /** The oldest first. */
   listQueuedLocalRuns(): LocalRun[]
 }
@@ -79,6 +80,7 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
       enabled: flag,
       dueAt: text,
       knownSince: text,
+      askedAt: text,
       lastRun: text,
       lastRunStatus: text,
       lastRunError: text,
@@ -122,9 +124,8 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
     WHERE (?1 IS NULL OR trigger_id = ?1) AND (?2 IS NULL OR rowid < (SELECT rowid FROM local_automation_runs WHERE id = ?2))
     ORDER BY rowid DESC LIMIT ?3`)
   const selectOfItem = runs.select('WHERE trigger_id = ? AND source_ref = ? ORDER BY rowid')
-  const countSince = db.prepare<{ count: number }>(`
-    SELECT count(*) AS count FROM local_automation_runs
-    WHERE trigger_id = ? AND created_at > ? AND created_at <= ? AND (status = 'queued' OR claimed_at IS NOT NULL)`)
+  const countClaimed = db.prepare<{ count: number }>(`
+    SELECT count(*) AS count FROM local_automation_runs WHERE trigger_id = ? AND claimed_at > ? AND claimed_at <= ?`)
   const selectQueued = runs.select(`WHERE status = 'queued' ORDER BY rowid`)
   const prune = db.prepare(`
     DELETE FROM local_automation_runs WHERE finished_at IS NOT NULL AND id IN (
@@ -149,7 +150,7 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
     updateLocalRun: (id, changes) => void runs.update({ id }, changes),
     listLocalRuns: (...query) => selectRuns.all(...query),
     listLocalRunsOfItem: (...item) => selectOfItem.all(...item),
-    countLocalRunsBetween: (...query) => countSince.get(...query)!.count,
+    countClaimedLocalRuns: (...query) => countClaimed.get(...query)!.count,
     listQueuedLocalRuns: () => selectQueued.all(),
   }
 }

@@ -11,6 +11,7 @@ export interface PrWatch {
   events: string[]
   /** What it was last told; null when that cannot be read. */
   baseline: PrWatchBaseline | null
+  createdAt: string
 }
 
 /** How far the talk on a pull request has been read. */
@@ -43,13 +44,15 @@ interface WatchRow {
   linkId: string
   events: string
   baseline: string
+  createdAt: string
 }
 
 export function createPrWatchStore({ db }: TableContext, links: LinkTable): PrWatchStore {
   const select = (condition: string) =>
     db.prepare<WatchRow>(`
       SELECT watch.session_id AS sessionId, task_links.id AS bindingId, task_links.task_id AS taskId,
-        task_links.link_id AS linkId, watch.events, watch.baseline
+        task_links.link_id AS linkId, watch.events, watch.baseline,
+        watch.created_at AS createdAt
       FROM pr_watches AS watch JOIN task_links ON task_links.id = watch.task_link_id
       ${condition} ORDER BY watch.created_at, watch.rowid`)
   const selectAll = select('')
@@ -69,11 +72,12 @@ export function createPrWatchStore({ db }: TableContext, links: LinkTable): PrWa
     INSERT INTO pr_link_activity (link_id, cursor, read_for) VALUES (?, ?, ?)
     ON CONFLICT DO UPDATE SET cursor = excluded.cursor, read_for = excluded.read_for`)
 
-  const toWatch = ({ sessionId, bindingId, taskId, linkId, events, baseline }: WatchRow): PrWatch => ({
+  const toWatch = ({ sessionId, bindingId, taskId, linkId, events, baseline, createdAt }: WatchRow): PrWatch => ({
     sessionId,
     binding: { id: bindingId, taskId, linkId, link: links.toRecord(links.get(linkId)!) },
     events: JSON.parse(events),
     baseline: readPrWatchBaseline(parseJson(baseline)) ?? null,
+    createdAt,
   })
 
   return {

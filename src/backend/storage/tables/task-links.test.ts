@@ -370,6 +370,7 @@ test('a session watches the pull requests of the worktree that it works in', () 
     headSha: 'a',
     checks: 'pending',
     reviewsBy: [],
+    failedCheckIds: null,
     mergeQueue: null,
     mergeability: null,
     checksSeen: true,
@@ -383,6 +384,7 @@ test('a session watches the pull requests of the worktree that it works in', () 
     binding: { ...binding, taskId: 't' },
     events: ['checks'],
     baseline: { ...baseline, reviewOnlyReports: 1 },
+    createdAt: '2026',
   }
   expect([database.listPrWatches(), database.listLinkPrWatches(binding!.linkId)]).toEqual([[watch], [watch]])
   fixture.sql(`UPDATE pr_watches SET baseline = json_set(baseline, '$.reviewOnlyReports', -1)`)

@@ -300,6 +300,7 @@ const baseline = {
   headSha: null,
   checks: null,
   reviewsBy: null,
+  failedCheckIds: null,
   mergeQueue: null,
   mergeability: null,
   checksSeen: false,

@@ -11,14 +11,16 @@ import { resolveLinkProvider } from '#common/providers/addresses/classify-link.t
 import { isOpenPullRequest } from '#common/tasks/link-status.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { ProviderNotConnectedError } from '#backend/providers/data/connections/access.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { TaskLinkBinding } from '#backend/storage/tables/task-links.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import type { LinkReader } from '../links/refresh/link-reader.ts'
+import { reviewsWhenAsked } from '../news/item-news.ts'
 import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
 import { buildWakeContext } from './wake-context.ts'
-import { currentBaseline } from './wake-evaluation.ts'
+import { currentBaseline, evaluateWakeCondition } from './wake-evaluation.ts'
 import { validateWakeCondition } from './wake-validation.ts'
 
 /** Sets tasks aside and brings them back. Their rows announce it. */
@@ -52,11 +54,13 @@ export function createHoldService({
   db,
   provider,
   reader,
+  hostClocks,
   logger,
 }: {
   db: AppDatabase
   provider: Pick<ProviderReads, 'listProviders'>
   reader: Pick<LinkReader, 'refreshLinks'>
+  hostClocks: Pick<HostClocks, 'toHostTime'>
   logger: ScopedLogger
 }): HoldService {
   const findRefusal = (taskId: string, wake: WakeCondition) =>
@@ -95,18 +99,34 @@ export function createHoldService({
     return hold?.wake?.on === 'review' && !hold.reviewsSeen && !hold.prsSeen ? { ...hold, wake: hold.wake } : undefined
   }
 
-  /** The stored reviews may be old, and one that came before the hold must not wake the task. */
+  /** The stored reviews may be old. Of those that a host shows first, the ones from before the hold must not wake the task. */
   async function readReviewBaseline(taskId: string): Promise<void> {
     const hold = findUnreadReviewHold(taskId)
     if (!hold || !(await readEvidence(taskId, hold.wake))) return
     if (findUnreadReviewHold(taskId)?.setAt !== hold.setAt) return
-    const { wake } = hold
-    const prsSeen = currentBaseline('review', buildWakeContext(db, taskId, wake, Date.now()).links)
-    db.setTaskHoldWake(taskId, wake, wake.anyPr ? { prsSeen } : { reviewsSeen: prsSeen[wake.prUrl] })
+    const { wake, setAt: askedAt } = hold
+    const context = buildWakeContext(db, taskId, wake, Date.now())
+    const prsSeen = Object.fromEntries(
+      Object.entries(currentBaseline('review', context.links)).map(([url, reviewsBy]) => [
+        url,
+        reviewsWhenAsked(hostClocks, { url, askedAt }, reviewsBy),
+      ]),
+    )
+    const baseline = wake.anyPr ? { prsSeen } : { reviewsSeen: prsSeen[wake.prUrl] }
+    db.setTaskHoldWake(taskId, wake, baseline)
+    const verdict = evaluateWakeCondition(wake, baseline.reviewsSeen ?? null, context, baseline.prsSeen ?? null)
+    if (verdict && 'reason' in verdict) wakeTask(taskId, verdict.reason, verdict.url)
   }
 
   function takeBack(taskId: string): boolean {
     return db.getTaskHold(taskId) !== null && db.setTaskStatus(taskId, 'active') !== undefined
+  }
+
+  function wakeTask(taskId: string, reason: WakeReason, url: string): void {
+    db.transaction(() => {
+      if (!takeBack(taskId)) return
+      db.raiseTaskNotice(taskId, { kind: wokeNoticeKind, linkUrl: url, detail: reason }, new Date().toISOString())
+    })
   }
 
   return {
@@ -137,11 +157,6 @@ export function createHoldService({
       if (wake?.on === 'review') void readReviewBaseline(taskId)
     },
 
-    wake(taskId, reason, url) {
-      db.transaction(() => {
-        if (!takeBack(taskId)) return
-        db.raiseTaskNotice(taskId, { kind: wokeNoticeKind, linkUrl: url, detail: reason }, new Date().toISOString())
-      })
-    },
+    wake: wakeTask,
   }
 }

@@ -1,5 +1,5 @@
 import type { PullRequestWakeCondition, WakeCondition, WakeReason } from '#common/tasks/wake.ts'
-import { newReviews, reviewReason } from '../links/snapshots/reviews.ts'
+import { lacksKnownIds, newReviews, reviewReason } from '../news/item-news.ts'
 import { isOpenLink, type WakeContext, type WakeLink } from './wake-context.ts'
 import { parseWakeTime } from './wake-validation.ts'
 
@@ -46,7 +46,11 @@ function evaluateOne(on: Event, url: string, links: WakeLink[], reviewsSeen: str
     return reason && wakeFor(reason, url)
   }
   if (on === 'pr-closed' || !link.reviewsBy) return null
-  return reviewsSeen ? wakeForReviews(link, reviewsSeen) : { baseline: link.reviewsBy }
+  if (!reviewsSeen) return { baseline: link.reviewsBy }
+  return (
+    wakeForReviews(link, reviewsSeen) ??
+    (lacksKnownIds(link.reviewsBy, reviewsSeen) ? { baseline: link.reviewsBy } : null)
+  )
 }
 
 /** The open pull requests with their reviews. For a review, one that was never read is not followed yet. */
@@ -82,5 +86,7 @@ function evaluateAny(on: Event, links: WakeLink[], prsSeen: PrsSeen | null): Wak
   const reviewed = () => followed.map((link) => wakeForReviews(link, prsSeen[link.url]!)).find(Boolean)
   const fired = on === 'pr-closed' ? closed : on === 'review' ? reviewed() : wakeForChecks()
   if (fired) return fired
-  return Object.keys(current).every((url) => isSeen({ url })) ? null : { baseline: { ...current, ...prsSeen } }
+  const withIds = Object.entries(current).filter(([url, reviewsBy]) => lacksKnownIds(reviewsBy, prsSeen[url] ?? []))
+  const hasAll = withIds.length === 0 && Object.keys(current).every((url) => isSeen({ url }))
+  return hasAll ? null : { baseline: { ...current, ...prsSeen, ...Object.fromEntries(withIds) } }
 }

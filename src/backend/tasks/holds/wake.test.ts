@@ -43,7 +43,10 @@ test.each<[WakeCondition, WakeLink[], string | undefined]>([
   expect(validateWakeCondition(wake, contextOf(links))?.code).toBe(code)
 })
 
+const hostClocks = { toHostTime: (_url: string, at: string) => at }
+
 const approved = { reviewsBy: ['bob:approved@1'] }
+const byBob = (id: number) => ({ reviewsBy: [`bob:approved@1 R${id} 2026-01-01T00:00:0${id}.000Z`] })
 
 test.each<[string, WakeCondition, WakeLink[], string[] | Record<string, string[]> | null, object | null]>([
   ['no checks', one('ci'), [link('a', { checks: 'none' })], null, { reason: 'gone' }],
@@ -54,6 +57,15 @@ test.each<[string, WakeCondition, WakeLink[], string[] | Record<string, string[]
   ['a link set aside', one('pr-closed'), [link('a', { live: false })], null, { reason: 'gone' }],
   ['first sight of reviews', one('review'), [link('a', approved)], null, { baseline: approved.reviewsBy }],
   ['old reviews', one('review'), [link('a', approved)], approved.reviewsBy, null],
+  [
+    'an old review whose id is known now',
+    one('review'),
+    [link('a', byBob(1))],
+    ['bob:approved@1'],
+    { baseline: byBob(1).reviewsBy },
+  ],
+  ['the same review again', one('review'), [link('a', byBob(2))], byBob(2).reviewsBy, null],
+  ['a second one on the same commit', one('review'), [link('a', byBob(2))], byBob(1).reviewsBy, { reason: 'approved' }],
   ['a second review', one('review'), [link('a', approved)], ['bob:changes_requested@0'], { reason: 'approved' }],
   [
     'one linked later',
@@ -85,7 +97,13 @@ test('the scheduler waits in steps for a far time and for checks, and wakes a ta
   stored.addTasks('timed', 'waiting', 'target', 'pushed')
   const { logger } = createRecordingLogger()
   const unused = () => Promise.reject(new Error('unused'))
-  const holds = createHoldService({ db, logger, provider: { listProviders: unused }, reader: { refreshLinks: unused } })
+  const holds = createHoldService({
+    db,
+    logger,
+    hostClocks,
+    provider: { listProviders: unused },
+    reader: { refreshLinks: unused },
+  })
   let now = Date.now()
   const timers = new Map<() => void, number>()
   const scheduler = createHeldTaskWakeScheduler<() => void>({
@@ -134,7 +152,13 @@ test('a task never waits for one that waits for it, be it through others', () =>
   stored.addTasks('a', 'b', 'c')
   const { logger } = createRecordingLogger()
   const unused = () => Promise.reject(new Error('unused'))
-  const holds = createHoldService({ db, logger, provider: { listProviders: unused }, reader: { refreshLinks: unused } })
+  const holds = createHoldService({
+    db,
+    logger,
+    hostClocks,
+    provider: { listProviders: unused },
+    reader: { refreshLinks: unused },
+  })
   const hold = (id: string, taskId: string) =>
     holds.setAside(id, { disposition: 'on-hold', wake: { on: 'task-done', taskId } })
   hold('a', 'b')
@@ -155,6 +179,7 @@ test('a wait for any review begins although one of the pull requests keeps faili
   const holds = createHoldService({
     db,
     logger: createRecordingLogger().logger,
+    hostClocks,
     provider: { listProviders: async () => [] },
     reader: {
       refreshLinks: async ([read, failing]) => ({
@@ -169,4 +194,46 @@ test('a wait for any review begins although one of the pull requests keeps faili
   holds.setAside('t', { disposition: 'on-hold', wake: any('review') })
   await holds.readReviewBaseline('t')
   expect(holds.awaitsReviewBaseline('t')).toBe(false)
+})
+
+test('a review that came while the host was out of reach wakes the task once it answers, and one of before does not', async () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('t')
+  const url = 'https://github.com/acme/app/pull/1'
+  db.attachTaskLink('t', { url, kind: 'pr', provider: 'github', identifier: '1', snapshot: { state: 'open' } })
+  let reviewsBy: string[] | undefined
+  const holds = createHoldService({
+    db,
+    logger: createRecordingLogger().logger,
+    // The host's clock is an hour ahead.
+    hostClocks: { toHostTime: (_url, at) => new Date(Date.parse(at) + 3_600_000).toISOString() },
+    provider: { listProviders: async () => [] },
+    reader: {
+      async refreshLinks([link]) {
+        const read = { touchedTaskIds: [], changedLinks: 0, readLinkIds: [] as string[], failedLinkIds: [] as string[] }
+        if (reviewsBy) db.refreshLinkSnapshot('pr', url, 'github', { state: 'open', reviewsBy })
+        read[reviewsBy ? 'readLinkIds' : 'failedLinkIds'].push(link!.id)
+        return { ...read, rateLimitedProviderIds: [] }
+      },
+    },
+  })
+  const at = (minutes: number) => new Date(Date.now() + 3_600_000 + minutes * 60_000).toISOString()
+  const hold = () => holds.setAside('t', { disposition: 'on-hold', wake: { on: 'review', prUrl: url } })
+  const notice = () => db.getTaskSummary('t')?.notices?.[0]?.detail
+
+  hold()
+  await holds.readReviewBaseline('t')
+  reviewsBy = [`ada:commented@1 R1 ${at(-5)}`]
+  await holds.readReviewBaseline('t')
+  expect([holds.awaitsReviewBaseline('t'), notice()]).toEqual([false, undefined])
+
+  holds.takeBack('t')
+  reviewsBy = undefined
+  hold()
+  await holds.readReviewBaseline('t')
+  expect(holds.awaitsReviewBaseline('t')).toBe(true)
+  reviewsBy = [`ada:commented@1 R1 ${at(-5)}`, `bob:changes_requested@1 R2 ${at(5)}`]
+  await holds.readReviewBaseline('t')
+  expect([db.getTaskHold('t'), notice()]).toEqual([null, 'changes-requested'])
 })

@@ -1,20 +1,75 @@
-/** Something that somebody did to a pull request or an issue, known by its id at the host: the same is never news twice. */
-export interface NewsEvent {
-  id: string
-  kind: 'review' | 'check' | 'comment' | 'change'
-  at: string
-  by?: string
+/**
+ * What is news of a pull request or an issue, for whoever waits for it: holds, watches and automations. What people and checks
+ * did is known by the id that the host gives it, so that a second review by the same person is news, and nothing is news twice.
+ * It counts from the moment that somebody asked, whether the host answered then or not.
+ *
+ * A link keeps its reviews as texts, one for each reviewer: `octo:approved@1f2e3d4 REVIEW_ID 2027-01-02T03:04:05.000Z`. Some
+ * hosts tell no id and no time, and what was stored earlier has neither.
+ */
+import type { PullRequestReview } from '#common/providers/rows.ts'
+import type { ReviewWakeReason } from '#common/tasks/wake.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
+
+const submittedStates = ['approved', 'changes_requested', 'commented']
+
+export const toReviewEntries = (reviews: readonly PullRequestReview[]): string[] =>
+  reviews
+    .filter(({ state }) => submittedStates.includes(state))
+    .map(({ username, state, commitOid, reviewId, submittedAt }) =>
+      [`${username}:${state}${commitOid ? `@${commitOid.slice(0, 7)}` : ''}`, reviewId, reviewId && submittedAt]
+        .filter(Boolean)
+        .join(' '),
+    )
+
+function readEntry(entry: string) {
+  const [what = entry, id, at] = entry.split(' ')
+  return { what, id, at }
 }
 
-/** How much of an item's news somebody has been told. It begins when they ask, whether the host answers then or not. */
-export interface NewsMark {
-  since: string
-  told: string[]
+export function parseReviewEntry(entry: string): { reviewer: string; reason: ReviewWakeReason } {
+  const { what } = readEntry(entry)
+  const [, reviewer = what, state] = /^(.*):(\w+)(?:@\w+)?$/.exec(what) ?? []
+  const reason = state === 'changes_requested' ? 'changes-requested' : state === 'approved' ? state : 'reviewed'
+  return { reviewer, reason }
 }
 
-/** The one reader of news for holds, watches and automations. */
-export interface ItemNews {
-  begin(): NewsMark
-  /** What has come since the mark, and the mark for the next time. Store both in one transaction. */
-  since(item: { linkId: string }, mark: NewsMark): { events: NewsEvent[]; next: NewsMark }
+function isSame(a: string, b: string): boolean {
+  const [one, other] = [readEntry(a), readEntry(b)]
+  return one.id && other.id ? one.id === other.id : one.what === other.what
+}
+
+export const newReviews = (reviewsBy: readonly string[], seen: readonly string[]): string[] =>
+  reviewsBy.filter((entry) => !seen.some((known) => isSame(entry, known)))
+
+/** The reviews as they are now. Where a list left out the ids that a fuller read had told, those stay known. */
+export const withKnownIds = (reviewsBy: readonly string[], seen: readonly string[]): string[] =>
+  reviewsBy.map((entry) => (readEntry(entry).id ? entry : (seen.find((known) => isSame(entry, known)) ?? entry)))
+
+/** Whether ids are known by now of reviews that were noted without: from then on, another one by the same person is news. */
+export const lacksKnownIds = (reviewsBy: readonly string[], seen: readonly string[]): boolean =>
+  seen.some((known) => !readEntry(known).id && reviewsBy.some((entry) => readEntry(entry).id && isSame(entry, known)))
+
+/** The gravest thing that the reviews say; undefined for none. */
+export function reviewReason(entries: readonly string[]): ReviewWakeReason | undefined {
+  const reasons = entries.map((entry) => parseReviewEntry(entry).reason)
+  return (['changes-requested', 'approved', 'reviewed'] as const).find((reason) => reasons.includes(reason))
+}
+
+/** The item, and when somebody asked for its news by our clock. */
+export interface Asked {
+  url: string
+  askedAt: string
+}
+
+/** For the first answer of a host after somebody asked: whether that came only after it. What has no time did not. */
+export function hasComeSince({ toHostTime }: Pick<HostClocks, 'toHostTime'>, { url, askedAt }: Asked) {
+  // A clock that was ahead when they asked would hide what came until now.
+  const since = toHostTime(url, new Date(Math.min(Date.parse(askedAt), Date.now())).toISOString())
+  return (at: string | undefined): boolean => at !== undefined && Date.parse(at) > Date.parse(since)
+}
+
+/** The reviews that were there when somebody asked, by the first answer after that. */
+export function reviewsWhenAsked(clocks: Pick<HostClocks, 'toHostTime'>, asked: Asked, reviewsBy: readonly string[]) {
+  const isLater = hasComeSince(clocks, asked)
+  return reviewsBy.filter((entry) => !isLater(readEntry(entry).at))
 }

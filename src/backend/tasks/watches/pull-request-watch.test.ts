@@ -9,7 +9,8 @@ import type { LinksRead } from '../links/refresh/link-reader.ts'
 import { createPullRequestWatch } from './pull-request-watch.ts'
 import { composeReport } from './watch-texts.ts'
 
-const comment = (body: string) => ({ kind: 'comment', author: 'bob', url: 'u', body }) as ActivityEntry
+const comment = (body: string, publishedAt = new Date(0).toISOString()) =>
+  ({ kind: 'comment', author: 'bob', url: 'u', body, publishedAt }) as ActivityEntry
 
 function start(provider = 'github', pullRequests = 'https://github.com/acme/app/pull') {
   const urlOf = (number: number) => `${pullRequests}/${number}`
@@ -19,7 +20,13 @@ function start(provider = 'github', pullRequests = 'https://github.com/acme/app/
   stored.addSessions('s')
   const snapshot: LinkSnapshot = { state: 'open', headSha: 'a', checks: 'pending', providerUpdatedAt: '0' }
   for (let number = 1; number <= 6; number++) {
-    db.attachTaskLink('t', { url: urlOf(number), kind: 'pr', provider, identifier: `${number}`, snapshot })
+    db.attachTaskLink('t', {
+      url: urlOf(number),
+      kind: 'pr',
+      provider,
+      identifier: `${number}`,
+      ...(number < 6 && { snapshot }),
+    })
   }
   const bindings = db.listTaskLinks('t')
   const append = vi.fn<(message: NewInboxMessage) => void>()
@@ -35,6 +42,7 @@ function start(provider = 'github', pullRequests = 'https://github.com/acme/app/
     db,
     logger: createRecordingLogger().logger,
     isEnabled: () => true,
+    hostClocks: { toHostTime: (_url, at) => at },
     inbox: { appendInTransaction: append },
     reader: { refreshLinks: async () => read },
     provider: {
@@ -48,11 +56,11 @@ function start(provider = 'github', pullRequests = 'https://github.com/acme/app/
   })
   const watch = (index: number, ...events: PrWatchEvent[]) =>
     service.watch('s', 't', { bindingId: bindings[index]!.id, events })
-  /** Changes the first pull request, and answers what was reported of it. */
-  async function change(facts: LinkSnapshot = {}) {
+  /** Changes a pull request, and answers what was reported of it. */
+  async function change(facts: LinkSnapshot = {}, number = 1) {
     append.mockClear()
-    db.refreshLinkSnapshot('pr', urlOf(1), provider, facts)
-    await service.linkChanged(bindings[0]!.link.id)
+    db.refreshLinkSnapshot('pr', urlOf(number), provider, facts)
+    await service.linkChanged(bindings[number - 1]!.link.id)
     return append.mock.calls.map(([{ payload }]) => (payload as { text: string }).text).join()
   }
   return { service, append, pages, read, watch, change }
@@ -90,6 +98,41 @@ test('each run is reported once, and only what was asked for', async () => {
   expect(await change({ headSha: 'c', checks: 'none' })).toBe('')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
   expect([await change(), await change()]).toEqual([expect.stringContaining('no checks have started on c'), ''])
+})
+
+test('a check that fails again between two looks is news, and so is a second review on the same commit', async () => {
+  const { watch, change } = start()
+  await watch(0, 'checks', 'reviews')
+  const failed = (...ids: string[]) => ({
+    checks: 'failure' as const,
+    failedChecks: ids.map((id) => ({ id, name: 'unit', conclusion: 'failure' as const, hasLog: false })),
+  })
+  expect(await change(failed('1'))).toContain('checks failed on a')
+  expect(await change(failed('1'))).toBe('')
+  expect(await change(failed('2'))).toContain('checks failed on a')
+  expect(await change({ checks: 'failure' })).toBe('')
+  expect(await change(failed('2'))).toBe('')
+
+  const review = (id: number) => ({ reviewsBy: [`bob:changes_requested@a R${id} 2030-01-01T00:00:0${id}.000Z`] })
+  expect(await change(review(1))).toContain('bob requested changes')
+  // A list names no ids.
+  expect(await change({ reviewsBy: ['bob:changes_requested@a'] })).toBe('')
+  expect(await change(review(1))).toBe('')
+  expect(await change(review(2))).toContain('bob requested changes')
+})
+
+test('what was said and reviewed while the host was out of reach is reported once it answers, and nothing of before', async () => {
+  const { pages, read, watch, change } = start()
+  read.readLinkIds = []
+  read.failedLinkIds = ['six']
+  await watch(5, 'comments', 'reviews')
+  const [before, after] = [-60_000, 60_000].map((ms) => new Date(Date.now() + ms).toISOString())
+  pages.push({ key: 'pr', items: [comment('Old', before), comment('New', after)], cursor: 'c', hasMore: false })
+  const reviewsBy = [`ada:approved@a R1 ${before}`, `bob:approved@a R2 ${after}`]
+  const report = await change({ state: 'open', providerUpdatedAt: '1', reviewsBy }, 6)
+  expect(report).toContain('bob approved')
+  expect(report).toContain('1 new comment')
+  expect(report).not.toMatch(/Old|ada/)
 })
 
 test('the watch looks again by itself when the time for checks to start is over', async () => {

@@ -4,6 +4,7 @@ import { isOpenStatus, pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
 import { InboxRecipientMissingError, type Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
@@ -51,6 +52,7 @@ export function createPullRequestWatch({
   provider,
   reader,
   inbox,
+  hostClocks: clocks,
   isEnabled,
   logger,
 }: {
@@ -58,6 +60,7 @@ export function createPullRequestWatch({
   provider: Pick<ProviderReads, 'getPullRequestActivity' | 'getPullRequestCheckLogs'>
   reader: Pick<LinkReader, 'refreshLinks'>
   inbox: Pick<Inbox, 'appendInTransaction'>
+  hostClocks: Pick<HostClocks, 'toHostTime'>
   isEnabled: () => boolean
   logger: ScopedLogger
 }): PullRequestWatch {
@@ -115,10 +118,11 @@ export function createPullRequestWatch({
   /** Reads, decides and writes in one transaction: a report is written exactly when its baseline moves. */
   function report(linkId: string, activity: ActivityRead | undefined, tails: LogTail[]): void {
     const now = Date.now()
+    const news = { now, clocks, tails, activity: activity?.items ?? [], isFirstActivity: activity?.isFirst ?? false }
     db.transaction(() => {
       const told = new Set<string>()
       for (const watch of watchesOf(linkId)) {
-        const outcome = watchOutcome(watch, { now, activity: activity?.items ?? [], tails })
+        const outcome = watchOutcome(watch, news)
         reread(linkId, outcome.rereadAt)
         if (!outcome.report && isDeepStrictEqual(outcome.baseline, watch.baseline)) continue
         const isSecond = told.has(watch.sessionId)

@@ -6,6 +6,10 @@ import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts
 export const knownMergeability = ({ mergeability }: LinkRecord): string | null =>
   mergeability === 'unknown' ? null : mergeability
 
+/** Null while none were read of this head. */
+export const failedCheckIdsOf = ({ failedChecks, failedChecksHeadSha, headSha }: LinkRecord): string[] | null =>
+  failedChecks.length > 0 && failedChecksHeadSha === headSha ? failedChecks.map(({ id }) => id) : null
+
 export const hasChecks = (link: LinkRecord): boolean => (currentChecks(link) ?? 'none') !== 'none'
 
 /** What a session knows that has just been told how the pull request stands. */
@@ -13,6 +17,7 @@ export const baselineOf = (link: LinkRecord, now: number): PrWatchBaseline => ({
   headSha: link.checks && currentChecks(link) === null ? link.checksHeadSha : link.headSha,
   checks: link.checks,
   reviewsBy: knownReviews(link),
+  failedCheckIds: failedCheckIdsOf(link),
   mergeQueue: link.mergeQueue?.status ?? null,
   mergeability: knownMergeability(link),
   checksSeen: hasChecks(link),

@@ -3,12 +3,13 @@ import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
 import { isOpenStatus, pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
 import { inboxTextMaxChars } from '#backend/agents/sessions/inbox/payloads.ts'
+import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
 import { currentChecks, knownReviews, noChecksAfterMs } from '../links/snapshots/link-readings.ts'
-import { newReviews, parseReviewEntry } from '../links/snapshots/reviews.ts'
+import { hasComeSince, newReviews, parseReviewEntry, reviewsWhenAsked, withKnownIds } from '../news/item-news.ts'
 import { readableEvents } from './readable-events.ts'
-import { baselineOf, hasChecks, knownMergeability } from './watch-baseline.ts'
+import { baselineOf, failedCheckIdsOf, hasChecks, knownMergeability } from './watch-baseline.ts'
 import {
   composeReport,
   describeFailedChecks,
@@ -29,7 +30,10 @@ export interface WatchOutcome {
 export interface WatchNews {
   now: number
   activity: readonly ActivityEntry[]
+  /** It is all the latest talk, since the host told of none before. */
+  isFirstActivity: boolean
   tails: readonly LogTail[]
+  clocks: Pick<HostClocks, 'toHostTime'>
 }
 
 /** An agent and a review bot can answer each other for ever. */
@@ -43,8 +47,16 @@ export const asksFor = ({ events, binding }: PrWatch, ...wanted: PrWatchEvent[])
 /** Moves the baseline's checks on, and says what is news about them. */
 function followChecks(link: LinkRecord, next: PrWatchBaseline, now: number) {
   const checks = currentChecks(link)
-  const isNew = checks !== null && (checks !== next.checks || link.headSha !== next.headSha)
-  if (checks !== null) Object.assign(next, { checks, headSha: link.headSha })
+  const isSameHead = link.headSha === next.headSha
+  const failedIds = failedCheckIdsOf(link)
+  const known = next.failedCheckIds
+  // Between two looks, a check may have run again, and failed again.
+  const hasFailedAgain = isSameHead && known && checks === 'failure' && failedIds?.some((id) => !known.includes(id))
+  const isNew = checks !== null && (checks !== next.checks || !isSameHead || hasFailedAgain)
+  if (checks !== null) {
+    const failedCheckIds = failedIds ?? (isSameHead ? known : null)
+    Object.assign(next, { checks, headSha: link.headSha, failedCheckIds })
+  }
   next.checksSeen ||= hasChecks(link)
   const sha = shortSha(link.headSha)
   if (isNew && checks === 'success') return { news: `checks passed on ${sha}` }
@@ -73,16 +85,25 @@ function followMergeability(link: LinkRecord, next: PrWatchBaseline): string | u
   return isNews ? `mergeability: ${mergeability}` : undefined
 }
 
-function followReviews(link: LinkRecord, next: PrWatchBaseline): string[] {
-  const [seen, reviews] = [next.reviewsBy, knownReviews(link)]
-  next.reviewsBy = reviews ?? seen
-  return newReviews(reviews ?? [], seen ?? reviews ?? [])
+function followReviews(
+  link: LinkRecord,
+  next: PrWatchBaseline,
+  whenAsked: (reviewsBy: readonly string[]) => string[],
+): string[] {
+  const reviews = knownReviews(link)
+  if (!reviews) return []
+  const seen = next.reviewsBy ?? whenAsked(reviews)
+  next.reviewsBy = withKnownIds(reviews, seen)
+  return newReviews(reviews, seen)
     .map(parseReviewEntry)
     .map(({ reviewer, reason }) => `${reviewer} ${reviewWords[reason]}`)
 }
 
-export function watchOutcome(watch: PrWatch, { now, activity, tails }: WatchNews): WatchOutcome {
+export function watchOutcome(watch: PrWatch, news: WatchNews): WatchOutcome {
+  const { now, activity, tails, clocks } = news
   const { link } = watch.binding
+  const asked = { url: link.url, askedAt: watch.createdAt }
+  const isLater = hasComeSince(clocks, asked)
   const next = { ...(watch.baseline ?? baselineOf(link, now)) }
   if (link.headSha && link.headSha !== next.headSeen?.sha) {
     Object.assign(next, { headSeen: baselineOf(link, now).headSeen, checksSeen: false, reviewOnlyReports: 0 })
@@ -99,9 +120,15 @@ export function watchOutcome(watch: PrWatch, { now, activity, tails }: WatchNews
         ifAsked(followMergeability(link, next), 'mergeability'),
       ].filter((news) => news !== undefined)
 
-  const reviews = ifAsked(followReviews(link, next), 'reviews') ?? []
+  const reviews =
+    ifAsked(
+      followReviews(link, next, (all) => reviewsWhenAsked(clocks, asked, all)),
+      'reviews',
+    ) ?? []
   // What the agent writes itself goes out under the person's own login.
-  const texts = ifAsked(activity, 'comments')?.filter((item) => !item.byViewer && !item.isMinimized && item.body.trim())
+  const texts = ifAsked(activity, 'comments')
+    ?.filter(({ publishedAt }) => !news.isFirstActivity || isLater(publishedAt))
+    .filter((item) => !item.byViewer && !item.isMinimized && item.body.trim())
   const talk = [...reviews, ...(texts?.length ? [`${texts.length} new comment${texts.length === 1 ? '' : 's'}`] : [])]
   const outcome = { ended, baseline: next, rereadAt: checks?.rereadAt }
   if (facts.length > 0) next.reviewOnlyReports = 0

@@ -9,8 +9,9 @@ import type { PrLinkActivity } from '#backend/storage/tables/pr-watches.ts'
 import { currentFailedChecks, type LogTail } from './watch-texts.ts'
 
 export interface ActivityRead {
-  /** None for the first read, which only finds where the talk stands. */
   items: ActivityEntry[]
+  /** The host told of none before, so these are the latest, old ones too. */
+  isFirst: boolean
   next: PrLinkActivity
   hasMore: boolean
 }
@@ -49,10 +50,12 @@ export function createWatchReads(
     const [page] = answer.pages
     if (!page) throw new Error('The host did not answer.')
     const readFor = link.providerUpdatedAt
-    if (page.notFound) return stored?.cursor ? { items: [], next: { ...stored, readFor }, hasMore: false } : undefined
+    if (page.notFound) {
+      return stored?.cursor ? { items: [], isFirst: false, next: { ...stored, readFor }, hasMore: false } : undefined
+    }
     const { hasMore } = page
     const next = { cursor: page.cursor ?? null, readFor: hasMore ? (stored?.readFor ?? null) : readFor }
-    return { items: stored?.cursor ? page.items : [], next, hasMore }
+    return { items: page.items, isFirst: !stored?.cursor, next, hasMore }
   }
 
   async function requestLogs(link: LinkRecord, checks: LogTail['check'][]): Promise<LogTail[]> {

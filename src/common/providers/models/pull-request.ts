@@ -23,6 +23,9 @@ export interface PullRequestReviewer {
   state: ReviewState
   /** The commit that a submitted review was made on. */
   commitOid?: string
+  /** Of a submitted review, where the host tells it, with its time in ISO 8601. */
+  reviewId?: string
+  submittedAt?: string
   isCodeOwner?: boolean
   isRequired?: boolean
   /** The reviewer is a team or group that the current user belongs to. */

@@ -171,6 +171,15 @@ export function createRoot(state: GitLabState, viewer: string): Node {
       approvedBy: { nodes: () => approvers.map(user) },
       headPipeline:
         jobs.length > 0 ? { status: status ?? 'SUCCESS', stages: { nodes: [{ jobs: { nodes: jobs } }] } } : null,
+      notes: {
+        nodes: () =>
+          found.notes.map(({ system = false, ...note }) => ({
+            ...note,
+            id: `gid://gitlab/Note/${note.id}`,
+            system,
+            author: user(note.author),
+          })),
+      },
       commitCount: 1,
       diffStatsSummary: { additions: 10, deletions: 2, fileCount: 1 },
       project: () => project(found.project),

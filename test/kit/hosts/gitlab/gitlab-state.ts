@@ -39,7 +39,7 @@ interface GitLabItem {
   upvotes: number
   createdAt: string
   updatedAt: string
-  notes: { id: number; author: string; body: string; system?: boolean; position?: object }[]
+  notes: { id: number; author: string; body: string; createdAt: string; system?: boolean; position?: object }[]
 }
 
 export interface GitLabIssue extends GitLabItem {
@@ -156,7 +156,7 @@ export class GitLabState {
   }
 
   addNote(item: AnyItem, seed: Partial<AnyItem['notes'][number]> = {}) {
-    const note = { id: ++this.#lastId, author: item.author, body: '', ...seed }
+    const note = { id: ++this.#lastId, author: item.author, body: '', createdAt: new Date().toISOString(), ...seed }
     item.notes.push(note)
     return note
   }

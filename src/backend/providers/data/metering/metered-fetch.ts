@@ -19,6 +19,7 @@ export interface RequestRecorder {
     contentLength?: number,
     rateLimit?: RateLimitObservation,
   ): void
+  answered(address: string, headers: Headers): void
 }
 
 function numberIn(headers: Headers, name: string): number | undefined {
@@ -50,6 +51,7 @@ export function createMeteredFetch(fetch: Fetch, recorder: RequestRecorder | und
       try {
         const length = response && numberIn(response.headers, 'content-length')
         const rateLimit = response && rateLimitObservation(address, response.headers)
+        if (response) recorder.answered(address, response.headers)
         recorder.record(signature, performance.now() - start, response?.status ?? 'error', length, rateLimit)
       } catch {
         // Counting a request must never change what its caller gets.

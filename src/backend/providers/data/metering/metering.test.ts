@@ -34,7 +34,7 @@ test('the caller gets its answer or its failure, whatever the recorder does', as
   const record = vi.fn<RequestRecorder['record']>(() => {
     throw new Error('full')
   })
-  const metered = createMeteredFetch(fetch, { record })
+  const metered = createMeteredFetch(fetch, { record, answered() {} })
   expect(await (await metered('data:,hello')).text()).toBe('hello')
   await expect(metered('nowhere')).rejects.toThrow('nowhere')
   expect(record.mock.calls.map((fields) => fields[2])).toEqual([200, 'error'])

@@ -4,7 +4,7 @@ import type { ApiRequest } from '../comments/api-requests.ts'
 import { toChangeAuthor, type ChangeAuthor } from './change-author.ts'
 import type { ItemPage } from './item-search.ts'
 
-const itemFields = 'id number url updatedAt repository { nameWithOwner }'
+const itemFields = 'id number url createdAt updatedAt repository { nameWithOwner }'
 const searchQuery = `query automationSearch($query: String!, $after: String) {
   search(type: ISSUE, query: $query, first: 100, after: $after) {
     pageInfo { hasNextPage endCursor }
@@ -35,6 +35,7 @@ const foundItem = z.object({
   id: z.string(),
   number: z.number(),
   url: z.string(),
+  createdAt: z.coerce.date(),
   updatedAt: z.coerce.date(),
   repository: z.object({ nameWithOwner: z.string() }),
 })
@@ -88,10 +89,11 @@ export async function searchGitHubPage(request: ApiRequest, text: string, after?
     next: (pageInfo.hasNextPage && pageInfo.endCursor) || undefined,
     items: nodes
       .filter((node) => node !== null)
-      .map(({ __typename, id, number, url, updatedAt, repository }) => ({
+      .map(({ __typename, id, number, url, createdAt, updatedAt, repository }) => ({
         kind: __typename === 'PullRequest' ? 'pr' : 'issue',
         ref: `${repository.nameWithOwner}#${number}`,
         url,
+        createdAt: createdAt.toISOString(),
         changedAt: updatedAt.toISOString(),
         findChangeAuthor: (since) => findChangeAuthor(request, id, since),
       })),

@@ -8,6 +8,7 @@ test.each([false, true])('a query finds what lies in any of its repositories (ne
   github.narrowsByScope = isNewer
   for (const path of ['acme/app', 'acme/web', 'ada/notes', 'other/app']) github.addIssue(path)
   const search = createItemSearch({
+    hostClocks: { toHostTime: (_address, at) => at },
     fetch: hosts.http.fetch,
     resolveToken: async () => ({ authorization: `Bearer ${adasToken}`, readKey: '' }),
     jiraApiBase: async () => undefined,

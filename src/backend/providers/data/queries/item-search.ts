@@ -1,5 +1,6 @@
 import { cloudTrackerOfHost } from '#common/providers/addresses/hosts.ts'
 import { gitHubApiUrl } from '#backend/providers/clients/github/model/github-service.ts'
+import type { HostClocks } from '../metering/host-clocks.ts'
 import { createApiRequest } from '../comments/api-requests.ts'
 import type { ItemReadNeighbours } from '../comments/issue-comments.ts'
 import type { ChangeAuthor } from './change-author.ts'
@@ -11,7 +12,8 @@ export interface FoundItem {
   /** `owner/name#12`, or a tracker's key. */
   ref: string
   url: string
-  /** ISO time in UTC. */
+  /** ISO times in UTC, by the host's clock. */
+  createdAt: string
   changedAt: string
   /** Who made the changes after that time: only the connection's own login, or others, too. It asks the host. */
   findChangeAuthor: (since: string) => Promise<ChangeAuthor>
@@ -25,17 +27,34 @@ export interface ItemPage {
 type ItemQuery = { provider: 'github'; query: string } | { provider: 'jira'; query: string; site: URL }
 
 /** Runs a query that a person wrote, through their connection. The item that was changed last comes first. */
-export type ItemSearch = (query: ItemQuery) => Promise<{ items: FoundItem[]; isWhole: boolean }>
+export type ItemSearch = (query: ItemQuery) => Promise<FoundItems>
+
+export interface FoundItems {
+  items: FoundItem[]
+  isWhole: boolean
+  /** The time that the host had at a moment of ours. */
+  toHostTime: (at: string) => string
+}
 
 /** GitHub gives no more. */
 const maxItems = 1000
 
-export function createItemSearch({ fetch, resolveToken, jiraApiBase }: Omit<ItemReadNeighbours, 'logger'>): ItemSearch {
-  async function openQuery(asked: ItemQuery): Promise<(cursor?: string) => Promise<ItemPage>> {
+export function createItemSearch({
+  fetch,
+  resolveToken,
+  jiraApiBase,
+  hostClocks,
+}: Omit<ItemReadNeighbours, 'logger'> & { hostClocks: Pick<HostClocks, 'toHostTime'> }): ItemSearch {
+  interface Query {
+    api: string
+    readPage: (cursor?: string) => Promise<ItemPage>
+  }
+  async function openQuery(asked: ItemQuery): Promise<Query> {
     if (asked.provider === 'github') {
       const token = await resolveToken('github', new URL('https://github.com'))
       if (!token) throw new Error('GitHub is not connected.')
-      return (cursor) => searchGitHubPage(createApiRequest(fetch, gitHubApiUrl, token), asked.query, cursor)
+      const request = createApiRequest(fetch, gitHubApiUrl, token)
+      return { api: gitHubApiUrl, readPage: (cursor) => searchGitHubPage(request, asked.query, cursor) }
     }
     const { site, query } = asked
     const providerId = cloudTrackerOfHost(site.host) === 'jira' ? 'jira' : 'jiraServer'
@@ -44,11 +63,12 @@ export function createItemSearch({ fetch, resolveToken, jiraApiBase }: Omit<Item
     const base = token && (await jiraApiBase({ url: site, base: webUrl }, providerId, token))
     if (!token || !base) throw new Error(`The Jira site ${site.host} is not connected.`)
     const request = createApiRequest(fetch, `${base}/rest/api/2`, token)
-    return (cursor) => searchJiraPage({ request, webUrl, isCloud: providerId === 'jira' }, query, cursor)
+    const jira = { request, webUrl, isCloud: providerId === 'jira' }
+    return { api: base, readPage: (cursor) => searchJiraPage(jira, query, cursor) }
   }
 
   const search: ItemSearch = async (asked) => {
-    const readPage = await openQuery(asked)
+    const { api, readPage } = await openQuery(asked)
     // An item that changes between two pages is on both.
     const found = new Map<string, FoundItem>()
     let cursor: string | undefined
@@ -59,7 +79,11 @@ export function createItemSearch({ fetch, resolveToken, jiraApiBase }: Omit<Item
       cursor = next
       hasMore = next !== undefined && found.size > before
     }
-    return { items: [...found.values()], isWhole: cursor === undefined && found.size < maxItems }
+    return {
+      items: [...found.values()],
+      isWhole: cursor === undefined && found.size < maxItems,
+      toHostTime: (at) => hostClocks.toHostTime(api, at),
+    }
   }
 
   return async (asked) => {
@@ -70,6 +94,7 @@ export function createItemSearch({ fetch, resolveToken, jiraApiBase }: Omit<Item
     // An owner may be named beside one of their repositories.
     const items = new Map(parts.flatMap((part) => part.items.map((item) => [item.ref, item])))
     return {
+      ...found,
       items: [...items.values()].sort((a, b) => b.changedAt.localeCompare(a.changedAt)),
       isWhole: parts.every(({ isWhole }) => isWhole),
     }

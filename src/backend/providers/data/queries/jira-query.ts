@@ -10,7 +10,9 @@ interface JiraSite {
 }
 
 const searchAnswer = z.object({
-  issues: z.array(z.object({ key: z.string(), fields: z.object({ updated: z.coerce.date() }) })),
+  issues: z.array(
+    z.object({ key: z.string(), fields: z.object({ created: z.coerce.date(), updated: z.coerce.date() }) }),
+  ),
   nextPageToken: z.string().nullish(),
   total: z.number().optional(),
 })
@@ -37,7 +39,7 @@ export async function searchJiraPage(site: JiraSite, text: string, cursor?: stri
   const { request, webUrl, isCloud } = site
   const query = new URLSearchParams({
     jql: `${withoutOrder(text)} ORDER BY updated DESC`,
-    fields: 'updated',
+    fields: 'created,updated',
     maxResults: '100',
     ...(cursor && { [isCloud ? 'nextPageToken' : 'startAt']: cursor }),
   })
@@ -50,6 +52,7 @@ export async function searchJiraPage(site: JiraSite, text: string, cursor?: stri
       kind: 'issue',
       ref: key,
       url: `${webUrl}/browse/${encodeURIComponent(key)}`,
+      createdAt: fields.created.toISOString(),
       changedAt: fields.updated.toISOString(),
       findChangeAuthor: (since) => findChangeAuthor(request, key, since),
     })),

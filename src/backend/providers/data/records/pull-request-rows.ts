@@ -156,17 +156,21 @@ function toReviewers(
 ): PullRequestReview[] | undefined {
   if (!reviewRequests && !latestReviews) return undefined
   const reviewers = new Map<string, PullRequestReview>()
-  const add = ({ reviewer, state }: PullRequestReviewer, commitOid?: string) => {
+  const add = ({ reviewer, state }: PullRequestReviewer, review: Partial<PullRequestReviewer> = {}) => {
     const person = toPerson(reviewer)
     if (!person || isViewer(reviewer, viewer)) return
     reviewers.set(reviewer.id || person.username, {
       ...person,
       state: reviewStates[state],
-      ...(commitOid && { commitOid }),
+      ...withoutUndefined({
+        commitOid: review.commitOid,
+        reviewId: review.reviewId,
+        submittedAt: review.submittedAt,
+      }),
     })
   }
   for (const request of reviewRequests ?? []) add(request)
-  for (const review of latestReviews ?? []) add(review, review.commitOid)
+  for (const review of latestReviews ?? []) add(review, review)
   return [...reviewers.values()]
 }
 

@@ -27,9 +27,11 @@ export interface FiringParts {
 }
 
 const checkIntervalMs = 5 * minuteMs
-/** The last guards against an agent that fires its own automation, by changing its item or by making new ones. */
+/** Guards against an agent that fires its own automation by changing its item. */
 const maxRunsPerItemAndDay = 20
+/** Of one automation, whose agents may make ever new items. The other runs wait for the next day. */
 const maxRunsPerDay = 200
+export const waitsForNextDay = `the automation has begun ${maxRunsPerDay} runs within a day, which is the most; this one begins as soon as it may`
 
 /** The same for two definitions that the same things fire. */
 export function sourceKey(definition: Definition): string {
@@ -41,7 +43,7 @@ export function sourceKey(definition: Definition): string {
 /** The same for an item that has only got another reference, as all do when their repository or project is renamed. */
 const renamedItemKey = (ref: string, changedAt: string) => `${/\d+$/.exec(ref)?.[0]} ${changedAt}`
 
-/** A query is checked at once, so that all that comes after its saving counts as new. */
+/** A query is checked at once. */
 export function firstDueAt(definition: Definition, now: number): string | null {
   if (definition.provider !== 'schedule') return new Date(now).toISOString()
   const schedule = scheduleOf(definition)
@@ -65,13 +67,20 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       db.updateLocalRun(run.id, { status: 'expired', failureReason: 'superseded', finishedAt: createdAt })
     }
     const dayAgo = time(-dayMs)
-    const isOverLimit =
-      earlier.filter(({ claimedAt = '' }) => claimedAt > dayAgo && claimedAt <= createdAt).length >=
-        maxRunsPerItemAndDay || db.countLocalRunsBetween(triggerId, dayAgo, createdAt) >= maxRunsPerDay
+    const claimed = earlier.filter(({ claimedAt = '' }) => claimedAt > dayAgo && claimedAt <= createdAt)
+    const isOverLimit = claimed.length >= maxRunsPerItemAndDay
     const state = isOverLimit
       ? { status: 'dismissed', failureReason: stoppedByLimitReason, finishedAt: createdAt }
       : { status: 'queued' }
     db.addLocalRun({ id: randomUUID(), triggerId, provider, actionId, createdAt, ...source, ...state })
+  }
+
+  /** The queued runs that may begin by now. */
+  function listRunsInTime(): LocalRun[] {
+    const ofAutomations = Map.groupBy(db.listQueuedLocalRuns(), ({ triggerId }) => triggerId)
+    return [...ofAutomations].flatMap(([triggerId, queued]) =>
+      queued.slice(0, Math.max(0, maxRunsPerDay - db.countClaimedLocalRuns(triggerId, time(-dayMs), time()))),
+    )
   }
 
   /** However many times were missed, the next one is counted from now. */
@@ -87,9 +96,16 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
   const isWorkedOn = (triggerId: string, ref: string) =>
     db.listLocalRunsOfItem(triggerId, ref).some(({ claimedAt, finishedAt }) => claimedAt && !finishedAt)
 
-  async function isNews({ id, definition, knownSince }: LocalAutomation, item: FoundItem, seenAt: string | undefined) {
-    if (knownSince === undefined) return false
-    if (seenAt === undefined) return item.changedAt > knownSince
+  async function isNews(automation: LocalAutomation, item: FoundItem, lastSeenAt: string | undefined, askedAt: string) {
+    const { id, definition, knownSince } = automation
+    let seenAt = lastSeenAt
+    if (knownSince === undefined) {
+      // The host shows its items for the first time. What was there when somebody asked counts as seen then.
+      if (item.createdAt > askedAt) return true
+      if (item.changedAt <= askedAt) return false
+      seenAt = askedAt
+    }
+    if (seenAt === undefined) return item.changedAt > knownSince!
     if (definition.runOnce) return false
     // What nobody is known for may be the agent's own doing, which must not give it the next turn.
     if (isWorkedOn(id, item.ref)) return (await item.findChangeAuthor(seenAt)) === 'others'
@@ -112,9 +128,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     const { id, definition, knownSince } = automation
     const { provider, query = '', domain } = definition
     const site = provider === 'jira' ? jiraSiteOf(domain)! : undefined
-    const { items, isWhole } = await searchItems(
+    const { items, isWhole, toHostTime } = await searchItems(
       site ? { provider: 'jira', query, site } : { provider: 'github', query },
     )
+    const askedAt = toHostTime(automation.askedAt ?? automation.updatedAt)
     const seen = db.listLocalAutomationItems(id)
     const found = new Set(items.map(({ ref }) => ref))
     const gone = new Set([...seen].flatMap(([ref, at]) => (found.has(ref) ? [] : renamedItemKey(ref, at))))
@@ -124,7 +141,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     const news = items.filter(({ ref }) => unbegun.has(ref))
     for (const item of changed) {
       if (unbegun.has(item.ref) || isRenamed(item)) continue
-      if (await isNews(automation, item, seen.get(item.ref))) news.push(item)
+      if (await isNews(automation, item, seen.get(item.ref), askedAt)) news.push(item)
     }
 
     db.transaction(() => {
@@ -192,6 +209,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     })
 
   return {
+    listRunsInTime,
     repeatCutOffRun,
     fireNow: (id: string) => fire(id, true),
     async fireDue(this: void): Promise<void> {

@@ -1,11 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import type { FoundItem, ItemSearch } from '#backend/providers/data/queries/item-search.ts'
+import type { FoundItem } from '#backend/providers/data/queries/item-search.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { createLocalAutomationService } from './local-service.ts'
 
-function openService(now: () => number, searchItems: ItemSearch) {
+function openService(now: () => number, findItems: () => Promise<FoundItem[]>, hostIsAheadMs = 0) {
+  const toHostTime = (at: string) => new Date(Date.parse(at) + hostIsAheadMs).toISOString()
+  const searchItems = async () => ({ items: await findItems(), isWhole: true, toHostTime })
   const stored = openTestDatabase()
   onTestFinished(() => stored[Symbol.dispose]())
   const { database: db } = stored
@@ -16,36 +18,89 @@ function openService(now: () => number, searchItems: ItemSearch) {
 const input = { name: 'Split', provider: 'github', query: 'repo:acme/app', prompt: 'Split it', enabled: true } as const
 const machineId = 'here'
 
-test('an automation whose agents make ever new items is stopped until the next day', async () => {
+test('of more items than an automation may take up in a day, the others wait for the next, and say so', async () => {
   let now = Date.parse('2026-01-01')
   let items: FoundItem[] = []
   const { db, service, fireDue } = openService(
     () => now,
-    async () => ({ items, isWhole: true }),
+    async () => items,
   )
   const { id } = (await service('createTrigger', { input, machineId })) as { id: string }
   await fireDue()
 
-  let count = 0
-  async function find(more: number): Promise<number> {
-    now += 5 * minuteMs
-    items = Array.from({ length: more }, () => ({
-      kind: 'issue',
-      ref: `acme/app#${count++}`,
-      url: '',
-      changedAt: new Date(now).toISOString(),
-      findChangeAuthor: async () => 'others',
-    }))
-    await fireDue()
-    return db.listLocalRuns(id, null, more).filter(({ status }) => status === 'queued').length
+  now += 5 * minuteMs
+  const at = new Date(now).toISOString()
+  items = Array.from({ length: 260 }, (_, index) => ({
+    kind: 'issue',
+    ref: `acme/app#${index}`,
+    url: '',
+    createdAt: at,
+    changedAt: at,
+    findChangeAuthor: async () => 'others',
+  }))
+  await fireDue()
+  const work = async () => {
+    const offered = (await service('listEvents', { machineId })) as { id: string }[]
+    for (const { id: runId } of offered) {
+      await service('claimRun', { runId, machineId })
+      await service('reportRun', { runId, machineId, verdict: 'complete', reason: null })
+    }
+    return offered.length
   }
-  expect([await find(150), await find(100), await find(100)]).toEqual([150, 50, 0])
+  expect([await work(), await work()]).toEqual([200, 0])
+  const [left] = (await service('listRuns', { triggerId: id, before: null, limit: 1, machineId })) as object[]
+  expect(left).toMatchObject({ status: 'queued', failureReason: expect.stringContaining('200 runs within a day') })
   now += dayMs
-  expect(await find(100)).toBe(100)
+  expect([await work(), db.listQueuedLocalRuns()]).toEqual([60, []])
 })
 
+test.each([
+  { clock: 'the same time', hostIsAheadMs: 0 },
+  { clock: 'a clock that is an hour ahead', hostIsAheadMs: 60 * minuteMs },
+  { clock: 'a clock that is an hour behind', hostIsAheadMs: -60 * minuteMs },
+])(
+  'what is filed while a host with $clock is out of reach gets its run once that answers',
+  async ({ hostIsAheadMs }) => {
+    let now = Date.parse('2026-01-01')
+    let answer: () => FoundItem[] = () => {
+      throw new Error('The host is silent.')
+    }
+    const { db, service, fireDue } = openService(
+      () => now,
+      async () => answer(),
+      hostIsAheadMs,
+    )
+    const item = (
+      ref: string,
+      createdMinutesAgo: number,
+      author: 'me' | 'others' = 'others',
+      changedMinutesAgo = 0,
+    ) => {
+      const at = (minutes: number) => new Date(now + hostIsAheadMs - minutes * minuteMs).toISOString()
+      const [createdAt, changedAt] = [at(createdMinutesAgo), at(Math.min(createdMinutesAgo, changedMinutesAgo))]
+      return { kind: 'issue', ref, url: '', createdAt, changedAt, findChangeAuthor: async () => author } as const
+    }
+    await service('createTrigger', { input, machineId })
+    await fireDue()
+    now += 30 * minuteMs
+    const items = [
+      item('acme/app#4', 10),
+      item('acme/app#3', 50, 'others', 10),
+      item('acme/app#2', 50, 'me', 10),
+      item('acme/app#1', 50, 'others', 40),
+    ]
+    answer = () => items
+    await fireDue()
+    const refs = () => db.listQueuedLocalRuns().map(({ sourceRef }) => sourceRef)
+    expect(refs()).toEqual(['acme/app#3', 'acme/app#4'])
+    now += 30 * minuteMs
+    await fireDue()
+    expect(refs()).toHaveLength(2)
+  },
+)
+
 test('a new automation whose answer was lost is saved again without a twin that does its work twice', async () => {
-  const { db, service } = openService(Date.now, async () => ({ items: [], isWhole: true }))
+  const { db, service } = openService(Date.now, async () => [])
   const saved = await service('createTrigger', { input, machineId })
   expect(await service('createTrigger', { input, machineId })).toEqual(saved)
   await service('createTrigger', { input: { ...input, prompt: 'Label it' }, machineId })
@@ -58,11 +113,11 @@ test('an item whose run could not begin gets another one when the person asks, a
   let items: FoundItem[] = []
   const { stored, db, service, fireDue } = openService(
     () => now,
-    async () => ({ items, isWhole: true }),
+    async () => items,
   )
   const { id } = (await service('createTrigger', { input, machineId })) as { id: string }
   await fireDue()
-  items = [{ ...item, changedAt: new Date(now).toISOString() }]
+  items = [{ ...item, createdAt: new Date(now).toISOString(), changedAt: new Date(now).toISOString() }]
   now += 5 * minuteMs
   await fireDue()
   const [run] = db.listQueuedLocalRuns()
@@ -90,14 +145,16 @@ test('while its agent works, an item gets another run only for what others are k
   let items: FoundItem[] = []
   const { db, service, fireDue } = openService(
     () => now,
-    async () => ({ items, isWhole: true }),
+    async () => items,
   )
   await service('createTrigger', { input, machineId })
   await fireDue()
   async function change(author: 'me' | 'others' | 'unknown'): Promise<number> {
     now += 5 * minuteMs
     const changedAt = new Date(now).toISOString()
-    items = [{ kind: 'pr', ref: 'acme/app#1', url: '', changedAt, findChangeAuthor: async () => author }]
+    items = [
+      { kind: 'pr', ref: 'acme/app#1', url: '', createdAt: changedAt, changedAt, findChangeAuthor: async () => author },
+    ]
     await fireDue()
     return db.listQueuedLocalRuns().length
   }
@@ -117,11 +174,11 @@ test('when a repository is renamed, its items get no new runs, and a new item ge
   let items: FoundItem[] = []
   const { db, service, fireDue } = openService(
     () => now,
-    async () => ({ items, isWhole: true }),
+    async () => items,
   )
   const issue = (ref: string): FoundItem => {
     const changedAt = new Date(now).toISOString()
-    return { kind: 'issue', ref, url: '', changedAt, findChangeAuthor: async () => 'others' }
+    return { kind: 'issue', ref, url: '', createdAt: changedAt, changedAt, findChangeAuthor: async () => 'others' }
   }
   items = [issue('acme/app#1'), issue('acme/app#2')]
   await service('createTrigger', { input, machineId })

@@ -8,7 +8,7 @@ import {
   type AutomationRequests,
   type AutomationService,
 } from './automation-service.ts'
-import { createFiring, firstDueAt, sourceKey, type FiringParts } from './firing.ts'
+import { createFiring, firstDueAt, sourceKey, waitsForNextDay, type FiringParts } from './firing.ts'
 
 const statusOfVerdict = { complete: 'done', fail: 'failed', dismiss: 'dismissed' } as const
 
@@ -61,7 +61,11 @@ export function createLocalAutomationService(parts: FiringParts) {
     db.transaction(() => {
       db.updateLocalAutomation(id, { definition, enabled, updatedAt: time() })
       if (enabled === before.enabled && sourceKey(definition) === sourceKey(before.definition)) return
-      db.updateLocalAutomation(id, { dueAt: enabled ? firstDueAt(definition, now()) : null, knownSince: null })
+      db.updateLocalAutomation(id, {
+        dueAt: enabled ? firstDueAt(definition, now()) : null,
+        knownSince: null,
+        askedAt: time(),
+      })
       db.forgetLocalAutomationItems(id)
       for (const run of db.listQueuedLocalRuns()) {
         if (run.triggerId === id) finish(run.id, 'expired', enabled ? 'superseded' : 'disabled')
@@ -84,7 +88,15 @@ export function createLocalAutomationService(parts: FiringParts) {
       const twin = db.listLocalAutomations().find((each) => textOf(each) === textOf({ definition, enabled }))
       if (twin) return toRecord(twin)
       const dueAt = (enabled && firstDueAt(definition, now())) || undefined
-      db.addLocalAutomation({ id, definition, enabled, dueAt, createdAt, updatedAt: createdAt })
+      db.addLocalAutomation({
+        id,
+        definition,
+        enabled,
+        dueAt,
+        createdAt,
+        updatedAt: createdAt,
+        askedAt: createdAt,
+      })
       return toRecord(requireAutomation(id))
     },
     updateTrigger({ id, input, machineId }) {
@@ -101,12 +113,18 @@ export function createLocalAutomationService(parts: FiringParts) {
     },
     deleteTrigger: ({ id }) => db.deleteLocalAutomation(requireAutomation(id).id),
 
-    listRuns: ({ triggerId, before, limit }) =>
-      db.listLocalRuns(triggerId === null ? null : requireAutomation(triggerId).id, before, limit),
+    listRuns({ triggerId, before, limit }) {
+      const inTime = new Set(firing.listRunsInTime().map(({ id }) => id))
+      return db
+        .listLocalRuns(triggerId === null ? null : requireAutomation(triggerId).id, before, limit)
+        .map((run) =>
+          run.status !== 'queued' || inTime.has(run.id) ? run : { ...run, failureReason: waitsForNextDay },
+        )
+    },
     getRun: ({ runId }) => db.getLocalRun(runId),
     listEvents: ({ machineId }) =>
-      db
-        .listQueuedLocalRuns()
+      firing
+        .listRunsInTime()
         .filter((run) => isFor(machineId, run))
         .map((run) => ({ ...run, ...requireAutomation(run.triggerId).definition, aiTriggerId: run.triggerId })),
     claimRun({ runId, machineId }) {

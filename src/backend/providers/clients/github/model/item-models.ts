@@ -224,9 +224,10 @@ export const reviewsByOthers = ({ author, latestReviews }: PullRequestNode) =>
 function toPeople(node: PullRequestNode): Pick<PullRequest, 'assignees' | 'latestReviews' | 'reviewRequests'> {
   return {
     assignees: nodesOf(node.assignees).map(toPullRequestAccount),
-    latestReviews: reviewsByOthers(node).flatMap(({ author, state, commit }) =>
-      author ? { reviewer: toPullRequestAccount(author), state, commitOid: commit?.oid } : [],
-    ),
+    latestReviews: reviewsByOthers(node).flatMap(({ author, state, commit, id, submittedAt }) => {
+      const submitted = { commitOid: commit?.oid, reviewId: id, submittedAt: submittedAt ?? undefined }
+      return author ? { reviewer: toPullRequestAccount(author), state, ...submitted } : []
+    }),
     reviewRequests: nodesOf(node.reviewRequests).flatMap(({ requestedReviewer, asCodeOwner }) =>
       isActor(requestedReviewer)
         ? { reviewer: toPullRequestAccount(requestedReviewer), state: 'REVIEW_REQUESTED', isCodeOwner: asCodeOwner }

@@ -150,6 +150,8 @@ export interface PullRequestEtagNode {
 }
 
 export interface ReviewNode {
+  id: string
+  submittedAt: string | null
   state: 'APPROVED' | 'CHANGES_REQUESTED' | 'COMMENTED' | 'DISMISSED' | 'PENDING'
   author: ActorNode | null
   commit: { oid: string } | null

@@ -67,7 +67,7 @@ export function pullRequestEtagSelection(selection: PullRequestSelection, { supp
 }
 
 const peopleFields = `assignees(first: 20) { nodes { ${accountFields} } } viewerCanUpdate
-  latestReviews(first: 30) { nodes { state author { ${accountFields} } commit { oid } } }
+  latestReviews(first: 30) { nodes { id submittedAt state author { ${accountFields} } commit { oid } } }
   reviewRequests(first: 30) { nodes { asCodeOwner requestedReviewer { ... on Actor { ${accountFields} } } } }`
 
 const sizeFields = `additions deletions changedFiles comments { totalCount } ${thumbsUp}

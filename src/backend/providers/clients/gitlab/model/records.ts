@@ -201,12 +201,33 @@ export function reviewDecisionOf({ reviewers, approvedBy }: MergeRequestEtagNode
   return decidingStates.find((state) => states.includes(state)) ?? null
 }
 
-function reviewsOf({ reviewers, approvedBy }: MergeRequestNode): ProviderReviewRecord[] {
+const notesOfReviews: Partial<Record<ProviderReviewState, RegExp>> = {
+  APPROVED: /^approved\b/i,
+  CHANGES_REQUESTED: /^requested changes\b/i,
+  COMMENTED: /^left review comments\b/i,
+}
+
+/** The review itself has neither an id nor a time, and one after a push looks like the one before. */
+function whenReviewed({ notes }: MergeRequestNode, reviewerId: string, state: ProviderReviewState) {
+  const ofReview = nodesOf(notes).filter(
+    ({ system, author, body }) => system && author?.id === reviewerId && notesOfReviews[state]?.test(body),
+  )
+  const latest = ofReview.toSorted((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt)).at(-1)
+  return latest && { reviewId: latest.id, submittedAt: latest.createdAt }
+}
+
+function reviewsOf(node: MergeRequestNode): ProviderReviewRecord[] {
+  const { reviewers, approvedBy } = node
+  const toReview = (user: UserNode, state: ProviderReviewState) => ({
+    reviewer: toAccountRecord(user),
+    state,
+    ...whenReviewed(node, user.id, state),
+  })
   const asked = nodesOf(reviewers)
   const unasked = nodesOf(approvedBy).filter(({ id }) => !asked.some((reviewer) => reviewer.id === id))
   return [
-    ...asked.map((reviewer) => ({ reviewer: toAccountRecord(reviewer), state: reviewStateOf(reviewer) })),
-    ...unasked.map((approver) => ({ reviewer: toAccountRecord(approver), state: 'APPROVED' as const })),
+    ...asked.map((reviewer) => toReview(reviewer, reviewStateOf(reviewer))),
+    ...unasked.map((approver) => toReview(approver, 'APPROVED')),
   ]
 }
 

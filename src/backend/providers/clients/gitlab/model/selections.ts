@@ -149,7 +149,16 @@ const mergeRequestBaseFields = `${itemFields} draft mergedAt sourceBranch target
 export const listedMergeRequestFields = `${mergeRequestBaseFields} headPipeline { status }`
 
 export const mergeRequestFields = `${mergeRequestBaseFields} ${pipelineJobs('name status allowFailure')}
-  commitCount diffStatsSummary { additions deletions fileCount }`
+  notes(last: 100) { nodes { id system body createdAt author { id } } } commitCount diffStatsSummary { additions deletions fileCount }`
+
+/** GitLab tells of each review by a note of its own. */
+export interface NoteNode {
+  id: string
+  system: boolean
+  body: string
+  createdAt: string
+  author: { id: string } | null
+}
 
 export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
   mergedAt: string | null
@@ -159,6 +168,7 @@ export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
   approvedBy: Connection<UserNode> | null
   /** Null when the fork is gone. */
   sourceProject: ProjectNode | null
+  notes?: Connection<NoteNode> | null
   commitCount?: number | null
   diffStatsSummary?: { additions: number; deletions: number; fileCount: number } | null
 }

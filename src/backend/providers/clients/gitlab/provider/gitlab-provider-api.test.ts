@@ -70,6 +70,26 @@ test('every read maps its answer', async () => {
   await expectData(provider.getRepo(repo), { ...repo, isFork: undefined })
 })
 
+test('the approval after a push is told from the one before it', async () => {
+  await using world = await startGitLab()
+  const { gitlab, provider } = world
+  const found = gitlab.addMergeRequest(path, { reviews: { grace: 'APPROVED' } })
+  const readReview = async () => (await provider.getPullRequestForRepo({ repo, number: 1 })).data?.reviews?.[0]
+  const approve = (createdAt: string) =>
+    gitlab.addNote(found, { author: 'grace', system: true, body: 'approved this merge request', createdAt })
+  approve('2030-01-01T00:00:00Z')
+  gitlab.addNote(found, { author: 'grace', body: 'approved of by everybody' })
+  const first = await readReview()
+  gitlab.push(found)
+  approve('2030-01-02T00:00:00Z')
+  const second = await readReview()
+  expect([first, second]).toMatchObject([
+    { state: 'APPROVED', submittedAt: '2030-01-01T00:00:00Z' },
+    { state: 'APPROVED', submittedAt: '2030-01-02T00:00:00Z' },
+  ])
+  expect(first?.reviewId).not.toBe(second?.reviewId)
+})
+
 test('a read of several projects has every page, and names the project that is missing', async () => {
   await using world = await startGitLab()
   const { gitlab, provider } = world

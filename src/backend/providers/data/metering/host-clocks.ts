@@ -1,0 +1,26 @@
+/** How far the clocks of git hosts and trackers are ahead of ours, by what they answered last. */
+export interface HostClocks {
+  observe(address: string, headers: Headers): void
+  /** The time that the host of an item's or an API's address had at a moment of ours, both in ISO 8601. */
+  toHostTime(address: string, at: string): string
+}
+
+/** A `Date` header has whole seconds, and the answer was on its way. */
+const toleranceMs = 3_000
+
+export function createHostClocks(now: () => number = Date.now): HostClocks {
+  const aheadMs = new Map<string, number>()
+
+  return {
+    observe(address, headers) {
+      const ahead = Date.parse(headers.get('date') ?? '') - now()
+      const host = URL.parse(address)?.host
+      if (host && !Number.isNaN(ahead)) aheadMs.set(host, Math.abs(ahead) < toleranceMs ? 0 : ahead)
+    },
+    toHostTime(address, at) {
+      const host = URL.parse(address)?.host ?? ''
+      const ahead = aheadMs.get(host) ?? aheadMs.get(`api.${host}`) ?? 0
+      return new Date(Date.parse(at) + ahead).toISOString()
+    },
+  }
+}
