@@ -10,11 +10,12 @@ import type {
 } from '#common/browser/pages.ts'
 
 /**
- * The browser of the browser pane. It shows strangers' pages, so it is a process of its own with a profile of its own,
- * has no windows, and shares nothing with Orvane's pages. It starts with its first page.
+ * The browser of the browser pane. It shows strangers' pages, so it is a process of its own, has no windows, and shares nothing
+ * with Orvane's pages. Each profile is a browser of its own: whoever signs in there changes no page of another one. It starts
+ * with its first page.
  */
 export interface GuestBrowser {
-  openPage(url: string): Promise<GuestPage>
+  openPage(url: string, profile: string): Promise<GuestPage>
   findPage(contentId: string): GuestPage | undefined
   /** Ends the browser and all its pages. */
   close(): Promise<void>

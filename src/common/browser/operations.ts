@@ -114,6 +114,8 @@ export type PageOperationResult = { ok: true; result: BrowserResult } | { ok: fa
 
 export interface BrowserCall {
   sessionId: string
+  /** Its agents share the sign-ins of their pages. */
+  taskId: string | null
   /** Null for the session's current tab. */
   tabId: string | null
   operation: BrowserOperation

@@ -9,7 +9,7 @@ import { createBrowserTabDriver, type BrowserTabDriver } from './tab-driver.ts'
 /** Holds the pages behind the tabs of the browser pane, each with its driver. Windows own the tabs and name them. */
 export interface BrowserPaneHost {
   /** Makes a page for `attach`, and answers its content id once it has loaded or had its time. */
-  openPage(url: string): Promise<string>
+  openPage(url: string, profile: string): Promise<string>
   /** False when there is no such page, or either of the two belongs to another already. */
   attach(tabId: string, contentId: string): boolean
   /** Checks the operation first. Never fails. */
@@ -52,10 +52,10 @@ export function createBrowserPaneHost({
   }
 
   return {
-    async openPage(url) {
+    async openPage(url, profile) {
       const address = parsePageUrl(url)
       if (!address.ok) throw new BrowserOperationError(address.error.code, address.error.message)
-      const page = await guests.openPage(address.value)
+      const page = await guests.openPage(address.value, profile)
       await waitForMainFrameLoad(page)
       return page.contentId
     },

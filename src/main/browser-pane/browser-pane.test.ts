@@ -46,6 +46,10 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     if (url === '/staging' && !headers.authorization) {
       return response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
     }
+    const [, user] = url.split('/sign-in?')
+    if (user) response.setHeader('set-cookie', `user=${user}; Max-Age=3600`)
+    if (url === '/who')
+      return response.setHeader('content-type', 'text/html').end(`<p>${headers.cookie ?? 'nobody'}</p>`)
     response.writeHead(200, { 'content-type': 'text/html' }).end(pages[url]?.(port()))
   })
   const port = () => (server.address() as AddressInfo).port
@@ -67,7 +71,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   })
 
   async function openTab(tabId: string, path: string) {
-    const contentId = await host.openPage(at(path))
+    const contentId = await host.openPage(at(path), 'task')
     expect([host.attach(tabId, contentId), host.attach('another', contentId)]).toEqual([true, false])
     async function run<Kind extends BrowserResult['kind']>(operation: object) {
       const answer = await host.run(tabId, { timeoutMs, ...operation })
@@ -203,7 +207,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   })
 
   test('a person sees a page that stands still, also when they come while it changes to another site', async () => {
-    const page = await guests.openPage('about:blank')
+    const page = await guests.openPage('about:blank', 'task')
     for (const host of ['127.0.0.1', 'localhost', '127.0.0.1']) {
       await page.go({ url: `http://${host}:${port()}/next` })
       const frames: PageFrame[] = []
@@ -217,7 +221,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   test('a person sees the first page of a tab, whenever they come while it loads', async () => {
     // One look in ten falls into the wrong moment.
     for (let look = 0; look < 30; look++) {
-      const page = await guests.openPage('about:blank')
+      const page = await guests.openPage('about:blank', 'task')
       const frames: PageFrame[] = []
       const [view] = await Promise.all([
         page.openView({ width: 500, height: 400 }, viewerOf(frames)),
@@ -227,6 +231,22 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
       view.close()
       await page.close()
     }
+  })
+
+  test('whoever signs in for one task stays signed in there, and changes no page of another', async () => {
+    const read = async (profile: string, url = at('/who')) => {
+      const contentId = await host.openPage(url, profile)
+      const tabId = crypto.randomUUID()
+      host.attach(tabId, contentId)
+      const answer = await host.run(tabId, { kind: 'evaluate', expression: 'document.body.textContent', timeoutMs })
+      await host.close(tabId)
+      return answer.ok && answer.result.kind === 'value' ? String(answer.result.value).trim() : answer
+    }
+    await read('one', at('/sign-in?ada'))
+    await read('two', at('/sign-in?bob'))
+    expect([await read('one'), await read('two'), await read('three')]).toEqual(['user=ada', 'user=bob', 'nobody'])
+    await guests.close()
+    expect([await read('one'), await read('two')]).toEqual(['user=ada', 'user=bob'])
   })
 
   test('a page that hangs is freed, keeps its viewport, and takes the next operation', async () => {
@@ -264,7 +284,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     const refusing = { send: () => Promise.reject(new Error('Unable to capture screenshot')) }
     expect((await captureTabScreenshot(guests.findPage(contentId)!, refusing)).width).toBeGreaterThan(0)
     await expect(run({ kind: 'navigate', url: 'javascript:alert(1)' })).rejects.toThrow('blocked-url')
-    await expect(host.openPage('file:///etc/hosts')).rejects.toThrow('Only http, https and about:blank')
+    await expect(host.openPage('file:///etc/hosts', 'task')).rejects.toThrow('Only http, https and about:blank')
     await expect(run({ kind: 'navigate', url: 'http://127.0.0.1:9/' })).rejects.toThrow(
       'The page did not load (net::ERR_',
     )

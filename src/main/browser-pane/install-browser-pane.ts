@@ -65,9 +65,9 @@ export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell
   }
 
   offer({
-    'native:agent-browser:open-page': (owner) => {
+    'native:agent-browser:open-page': (owner, profile) => {
       followOwner(owner)
-      return host.openPage('about:blank')
+      return host.openPage('about:blank', typeof profile === 'string' ? profile : '')
     },
     'native:agent-browser:attach': (owner, id, contentId) => {
       if (typeof id !== 'string' || typeof contentId !== 'string') return false

@@ -1,6 +1,10 @@
+import { hash } from 'node:crypto'
+import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { waitWithTimeout } from '#common/async/cancellation.ts'
-import type { GuestBrowser } from '../guest-browser.ts'
+import { once } from '#common/collections/once.ts'
+import { isRecent } from '#common/schedules/recent.ts'
+import type { GuestBrowser, GuestPage } from '../guest-browser.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { chooseProfileFolder } from './find-browser.ts'
 import { holdGuestPage, type HeldGuestPage } from './guest-page.ts'
@@ -24,8 +28,57 @@ interface GuestsOptions {
   scaleFactor: () => number
 }
 
-/** The machine's browser once more, without windows. */
-export function createChromiumGuests({ browserPath, folder, scaleFactor }: GuestsOptions): GuestBrowser {
+/** Nobody has opened a page there for so long. */
+const forgottenMs = 60 * 24 * 3_600_000
+
+/** The machine's browser once more, without windows, and once for each profile that has pages open. */
+export function createChromiumGuests(options: GuestsOptions): GuestBrowser {
+  const { browserPath, folder } = options
+  const browsers = new Map<string, ProfileBrowser>()
+  const marks = join(folder, 'browser-pane', 'profiles')
+  const folderOf = (name: string) => chooseProfileFolder(browserPath, join(marks, name))
+  const forgetOldProfiles = once(async () => {
+    for (const name of await readdir(marks).catch(() => [])) {
+      const { mtimeMs } = await stat(join(marks, name))
+      if (browsers.has(name) || isRecent(mtimeMs, forgottenMs)) continue
+      await rm(folderOf(name), { recursive: true, force: true })
+      await rm(join(marks, name), { recursive: true, force: true })
+    }
+  })
+
+  return {
+    async openPage(url, profile) {
+      const name = hash('sha256', profile).slice(0, 16)
+      const browser = browsers.getOrInsertComputed(name, () =>
+        createProfileBrowser({ ...options, profileFolder: folderOf(name) }),
+      )
+      await mkdir(join(marks, name), { recursive: true })
+      const now = new Date()
+      await utimes(join(marks, name), now, now)
+      // What lies there for nobody is no reason to keep anybody waiting.
+      forgetOldProfiles().catch(() => {})
+      return browser.openPage(url)
+    },
+    findPage: (contentId) =>
+      browsers
+        .values()
+        .map((browser) => browser.findPage(contentId))
+        .find((page) => page !== undefined),
+    async close() {
+      await Promise.all(browsers.values().map((browser) => browser.close()))
+    },
+  }
+}
+
+interface ProfileBrowser extends Pick<GuestBrowser, 'findPage' | 'close'> {
+  openPage(url: string): Promise<GuestPage>
+}
+
+function createProfileBrowser({
+  browserPath,
+  profileFolder,
+  scaleFactor,
+}: Omit<GuestsOptions, 'folder'> & { profileFolder: string }): ProfileBrowser {
   const pages = new Map<string, HeldGuestPage>()
   let running: Promise<Running> | undefined
   let resting: Promise<void> | undefined
@@ -44,7 +97,6 @@ export function createChromiumGuests({ browserPath, folder, scaleFactor }: Guest
   }
 
   async function start(): Promise<Running> {
-    const profileFolder = chooseProfileFolder(browserPath, join(folder, 'browser-pane'))
     const browser = await startBrowser({
       path: browserPath,
       profileFolder,

@@ -15,8 +15,8 @@ type Hear<Told> = (listener: (told: Told) => void) => () => void
  * a tab's.
  */
 export interface HostAgentBrowser {
-  /** Answers the content id of a new page, which shows nothing yet. */
-  openPage(): Promise<string>
+  /** Answers the content id of a new page, which shows nothing yet. The pages of a profile share their sign-ins, and no others. */
+  openPage(profile: string): Promise<string>
   /** True when the tab has that page now. */
   attach(id: string, contentId: string): Promise<boolean>
   /** Its page closes. */

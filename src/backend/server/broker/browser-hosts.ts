@@ -50,7 +50,10 @@ function waitFor(operation: BrowserOperation): number {
 const failure = (code: BrowserError['code'], message: string) => ({ ok: false, error: { code, message } }) as const
 
 /** Knows the windows that host browser tabs, and takes the operations of a session to the one that holds its tabs. */
-export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
+export function createBrowserHosts(
+  events: Pick<BackendEventEmitter, 'emit'>,
+  findTaskId: (sessionId: string) => string | null | undefined,
+) {
   const hosts = new Map<string, BrowserHostReport>()
   const broker = createRequestBroker<BrowserCall, PageOperationResult>({
     emit: (requestId, payload) => events.emit('browser-request', { requestId, ...payload }),
@@ -58,10 +61,18 @@ export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
     timeoutMs: windowTimeoutMs,
   })
 
-  function chooseHost(sessionId: string): string | undefined {
+  /** The window in which a session's agent did something last. In another one, the person may look at pages of their own. */
+  const lastUsed = new Map<string, string>()
+
+  function chooseHost(sessionId: string, tabId: string | null): string | undefined {
     const lastFocusedFirst = [...hosts].sort(([, one], [, other]) => (other.focusedAt ?? 0) - (one.focusedAt ?? 0))
-    const holding = lastFocusedFirst.find(([, { tabs }]) => tabs.some((tab) => tab.sessionId === sessionId))
-    return (holding ?? lastFocusedFirst[0])?.[0]
+    const holding = lastFocusedFirst.filter(([, { tabs }]) => tabs.some((tab) => tab.sessionId === sessionId))
+    const chosen =
+      holding.find(([, { tabs }]) => tabs.some((tab) => tab.tabId === tabId)) ??
+      holding.find(([callerId]) => lastUsed.get(sessionId) === callerId) ??
+      holding[0] ??
+      lastFocusedFirst[0]
+    return chosen?.[0]
   }
 
   return {
@@ -81,7 +92,7 @@ export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
       operation: BrowserOperation,
       signal?: AbortSignal,
     ): Promise<PageOperationResult> {
-      const callerId = chooseHost(sessionId)
+      const callerId = chooseHost(sessionId, tabId)
       if (!callerId) {
         return failure(
           'no-window',
@@ -89,8 +100,10 @@ export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
         )
       }
       const reported = hosts.get(callerId)
+      const taskId = findTaskId(sessionId) ?? null
       const timeoutMs = waitFor(operation)
-      const answer = await broker.request({ callerId, sessionId, tabId, operation }, { timeoutMs, signal })
+      const answer = await broker.request({ callerId, sessionId, taskId, tabId, operation }, { timeoutMs, signal })
+      if (answer?.ok && operation.kind !== 'list') lastUsed.set(sessionId, callerId)
       if (answer) return answer
       if (signal?.aborted) return failure('failed', 'The call was cut short, and may have run. Take a snapshot to see.')
       // A window that cannot even list its tabs has crashed, and said no goodbye. One that lives reports again.

@@ -23,7 +23,10 @@ const isSettingApplyOutcome = (answer: unknown): answer is SettingApplyOutcome =
     : answer.applied === false && typeof answer.reason === 'string')
 
 /** What agents ask of the window of the person who talks to them. */
-export function createPageRequests({ onRelease }: Pick<ServiceContext, 'onRelease'>, events: BackendEventEmitter) {
+export function createPageRequests(
+  { db, onRelease }: Pick<ServiceContext, 'db' | 'onRelease'>,
+  events: BackendEventEmitter,
+) {
   const ui = createRequestBroker<{ action: UiAction }, UiDecision>({
     emit: (requestId, payload) => events.emit('ui-request', { requestId, ...payload }),
     isAnswer: isUiDecision,
@@ -34,7 +37,7 @@ export function createPageRequests({ onRelease }: Pick<ServiceContext, 'onReleas
     isAnswer: isSettingApplyOutcome,
     timeoutMs: settingApplyTimeoutMs,
   })
-  const browser = createBrowserHosts(events)
+  const browser = createBrowserHosts(events, (sessionId) => db.getSessionMetadata(sessionId)?.taskId)
   onRelease(() => {
     browser.dispose()
     ui.dispose()

@@ -113,6 +113,7 @@ test('a page gets the events that it asked for and may see', async () => {
     requestId: 'r',
     callerId: 'c',
     sessionId: 's',
+    taskId: null,
     tabId: null,
     operation: { kind: 'list' },
   })

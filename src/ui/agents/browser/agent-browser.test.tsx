@@ -6,7 +6,13 @@ import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import agentBrowser from './agent-browser.host.tsx'
-import { browserTabStore, closeSessionBrowserTabs, writeBrowserComment, type BrowserComment } from './tabs.ts'
+import {
+  addBrowserTab,
+  browserTabStore,
+  closeSessionBrowserTabs,
+  writeBrowserComment,
+  type BrowserComment,
+} from './tabs.ts'
 
 const blank: PageState = {
   url: 'about:blank',
@@ -79,7 +85,7 @@ async function openWindow(run: HostAgentBrowser['run'] = async () => undefined) 
       const { promise, resolve } = Promise.withResolvers<PageOperationResult>()
       const requestId = String(++lastId)
       answers.set(requestId, resolve)
-      requests.send({ callerId: 'me', requestId, sessionId, tabId, operation })
+      requests.send({ callerId: 'me', requestId, sessionId, taskId: 'task', tabId, operation })
       return promise
     },
   }
@@ -89,6 +95,23 @@ const open = (url: string | null, fields: object = {}) =>
   ({ kind: 'open', url, newTab: false, show: false, ...fields }) as const
 const error = (code: string, message: string) => ({ ok: false, error: { code, message } })
 const noTab = error('no-tab', 'This session has no browser tab; open one with browser_open first.')
+
+test("an agent that names no tab stays off the person's own page, unless there is no other", async () => {
+  const { ask } = await openWindow()
+  const openForPerson = () =>
+    addBrowserTab({ sessionId: 's', profile: 'task', isPersons: true, url: 'http://mail.test/' })
+  const mail = openForPerson()
+  expect(await ask({ kind: 'list' })).toMatchObject({ result: { tabs: [{ tabId: mail, current: true }] } })
+  await ask(open('http://a.test/'))
+  openForPerson()
+  await ask(open('http://b.test/'))
+  expect(await ask({ kind: 'list' })).toMatchObject({
+    result: {
+      tabs: [{ url: 'http://mail.test/' }, { url: 'http://b.test/', current: true }, { url: 'http://mail.test/' }],
+    },
+  })
+  closeSessionBrowserTabs('s')
+})
 
 test('an agent opens, reuses, lists and closes the tabs of its own session', async () => {
   const { ask, reports, closed, opened, detach } = await openWindow()

@@ -1,14 +1,14 @@
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
-import { addBrowserTab, closeBrowserTab, findBrowserTab, updateBrowserTab } from './tabs.ts'
+import { addBrowserTab, closeBrowserTab, findBrowserTab, updateBrowserTab, type NewBrowserTab } from './tabs.ts'
 
 const attaching = new Map<string, Promise<void>>()
 
 /** Opens a tab and makes it its session's current one. `ready` fails when the address can't be reached. */
 export function openBrowserTab(
   host: HostAgentBrowser,
-  { sessionId, url, contentId }: { sessionId: string; url: string; contentId?: string },
+  { contentId, ...tab }: NewBrowserTab & { contentId?: string },
 ): { tabId: string; ready: Promise<void> } {
-  const tabId = addBrowserTab(sessionId, url)
+  const tabId = addBrowserTab(tab)
   return { tabId, ready: attachEmbeddedPage(host, tabId, contentId) }
 }
 
@@ -23,7 +23,7 @@ export function attachEmbeddedPage(host: HostAgentBrowser, tabId: string, conten
 async function attach(host: HostAgentBrowser, tabId: string, opened: string | undefined): Promise<void> {
   updateBrowserTab(tabId, { isLost: false })
   try {
-    const contentId = opened ?? (await host.openPage())
+    const contentId = opened ?? (await host.openPage(findBrowserTab(tabId)?.profile ?? ''))
     if (!(await host.attach(tabId, contentId))) throw new Error('The page has gone. Open it again.')
   } catch (err) {
     updateBrowserTab(tabId, { isLost: true, loading: false })
@@ -54,7 +54,7 @@ export function followPages(host: HostAgentBrowser): () => void {
     host.onPageOpened(({ openerId, contentId, url }) => {
       const opener = findBrowserTab(openerId)
       if (!opener) return
-      const { ready } = openBrowserTab(host, { sessionId: opener.sessionId, url, contentId })
+      const { ready } = openBrowserTab(host, { ...opener, url, contentId })
       // Its tab says that the page is lost.
       ready.catch(() => {})
     }),

@@ -8,6 +8,10 @@ import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 export interface AgentBrowserTab extends PageState {
   tabId: string
   sessionId: string
+  /** Whose sign-ins its page has: those of the session's task, or of the session alone. */
+  profile: string
+  /** The person has opened it for themselves. */
+  isPersons: boolean
   /** The desktop holds its page. */
   attached: boolean
   /** Its page could not be opened, or went with its browser. */
@@ -73,16 +77,27 @@ export function currentBrowserTab({ tabs, currentBySession }: BrowserTabs, sessi
   return tabs.find((tab) => tab.tabId === tabId)
 }
 
-/** As agents get to know it. */
-export function summarizeTab({ tabId, sessionId, url, title, loading }: AgentBrowserTab): BrowserTab {
-  return { tabId, url, title, loading, current: browserTabStore.read().currentBySession.get(sessionId) === tabId }
+/** On which an agent acts when it names none: its own if it has any, and else what the person shows it. */
+export function defaultBrowserTab(store: BrowserTabs, sessionId: string): AgentBrowserTab | undefined {
+  const current = currentBrowserTab(store, sessionId)
+  const isAgents = (tab: AgentBrowserTab) => tab.sessionId === sessionId && !tab.isPersons
+  return current?.isPersons ? (store.tabs.findLast(isAgents) ?? current) : current
 }
 
-export function addBrowserTab(sessionId: string, url: string): string {
+/** As agents get to know it. */
+export function summarizeTab({ tabId, sessionId, url, title, loading }: AgentBrowserTab): BrowserTab {
+  return { tabId, url, title, loading, current: defaultBrowserTab(browserTabStore.read(), sessionId)?.tabId === tabId }
+}
+
+export type NewBrowserTab = Pick<AgentBrowserTab, 'sessionId' | 'profile' | 'isPersons' | 'url'>
+
+export function addBrowserTab({ sessionId, profile, isPersons, url }: NewBrowserTab): string {
   const { tabs, currentBySession } = browserTabStore.read()
   const tab: AgentBrowserTab = {
     tabId: crypto.randomUUID(),
     sessionId,
+    profile,
+    isPersons,
     url,
     title: '',
     loading: url !== 'about:blank',

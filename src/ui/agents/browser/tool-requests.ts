@@ -14,12 +14,13 @@ import { attachEmbeddedPage, openBrowserTab } from './live-pages.ts'
 import {
   browserTabStore,
   closeBrowserTab,
-  currentBrowserTab,
+  defaultBrowserTab,
   findBrowserTab,
   markBusy,
   setBrowserPaneOpen,
   summarizeTab,
   updateBrowserTab,
+  type AgentBrowserTab,
 } from './tabs.ts'
 
 const refuse = (code: BrowserError['code'], message: string): PageOperationResult => ({
@@ -29,16 +30,16 @@ const refuse = (code: BrowserError['code'], message: string): PageOperationResul
 
 /** Does for an agent what a window does by itself, and hands the rest to the page's driver. Never fails. */
 export async function handleBrowserToolRequest(
-  { operation, sessionId, tabId }: BrowserCall,
+  { operation, sessionId, taskId, tabId }: BrowserCall,
   host: HostAgentBrowser,
 ): Promise<PageOperationResult> {
-  if (operation.kind === 'open') return open(sessionId, operation, host)
+  if (operation.kind === 'open') return open({ sessionId, profile: taskId ?? sessionId }, operation, host)
   const store = browserTabStore.read()
   if (operation.kind === 'list') {
     const tabs = store.tabs.filter((tab) => tab.sessionId === sessionId).map(summarizeTab)
     return { ok: true, result: { kind: 'tabs', tabs } }
   }
-  const target = tabId === null ? currentBrowserTab(store, sessionId) : findBrowserTab(tabId)
+  const target = tabId === null ? defaultBrowserTab(store, sessionId) : findBrowserTab(tabId)
   if (target?.sessionId !== sessionId) {
     return refuse('no-tab', 'This session has no browser tab; open one with browser_open first.')
   }
@@ -60,20 +61,22 @@ export async function handleBrowserToolRequest(
 }
 
 async function open(
-  sessionId: string,
+  { sessionId, profile }: Pick<AgentBrowserTab, 'sessionId' | 'profile'>,
   { url, newTab, show }: Extract<BrowserOperation, { kind: 'open' }>,
   host: HostAgentBrowser,
 ): Promise<PageOperationResult> {
   const address = parsePageUrl(url ?? 'about:blank')
   if (!address.ok) return address
-  const reused = newTab ? undefined : currentBrowserTab(browserTabStore.read(), sessionId)
+  const own = newTab ? undefined : defaultBrowserTab(browserTabStore.read(), sessionId)
+  // What the person looks at is never navigated away.
+  const reused = own?.isPersons && url !== null ? undefined : own
   if (reused && url !== null && browserTabStore.read().busy.has(reused.tabId)) {
     return refuse('failed', 'Another browser operation is running on this tab. Retry after it finishes.')
   }
 
   const { tabId, ready } = reused
     ? { tabId: reused.tabId, ready: attachEmbeddedPage(host, reused.tabId) }
-    : openBrowserTab(host, { sessionId, url: address.value })
+    : openBrowserTab(host, { sessionId, profile, isPersons: false, url: address.value })
   if (show) setBrowserPaneOpen(sessionId, true)
   const isNavigated = reused !== undefined && url !== null
   const arrive = async () => {

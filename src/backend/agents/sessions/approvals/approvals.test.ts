@@ -233,7 +233,7 @@ test('of three approved actions, the two that a restart kept from beginning run 
   queue.dispose()
 
   // What the last back end has begun itself, it does not take for cut off.
-  vi.spyOn(db, 'listCutOffWork').mockImplementation(db.listBegunWork)
+  vi.spyOn(db, 'listCutOffWork').mockImplementation((kind) => db.listBegunWork(kind))
   const next = open()
   expect(next.listPending()).toMatchObject(ids.slice(1).map((id) => ({ id, status: 'running' })))
   next.registerExecutor(executor)

@@ -182,7 +182,8 @@ test('an agent that the user has stopped goes on for nobody else before they wri
 test('of many that have news at once, no more are woken than may work, and the others in their turn', async () => {
   const names = Array.from({ length: 16 }, (_, at) => `agent-${at}`)
   const database = storeSessions(...names)
-  const { send, sendPointer, become, inbox, dispose } = openInbox({}, database, 3)
+  const first = openInbox({}, database, 3)
+  const { send, sendPointer, become, inbox } = first
   const atWork = new Set<string>()
   let most = 0
   sendPointer.mockImplementation(async (id) => {
@@ -214,7 +215,7 @@ test('of many that have news at once, no more are woken than may work, and the o
 
   send('parent')
   await vi.waitFor(() => expect(atWork).toEqual(new Set(['parent'])))
-  dispose()
+  first.dispose()
   const next = openInbox({}, database, 1)
   next.become('parent', 'running')
   expect(next.send('child').wake).toBe('pointer-queued')

@@ -1,6 +1,6 @@
 /** How far the clocks of git hosts and trackers are ahead of ours, by what they answered last. */
 export interface HostClocks {
-  observe(address: string, headers: Headers): void
+  observe(this: void, address: string, headers: Headers): void
   /** The time that the host of an item's or an API's address had at a moment of ours, both in ISO 8601. */
   toHostTime(address: string, at: string): string
 }

@@ -2,7 +2,7 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type * as Row from '#common/providers/rows.ts'
 import type { Mergeability, MergeQueueState, QueueRemovalReason } from '#common/tasks/link-facts.ts'
 import type { LinkSnapshot } from '#backend/storage/tables/links.ts'
-import { toReviewEntries } from '../../news/item-news.ts'
+import { toReviewEntries } from '#backend/tasks/news/item-news.ts'
 
 export type PullRequestSnapshot = LinkSnapshot & { baseBranch?: string }
 

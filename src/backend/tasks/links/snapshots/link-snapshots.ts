@@ -7,7 +7,7 @@ import type { ProviderReads } from '#backend/providers/data/reads/provider-reads
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkRecord, LinkSnapshot } from '#backend/storage/tables/links.ts'
 import { toIssueSnapshot, toPullRequestSnapshot } from './item-snapshots.ts'
-import { newReviews, parseReviewEntry } from '../../news/item-news.ts'
+import { newReviews, parseReviewEntry } from '#backend/tasks/news/item-news.ts'
 
 /** Reads pull requests and issues from their hosts, and keeps the copies that links carry. */
 export interface LinkSnapshotService {

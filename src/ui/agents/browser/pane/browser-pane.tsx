@@ -49,7 +49,12 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
   /** The tab whose address the person is about to write. */
   const [newTabId, setNewTabId] = useState<string>()
   function open(url: string): string {
-    const { tabId, ready } = openBrowserTab(host, { sessionId, url })
+    const { tabId, ready } = openBrowserTab(host, {
+      sessionId,
+      profile: session.taskId ?? sessionId,
+      isPersons: true,
+      url,
+    })
     ready.catch(ignore)
     return tabId
   }
@@ -137,7 +142,7 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
   /** Agents often leave a page in the size of a phone. */
   const fitPane = () =>
     void handleBrowserToolRequest(
-      { operation: { kind: 'viewport', change: { type: 'reset' } }, sessionId: tab.sessionId, tabId },
+      { operation: { kind: 'viewport', change: { type: 'reset' } }, sessionId: tab.sessionId, taskId: null, tabId },
       host,
     )
   return (
