@@ -75,16 +75,20 @@ export function openOutsideFileSync(path: string): number {
   throw fileRefusal(`${path} was replaced while it was opened.`)
 }
 
-/** `readOutsideText` for callers that can't wait. */
-export function readOutsideTextSync(path: string, maxBytes = maxTextBytes): string {
+/** `readOutsideFile` for callers that can't wait. */
+export function readOutsideFileSync(path: string, { maxBytes }: { maxBytes: number }): Buffer {
   const file = openOutsideFileSync(path)
   try {
     if (fstatSync(file).size > maxBytes) throw tooLarge(path, maxBytes)
-    return readFileSync(file, 'utf8')
+    return readFileSync(file)
   } finally {
     closeSync(file)
   }
 }
+
+/** `readOutsideText` for callers that can't wait. */
+export const readOutsideTextSync = (path: string, maxBytes = maxTextBytes): string =>
+  readOutsideFileSync(path, { maxBytes }).toString('utf8')
 
 /** Replaces the content in place, by the rules of `openOutsideFile`. On a full disk the old content stays. */
 export async function writeOutsideFile(path: string, content: string | Uint8Array): Promise<void> {

@@ -1,17 +1,19 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
-import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
+import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
-import { dropAssumeUnchanged, isSplitIndex, parseIndex } from './index-file.ts'
+import { splitNul } from '../facade/untracked-in-the-way.ts'
+
+import { copyWholeIndex } from './whole-index.ts'
 import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
   changeFolderPrefix,
@@ -28,7 +30,7 @@ import {
 } from './journal.ts'
 import { createLateWords, takeBack } from './late-words.ts'
 import { readFilters } from './person-programs.ts'
-import { maxIndexBytes, type Place } from './place.ts'
+import { readableName, type Place } from './place.ts'
 import { copyOperation } from './operation-files.ts'
 import {
   assertUnmoved,
@@ -148,9 +150,13 @@ const draftConfigs = [
   'submodule.recurse=false',
 ].flatMap((each) => ['-c', each])
 
+/** Git compares each entry of the index with each path that is named. */
+const mostNamedPaths = 100
+
 interface Prepared {
   steps: FileStep[]
-  next: Buffer
+  /** Of the next index, in bytes. */
+  size: number
   followsIndex: boolean
   /** They have edits, so that the index knows nothing of them. */
   edited: string[]
@@ -230,19 +236,15 @@ export function createCheckoutWriter({
     const [before, draft] = [`${folder}/before`, `${folder}/draft`]
     const drafting = { configs: draftConfigs, signal }
     const inPlace = gitIn(root, { ...env, GIT_INDEX_FILE: draft }, drafting)
-    await copyIndex(`${gitDir}/index`, before)
+    await copyWholeIndex(gitIn(root), gitDir, before)
     await copyIndex(before, draft)
-    if (isSplitIndex(await readIndex(before), hashLength)) {
-      await inPlace(['update-index', '--force-write-index'])
-      await copyIndex(draft, before)
-    }
     const next = `${folder}/next`
     const staging = { ...env, GIT_INDEX_FILE: draft, GIT_DIR: gitDir, GIT_WORK_TREE: next }
-    if (change.whileOn !== undefined) {
-      const current = await readHead(inPlace)
-      if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
-    }
-    const filters = await readFilters(provider, root)
+    const [current, filters] = await Promise.all([
+      change.whileOn === undefined ? undefined : readHead(inPlace),
+      readFilters(provider, root),
+    ])
+    if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
     const configs = [...draftConfigs, ...filters.flatMap(([key, value]) => ['-c', `${key}=${value}`])]
     const stage = gitIn(next, staging, { ...drafting, configs })
     const files = await change.prepare({
@@ -256,41 +258,36 @@ export function createCheckoutWriter({
     if (change.operationOf !== undefined) await copyOperation(change.operationOf, `${folder}/operation`)
     const followsIndex = !Array.isArray(files)
     const besides = typeof files === 'object' && 'besidesIndex' in files ? files.besidesIndex : []
-    const indexes = { before: await readIndex(before), next: await readIndex(draft) }
-    const plan = { root, folder, hashLength, ...indexes, chosen: Array.isArray(files) ? files : undefined, besides }
-    const indexBytes = indexes.before.length + indexes.next.length
-    const { steps, refused } = await thread.run('planSwap', plan, {
+    const size = (await unlessMissing(stat(draft)))?.size ?? 0
+    const plan = { root, folder, hashLength, chosen: Array.isArray(files) ? files : undefined, besides }
+    const { steps, refused, doubtful } = await thread.run('planSwap', plan, {
       files: Array.isArray(files) ? files.length : besides.length,
-      indexBytes,
+      indexBytes: 2 * size,
     })
     if (refused) return { is: 'refused', ...refused }
-    const edited = followsIndex ? await findEdited(place, folder, indexes.before) : new Set<string>()
+    const edited = await findEdited(place, folder, doubtful)
     const known = new Set(besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path])))
     const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path) && !known.has(path))
     if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
-    return { steps, next: indexes.next, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
+    return { steps, size, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
   }
 
-  /** The tracked files that are not what the index says, also where git was told to overlook that. */
-  async function findEdited({ root, hashLength }: Place, folder: string, index: Buffer): Promise<Set<string>> {
-    const plain = `${folder}/plain`
-    await copyIndex(`${folder}/before`, plain)
-    const copy = parseIndex(Buffer.from(index), hashLength)
-    if (dropAssumeUnchanged(copy)) {
-      const { atime, mtime } = await stat(plain)
-      await writeFile(plain, copy.bytes)
-      // By the age of an index, git tells which files may have changed right after it was written.
-      await utimes(plain, atime, mtime)
-    }
-    const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z']
-    return new Set((await gitIn(root, { GIT_INDEX_FILE: plain }, { configs: draftConfigs })(list)).split('\0'))
+  /** Those that are not what the index says, also where git was told to overlook that. */
+  async function findEdited({ root }: Place, folder: string, doubtful: readonly string[]): Promise<Set<string>> {
+    if (doubtful.length === 0) return new Set()
+    const git = gitIn(root, { GIT_INDEX_FILE: `${folder}/plain` }, { configs: draftConfigs })
+    const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z', '--']
+    const names = doubtful.map(readableName)
+    const isNamed = names.length <= mostNamedPaths && !names.some(isUnreadableName)
+    const lists = (isNamed ? pathspecBatches(names, list) : [[]]).map((paths) => git([...list, ...paths]))
+    return new Set((await Promise.all(lists)).flatMap(splitNul))
   }
 
   /** Under the lock. */
   async function carryOut(
     place: Place,
     folder: string,
-    { steps, next, followsIndex, edited }: Prepared,
+    { steps, size, followsIndex, edited }: Prepared,
     { refs = [], head, whileOn, reason, keepsOldFiles, operationOf }: CheckoutChange,
   ): Promise<ChangeOutcome> {
     const { root, gitDir, hashLength } = place
@@ -299,7 +296,6 @@ export function createCheckoutWriter({
     const hasOperation = operationOf !== undefined
     const journal: Journal = { version: 1, reason, steps, time, moves, head, followsIndex, hasOperation }
     const swap = { root, folder, steps, time }
-    const size = { files: steps.length, indexBytes: next.length }
     const git = gitIn(root)
     const hadIndex = await isThere(`${folder}/before`)
     const takeAllBack = async () => {
@@ -308,8 +304,8 @@ export function createCheckoutWriter({
       logger.warn('what was written while files were replaced is kept', { left, ...(await keepFolder(folder)) })
     }
     try {
-      const job = { swap, hashLength, next, edited, journal: JSON.stringify(journal) }
-      const { refused } = await thread.run('carryOut', job, size)
+      const job = { swap, hashLength, edited, journal: JSON.stringify(journal) }
+      const { refused } = await thread.run('carryOut', job, { files: steps.length, indexBytes: size })
       if (refused) {
         // Somebody may have written into a new file before it went again.
         await takeAllBack()
@@ -352,9 +348,14 @@ export function createCheckoutWriter({
     // Old files in the trash are nobody's loss, so no start needs to look at them.
     const endJournal = () => rm(journalOf(folder), { force: true })
     await (keepsOldFiles ? endJournal() : writeFile(doneMarkOf(folder), '').catch(endJournal))
-    const indexes = followsIndex || steps.length === 0 ? { before: `${folder}/before`, next } : undefined
-    const watched = keepsOldFiles ? { ...swap, steps: [] } : swap
-    lateWords.watch({ place, swap: watched, moves, indexes, git: (env) => gitIn(root, env) }, async (isWhole) => {
+    const done = {
+      place,
+      swap: keepsOldFiles ? { ...swap, steps: [] } : swap,
+      moves,
+      followsIndex: followsIndex || steps.length === 0,
+      git: (env?: NodeJS.ProcessEnv) => gitIn(root, env),
+    }
+    lateWords.watch(done, async (isWhole) => {
       if (!isWhole) logger.warn('what was written while files were replaced is kept', await keepFolder(folder))
       await removeFolder(folder)
     })
@@ -477,10 +478,6 @@ export function createCheckoutWriter({
     },
   }
 }
-
-/** A repository without a commit may have none. */
-const readIndex = async (path: string): Promise<Buffer> =>
-  (await unlessMissing(readOutsideFile(path, { maxBytes: maxIndexBytes }))) ?? Buffer.alloc(0)
 
 /** Git replaces the file whenever it changes it. */
 async function readStamp(gitDir: string): Promise<string> {

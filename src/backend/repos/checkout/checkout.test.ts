@@ -105,8 +105,15 @@ test.each(['2', '4'])(
   },
 )
 
-test.each<{ name: string; prepare: Files; because: string; at: string }>([
+test.each<{ name: string; prepare: Files; mark?: string; because: string; at: string }>([
   { name: 'an edited file', prepare: { edited: 'mine\n' }, because: 'edited-meanwhile', at: 'edited' },
+  ...['--assume-unchanged', '--skip-worktree'].map((mark) => ({
+    name: `an edited file that git overlooks by ${mark}`,
+    prepare: { edited: 'mine\n' },
+    mark,
+    because: 'edited-meanwhile',
+    at: 'edited',
+  })),
   { name: 'an untracked file', prepare: { added: 'mine\n' }, because: 'in-the-way', at: 'added' },
   {
     name: 'an ignored file',
@@ -116,11 +123,12 @@ test.each<{ name: string; prepare: Files; because: string; at: string }>([
   },
   { name: 'a file in the place of a folder', prepare: { deep: 'mine\n' }, because: 'in-the-way', at: 'deep' },
   { name: 'a folder in the place of a file', prepare: { 'added/mine': 'mine\n' }, because: 'in-the-way', at: 'added' },
-])('$name refuses a change, which changes nothing then', async ({ prepare, because, at }) => {
+])('$name refuses a change, which changes nothing then', async ({ prepare, mark, because, at }) => {
   const { repository, path, sha, move, status } = await openCheckout({ edited: '1\n', other: '1\n' })
   const from = await sha('HEAD')
   const to = await repository.commit({ edited: '2\n', other: '2\n', added: '2\n', 'deep/er': '2\n' })
   await repository.git('reset', '--quiet', '--hard', from)
+  if (mark) await repository.git('update-index', mark, at)
   writeFiles(path, prepare)
   const before = await status()
   expect(await move(from, to)).toEqual({ is: 'refused', because, path: at })

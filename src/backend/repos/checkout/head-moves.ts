@@ -26,8 +26,10 @@ export async function moveHead(
   repo: RepositoryHandle,
   { to, reason, branch, hook }: HeadMove,
 ): Promise<boolean> {
-  const from = await repo.refs.validateReference('HEAD', { force: true })
-  const { stdout } = await runGit(lib, repo.path, ['symbolic-ref', '--quiet', 'HEAD'], { errors: 'ignore' })
+  const [from, { stdout }] = await Promise.all([
+    repo.refs.validateReference('HEAD', { force: true }),
+    runGit(lib, repo.path, ['symbolic-ref', '--quiet', 'HEAD'], { errors: 'ignore' }),
+  ])
   const ref = stdout.trim()
   if (!from) return false
   const change = {
@@ -41,7 +43,7 @@ export async function moveHead(
   const outcome = await lib.checkouts.change(repo.path, change).catch(goOnWithout('a change in one step'))
   if (outcome?.is !== 'done') return false
   if (!hook) return true
-  await tellHook(async (args) => (await runGit(lib, repo.path, args)).stdout, hook, from, to)
+  await tellHook(async (args) => (await runGit(lib, repo.path, args)).stdout, repo.path, hook, from, to)
   return true
 }
 

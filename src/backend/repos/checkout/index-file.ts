@@ -27,6 +27,8 @@ const extended = 0x4000
 const assumeUnchanged = 0x8000
 const skipWorktree = 0x4000
 export const submoduleMode = 0o160000
+const folderMode = 0o40000
+const second = 1_000_000_000n
 
 /** A missing index is an empty one. */
 export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
@@ -59,14 +61,6 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
     at = version >= 4 ? end + 1 : at + ((from - at + (end - from) + 8) & ~7)
   }
   return { bytes, hashLength, entries }
-}
-
-/** It holds only what changed since another file beside it. */
-export const isSplitIndex = (bytes: Buffer, hashLength: number): boolean => {
-  const { entries } = parseIndex(bytes, hashLength)
-  const last = entries.at(-1)
-  const from = last ? bytes.indexOf(0, last.at + statsLength + hashLength + 2) : headerLength
-  return bytes.includes('link', Math.max(headerLength, from), 'latin1')
 }
 
 export interface IndexDifference {
@@ -127,18 +121,29 @@ export function findTakenBack(before: IndexFile, changed: IndexFile, now: IndexF
   )
 }
 
-/** For a copy: with the mark, git would overlook what somebody edited. Answers whether any entry had it. */
-export function dropAssumeUnchanged({ bytes, hashLength, entries }: IndexFile): boolean {
-  let isChanged = false
-  for (const { at } of entries) {
+/** For a copy: with the marks, git would overlook what somebody edited. */
+export function dropMarks({ bytes, hashLength, entries }: IndexFile): void {
+  for (const { at, mode, isSkipped } of entries) {
     const flagsAt = at + statsLength + hashLength
-    const flags = bytes.readUInt16BE(flagsAt)
-    if ((flags & assumeUnchanged) === 0) continue
-    bytes.writeUInt16BE(flags & ~assumeUnchanged, flagsAt)
-    isChanged = true
+    bytes.writeUInt16BE(bytes.readUInt16BE(flagsAt) & ~assumeUnchanged, flagsAt)
+    // A folder that a sparse checkout leaves out may have a single entry.
+    if (isSkipped && mode !== folderMode)
+      bytes.writeUInt16BE(bytes.readUInt16BE(flagsAt + 2) & ~skipWorktree, flagsAt + 2)
   }
-  if (isChanged) sign(bytes, hashLength)
-  return isChanged
+  sign(bytes, hashLength)
+}
+
+/** Whether a file is as new as the index, by the second: git doesn't trust its times then, and reads it. */
+export const isRacy = ({ bytes }: IndexFile, { at, mode, stage, isSkipped }: IndexEntry, indexTime: bigint): boolean =>
+  stage === 0 && !isSkipped && mode !== submoduleMode && bytes.readUInt32BE(at + 8) >= Number(indexTime / second)
+
+/** Whether a file is the one that git has seen. If not, it may be edited. */
+export function isAsSeen({ bytes }: IndexFile, { at }: IndexEntry, stats: BigIntStats): boolean {
+  const holds = (field: number, value: bigint) =>
+    bytes.readUInt32BE(at + field * 4) === Number(BigInt.asUintN(32, value))
+  const isSameTime = holds(2, stats.mtimeNs / second) && (holds(3, stats.mtimeNs % second) || holds(3, 0n))
+  // On Windows git has the time at which the file was made.
+  return isSameTime && holds(9, stats.size) && (process.platform === 'win32' || holds(0, stats.ctimeNs / second))
 }
 
 export interface PlacedFile {
@@ -146,8 +151,6 @@ export interface PlacedFile {
   /** Its size and time in nanoseconds when git wrote it. */
   written: { size: bigint; time: bigint }
 }
-
-const second = 1_000_000_000n
 
 /**
  * Tells the index of files that have got their places, or git would read each of them again. Only where git itself has said

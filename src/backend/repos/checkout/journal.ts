@@ -102,8 +102,7 @@ export async function finishCutOffChange(
     await releaseIndexLock(gitDir, mark)
   }
   if (!isTakenBack) {
-    const indexes = followsIndex ? { before: `${folder}/before`, next: Buffer.alloc(0) } : undefined
-    await bringLateWords(thread, { place, swap, moves, indexes, git }).catch(() => (hasWordsLeft = true))
+    await bringLateWords(thread, { swap, followsIndex, git }).catch(() => (hasWordsLeft = true))
   }
   if (hasWordsLeft) {
     await keepChangeFolder(folder)

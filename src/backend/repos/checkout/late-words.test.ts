@@ -42,8 +42,7 @@ test.each([
       async (args) =>
         execFileSync('git', args, { cwd: root, env: { ...process.env, ...env }, encoding: 'latin1' })
     const place = { root, gitDir: `${root}/.git`, hashLength: 20 }
-    const indexes = { before: `${folder}/before`, next: Buffer.alloc(0) }
-    const done: DoneChange = { place, swap, moves: [], indexes, git }
+    const done: DoneChange = { place, swap, moves: [], followsIndex: true, git }
     const merged = new Map()
     let end = lines('1').length
     for (const text of writes) {

@@ -1,11 +1,11 @@
 import type { PathLike } from 'node:fs'
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, stat, writeFile } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { once } from '#common/collections/once.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { maxIndexBytes, type Place } from './place.ts'
+import type { Place } from './place.ts'
 import { readRefs, type RefMove, type RunGit } from './ref-moves.ts'
 import { factsOf, isPlaced, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
 import type { SwapThread } from './swap-thread.ts'
@@ -15,8 +15,8 @@ export interface DoneChange {
   place: Place
   swap: Swap
   moves: readonly RefMove[]
-  /** The index before and after. Without them, the old files were edited and are in no commit. */
-  indexes: { before: string; next: Uint8Array } | undefined
+  /** Else the old files were edited, and are in no commit. */
+  followsIndex: boolean
   git: (env?: NodeJS.ProcessEnv) => RunGit
 }
 
@@ -37,14 +37,17 @@ interface Merged {
 /** Brings in what was written into an old file while it was replaced. `merged` is what earlier looks have brought. */
 export async function bringLateWords(
   thread: SwapThread,
-  { swap, indexes, git }: DoneChange,
+  { swap, followsIndex, git }: Omit<DoneChange, 'place' | 'moves'>,
   merged = new Map<number, Merged>(),
 ): Promise<void> {
   const late = await thread.run('findLateWords', swap, { files: swap.steps.length, indexBytes: 0 })
   for (const step of late) {
     const kept = statsOf(`${swap.folder}/kept/${step}`)
     if (kept) swap.steps[step]!.seen = factsOf(kept)
-    merged.set(step, await mergeKept(git, swap, step, indexes?.before, merged.get(step)))
+    merged.set(
+      step,
+      await mergeKept(git, swap, step, followsIndex ? `${swap.folder}/before` : undefined, merged.get(step)),
+    )
   }
 }
 
@@ -123,17 +126,18 @@ async function merge(
 }
 
 /** Brings the change into the index again where a commit that failed has taken it out. */
-async function bringLostEntries(thread: SwapThread, { place, moves, indexes, git }: DoneChange): Promise<void> {
-  if (!indexes || moves.length === 0) return
-  const read = async (file: string) =>
-    (await unlessMissing(readOutsideFile(file, { maxBytes: maxIndexBytes }))) ?? Buffer.alloc(0)
-  const [before, now] = [await read(indexes.before), await read(`${place.gitDir}/index`)]
-  const { next } = indexes
-  const job = { hashLength: place.hashLength, before, next, now }
-  const lost = await thread.run('findLostEntries', job, {
-    files: 0,
-    indexBytes: before.length + next.length + now.length,
-  })
+async function bringLostEntries(
+  thread: SwapThread,
+  { place, swap, moves, followsIndex, git }: DoneChange,
+): Promise<void> {
+  if (!followsIndex || moves.length === 0) return
+  const { gitDir, hashLength } = place
+  const { size } = await stat(`${swap.folder}/after`)
+  const lost = await thread.run(
+    'findLostEntries',
+    { folder: swap.folder, gitDir, hashLength },
+    { files: 0, indexBytes: size },
+  )
   if (lost.length === 0) return
   const refs = await readRefs(
     git(),

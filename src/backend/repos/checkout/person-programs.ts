@@ -17,12 +17,15 @@ export async function readFilters({ config }: CliGitProvider, root: string): Pro
   })
 }
 
+const findHooks = async (git: RunGit, root: string) =>
+  resolvePath(root, (await git(['rev-parse', '--git-path', 'hooks'])).replace(/\r?\n$/, ''))
+
 /**
  * The same for hooks, whose tools may lie among the files that git doesn't track. Those that only tell of what was done run
  * once that has come into the checkout.
  */
 export async function writeHooks(git: RunGit, root: string, folder: string): Promise<Setting> {
-  const hooks = resolvePath(root, (await git(['rev-parse', '--git-path', 'hooks'])).replace(/\r?\n$/, ''))
+  const hooks = await findHooks(git, root)
   await mkdir(folder, { recursive: true })
   for (const name of (await unlessMissing(readdir(hooks))) ?? []) {
     const { mode } = await stat(`${hooks}/${name}`)
@@ -37,10 +40,14 @@ export async function writeHooks(git: RunGit, root: string, folder: string): Pro
 
 export type CheckoutHook = 'post-checkout' | 'post-merge'
 
-/** Runs the person's hook, if there is one, for a checkout that has changed. What it answers changes nothing. */
-export async function tellHook(git: RunGit, hook: CheckoutHook, from: string, to: string): Promise<void> {
+async function runHook(git: RunGit, root: string, hook: CheckoutHook, from: string, to: string): Promise<void> {
+  const found = await unlessMissing(stat(`${await findHooks(git, root)}/${hook}`))
+  if (!found) return
   // Older gits have no command for it. An alias runs at the root, by git's own shell.
   const script = `!f() { hook=$(git rev-parse --git-path hooks/${hook}); if [ -x "$hook" ]; then "$hook" "$@"; fi; }; f`
   const args = hook === 'post-merge' ? ['0'] : [from, to, '1']
-  await git(['-c', `alias.orvane-hook=${script}`, 'orvane-hook', ...args]).catch(() => '')
+  await git(['-c', `alias.orvane-hook=${script}`, 'orvane-hook', ...args])
 }
+
+/** Runs the person's hook, if there is one, for a checkout that has changed. What it answers changes nothing. */
+export const tellHook = (...given: Parameters<typeof runHook>): Promise<void> => runHook(...given).catch(() => {})

@@ -12,13 +12,15 @@ import { configEnvironment } from '../facade/config-environment.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { CheckoutChange, CheckoutFolder, Draft } from './checkout-change.ts'
+import { splitNul } from '../facade/untracked-in-the-way.ts'
 import { copyOperation } from './operation-files.ts'
 import { readFilters, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
-import { isBranch, readHead, type RunGit } from './ref-moves.ts'
+import { isBranch, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
-import { bringTree, splitNul, throwUnlessDone } from './tree-moves.ts'
+import { bringTree, throwUnlessDone } from './tree-moves.ts'
+import { copyWholeIndex } from './whole-index.ts'
 
 /** Somebody may commit, or write into the same files, before the result comes. */
 const maxAttempts = 4
@@ -35,13 +37,15 @@ export async function workInReplica<Result>(
   /** Runs once the result has come. */
   hook: CheckoutHook | undefined,
   work: (there: RepositoryHandle) => Promise<Result>,
+  /** Files besides the edited ones that have to lie there, with one character for each byte. */
+  needed: readonly string[] = [],
 ): Promise<Result> {
   // Git keeps more in tables than can be copied, and a first commit takes nothing away.
   const [from] = await repo.refs.resolveCommits(['HEAD'])
   if (!from || statsOf(`${await lib.provider.findCommonGitDir(repo.path)}/reftable`)) return work(repo)
   for (let attempt = 1; ; attempt++) {
     await using folder = await lib.checkouts.openFolder(repo.path)
-    using replica = await createReplica(lib, folder)
+    using replica = await createReplica(lib, folder, needed)
     const result = await work(replica.repo).catch(async (err: unknown) => {
       await replica.dropAutostash()
       throw err
@@ -67,7 +71,11 @@ interface Copied {
   content: string | null
 }
 
-async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder }: CheckoutFolder) {
+async function createReplica(
+  lib: GitLibrary,
+  { place: { root, gitDir }, folder }: CheckoutFolder,
+  needed: readonly string[],
+) {
   const [path, ownGitDir] = [`${folder}/files`, `${folder}/git`]
   const gitIn =
     (cwd: string, env?: NodeJS.ProcessEnv): RunGit =>
@@ -77,12 +85,29 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
     }
   const git = gitIn(root)
 
+  await mkdir(path)
+  await mkdir(ownGitDir)
+  const copyGitFiles = async () => {
+    await copyOperation(gitDir, ownGitDir)
+    await copyWholeIndex(git, gitDir, `${ownGitDir}/index`)
+    return readChanges(git, { GIT_INDEX_FILE: `${ownGitDir}/index` })
+  }
+  const [there, changes, filters, hooks, commonDir, stash, isSparse] = await Promise.all([
+    readPosition(git),
+    copyGitFiles(),
+    readFilters(lib.provider, root),
+    writeHooks(git, root, `${folder}/hooks`),
+    lib.provider.findCommonGitDir(root),
+    readStash(git),
+    lib.provider.git.supports('git:checkout-index:sparse'),
+  ])
   const settings = [
-    ...(await readFilters(lib.provider, root)),
-    await writeHooks(git, root, `${folder}/hooks`),
-    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex', 'index.sparse'].map((key) => [key, 'false'] as const),
+    ...filters,
+    hooks,
+    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex'].map((key) => [key, 'false'] as const),
+    ['index.sparse', `${isSparse}`] as const,
   ]
-  const isSparse = await lib.provider.git.supports('git:checkout-index:sparse')
+  // The index has a single entry for each folder that is not laid down.
   if (isSparse) settings.push(['core.sparseCheckout', 'true'], ['core.sparseCheckoutCone', 'true'])
   using closing = new DisposableStack()
   closing.defer(registerReplica(path, root))
@@ -92,49 +117,33 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
   const resolve = async (run: RunGit, name: string) => (await run(['rev-parse', '--verify', name])).trim()
 
   // A worktree to git, but one that no list has.
-  const [head, commonDir] = [await resolve(git, 'HEAD'), await lib.provider.findCommonGitDir(root)]
-  await mkdir(path)
-  await mkdir(ownGitDir)
+  const { commit: head, name: whileOn } = there
   const pointers = { commondir: commonDir, gitdir: `${path}/.git`, HEAD: head }
   for (const [name, text] of Object.entries(pointers)) await writeFile(`${ownGitDir}/${name}`, `${text}\n`)
   await writeFile(`${path}/.git`, `gitdir: ${ownGitDir}\n`)
   if (statsOf(`${gitDir}/modules`)) await symlink(`${gitDir}/modules`, `${ownGitDir}/modules`, 'junction')
-  await copyOperation(gitDir, ownGitDir)
-  await copyIndex(`${gitDir}/index`, `${ownGitDir}/index`)
-  // A split one has its other half beside the original.
-  await git(['-c', 'core.splitIndex=false', 'update-index', '--force-write-index'], {
-    env: { GIT_INDEX_FILE: `${ownGitDir}/index` },
-  })
 
   const rebased = await readRebasedBranch(ownGitDir)
   if (rebased !== undefined) await writeRebasedBranch(ownGitDir, 'detached HEAD')
-  const whileOn = await readHead(git)
   const branch = [rebased, whileOn].find((name) => name !== undefined && isBranch(name))
-  const tip = branch && (await resolve(git, branch))
+  const tip = branch === whileOn ? head : branch && (await resolve(git, branch))
 
-  const listEdited = async (run: RunGit, ...since: string[]) => {
-    const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
-    return new Set(splitNul(await run(['diff', ...options, ...since])))
-  }
-  const editedBefore = await listEdited(git)
   if (isSparse) {
-    const staged = await listEdited(git, '--cached', head)
     await mkdir(`${ownGitDir}/info`)
-    await writeFile(`${ownGitDir}/info/sparse-checkout`, coneOf(editedBefore.union(staged)), 'latin1')
+    const paths = [...changes.edited, ...changes.staged, ...changes.conflicted, ...needed]
+    await writeFile(`${ownGitDir}/info/sparse-checkout`, coneOf(paths), 'latin1')
     await inside(['sparse-checkout', 'reapply'])
   }
   await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
   await settleFiles({ exec: (args, options) => inside(args, options) })
   const copied = new Map<string, Copied>()
-  for (const edited of editedBefore) {
+  for (const edited of changes.edited) {
     const found = statsOf(placeOf(root, edited))
     const facts = found && !found.isDirectory() ? factsOf(found) : null
     await copyOver(root, path, edited)
     copied.set(edited, { facts, content: await identify(placeOf(path, edited)) })
   }
-  const before = await writeTree(inside, ownGitDir)
-  const readStash = () => git(['rev-parse', '--verify', '--quiet', 'refs/stash']).catch(() => '')
-  const stash = await readStash()
+  const before = await readTree(inside, ownGitDir, head, changes)
 
   async function prepare(draft: Draft, after: IndexTree & { edited: ReadonlySet<string> }) {
     const { inPlace, folder: next } = draft
@@ -158,33 +167,32 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
   const opened = closing.move()
   return {
     repo: lib.forRepo(path),
-    tell: (hook: CheckoutHook, to: string) => tellHook(git, hook, head, to),
+    tell: (hook: CheckoutHook, to: string) => tellHook(git, root, hook, head, to),
     /** Git had put edits aside there that have never left the checkout. */
     async dropAutostash() {
-      const isNew = (await readStash()) !== stash
+      const isNew = (await readStash(git)) !== stash
       if (isNew && (await git(['log', '-1', '--format=%s', 'refs/stash'])).includes('autostash'))
         await git(['stash', 'drop', '--quiet'])
     },
     /** Whether somebody has committed, or switched, since it was made. */
-    isOutdated: async () =>
-      (await readHead(git)) !== whileOn ||
-      (await resolve(git, 'HEAD')) !== head ||
-      (branch !== undefined && (await resolve(git, branch)) !== tip),
+    async isOutdated() {
+      const { commit, name } = await readPosition(git)
+      return name !== whileOn || commit !== head || (branch !== undefined && (await resolve(git, branch)) !== tip)
+    },
     async readChange(): Promise<{ to: string; change: CheckoutChange }> {
-      const [to, tree, edited] = [
-        await resolve(inside, 'HEAD'),
-        await writeTree(inside, ownGitDir),
-        await listEdited(inside),
-      ]
-      const reason = (await inside(['log', '--walk-reflogs', '-1', '--format=%gs', 'HEAD']).catch(() => '')).trim()
+      const [{ commit: to, name: switched }, left, reason] = await Promise.all([
+        readPosition(inside),
+        readChanges(inside),
+        inside(['log', '--walk-reflogs', '-1', '--format=%gs', 'HEAD']).catch(() => ''),
+      ])
+      const tree = await readTree(inside, ownGitDir, to, left)
       const isRebasing = (await readRebasedBranch(ownGitDir)) !== undefined
       if (isRebasing && branch) await writeRebasedBranch(ownGitDir, branch)
       // It may have switched to another branch.
-      const switched = await readHead(inside)
       const then = isBranch(switched) ? switched : isRebasing ? to : (branch ?? to)
       const from = then === branch && !isRebasing ? tip! : to
       const change: CheckoutChange = {
-        reason: reason || 'reset',
+        reason: reason.trim() || 'reset',
         whileOn,
         refs: [
           ...(isBranch(then) ? [{ ref: then, from, to }] : []),
@@ -192,7 +200,7 @@ async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder 
         ],
         head: then === whileOn ? undefined : then,
         operationOf: ownGitDir,
-        prepare: (draft) => prepare(draft, { ...tree, edited }),
+        prepare: (draft) => prepare(draft, { ...tree, edited: left.edited }),
       }
       return { to, change }
     },
@@ -236,8 +244,53 @@ interface IndexTree {
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1)
 
-async function writeTree(git: RunGit, gitDir: string): Promise<IndexTree> {
-  const conflicts = splitNul(await git(['ls-files', '--unmerged', '-z']))
+interface Changes {
+  /** Files that are not what the index has, conflicts among them. */
+  edited: Set<string>
+  /** What the index has, and the commit has not. */
+  staged: Set<string>
+  conflicted: Set<string>
+}
+
+async function readChanges(git: RunGit, env?: NodeJS.ProcessEnv): Promise<Changes> {
+  const options = ['--porcelain=v2', '-z', '--untracked-files=no', '--no-renames', '--ignore-submodules=dirty']
+  const entries = splitNul(await git(['status', ...options], { env })).map((line) => {
+    const [kind, states = '', submodule = ''] = line.split(' ', 3)
+    const path = line
+      .split(' ')
+      .slice(kind === 'u' ? 10 : 8)
+      .join(' ')
+    return {
+      path,
+      isConflict: kind === 'u',
+      isStaged: kind === '1' && states[0] !== '.',
+      isEdited: states[1] !== '.' && submodule[0] !== 'S',
+    }
+  })
+  const pathsOf = (some: typeof entries) => new Set(some.map(({ path }) => path))
+  return {
+    edited: pathsOf(entries.filter(({ isEdited, isConflict }) => isEdited || isConflict)),
+    staged: pathsOf(entries.filter(({ isStaged }) => isStaged)),
+    conflicted: pathsOf(entries.filter(({ isConflict }) => isConflict)),
+  }
+}
+
+/** What is checked out, and its commit. */
+async function readPosition(git: RunGit): Promise<{ commit: string; name: string }> {
+  const [commit = '', name = ''] = (await git(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'])).split(/\r?\n/)
+  return { commit, name: isBranch(name) ? name : commit }
+}
+
+const readStash = (git: RunGit) => git(['rev-parse', '--verify', '--quiet', 'refs/stash']).catch(() => '')
+
+async function readTree(
+  git: RunGit,
+  gitDir: string,
+  commit: string,
+  { staged, conflicted }: Changes,
+): Promise<IndexTree> {
+  if (staged.size + conflicted.size === 0) return { tree: commit, conflicts: [] }
+  const conflicts = conflicted.size > 0 ? splitNul(await git(['ls-files', '--unmerged', '-z'])) : []
   const env = { GIT_INDEX_FILE: `${gitDir}/index` }
   if (conflicts.length > 0) {
     env.GIT_INDEX_FILE = `${gitDir}/merged`

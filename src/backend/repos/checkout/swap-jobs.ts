@@ -1,7 +1,19 @@
-import { statSync, writeFileSync } from 'node:fs'
+import { statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readOutsideFileSync } from '#backend/foundation/files/outside-files.ts'
 import { listOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { compareIndexes, findTakenBack, parseIndex, storeStats, submoduleMode, type PlacedFile } from './index-file.ts'
+import {
+  compareIndexes,
+  dropMarks,
+  findTakenBack,
+  isAsSeen,
+  isRacy,
+  parseIndex,
+  storeStats,
+  submoduleMode,
+  type PlacedFile,
+} from './index-file.ts'
+import { maxIndexBytes } from './place.ts'
 import {
   factsOf,
   findLateWords,
@@ -15,8 +27,9 @@ import {
   type SwapRefusal,
 } from './swap-files.ts'
 
-const parse = (bytes: Uint8Array, hashLength: number) =>
-  parseIndex(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), hashLength)
+/** A repository without a commit may have none. */
+const readIndex = (path: string): Buffer =>
+  statSync(path, { throwIfNoEntry: false }) ? readOutsideFileSync(path, { maxBytes: maxIndexBytes }) : Buffer.alloc(0)
 
 /** Gets the file that was staged, or none. */
 export interface ChosenFile {
@@ -30,29 +43,36 @@ export interface ChosenFile {
 
 export interface PlanJob {
   root: string
+  /** Has the index as it was, and the draft of the next one. */
   folder: string
   hashLength: number
-  before: Uint8Array
-  next: Uint8Array
   /** Without them, the files follow the index. What `facts` names is already known to be there. */
   chosen: readonly ChosenFile[] | undefined
   besides: readonly ChosenFile[]
 }
 
-/** Finds what stands at each path that is to change, and what lies ready for it. Changes nothing. */
-function planSwap({ root, folder, hashLength, before, next, chosen, besides }: PlanJob): {
+interface Plan {
   steps: FileStep[]
   refused?: SwapRefusal
-} {
+  /** The tracked files that may be edited: only git can tell, by the index `plain`. */
+  doubtful: string[]
+}
+
+/** Finds what stands at each path that is to change, and what lies ready for it. Changes nothing. */
+function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan {
   const own = new Set(listOwnFiles().flatMap((path) => statSync(path, { throwIfNoEntry: false })?.ino ?? []))
   const steps: FileStep[] = []
-  const refuse = (because: SwapRefusal['because'], path: string) => ({ steps: [], refused: { because, path } })
+  const refuse = (because: SwapRefusal['because'], path: string) => ({
+    steps: [],
+    refused: { because, path },
+    doubtful: [],
+  })
   const look = (path: string) => {
     const stats = statsOf(placeOf(root, path))
     if (stats && own.has(Number(stats.ino))) throw new Error(`${path} is one of Orvane's own files`)
     return stats
   }
-  const old = parse(before, hashLength)
+  const old = parseIndex(readIndex(`${folder}/before`), hashLength)
   const tracked = new Set(besides.length > 0 ? old.entries.map(({ path }) => path) : [])
   for (const { path, facts, stays } of chosen ?? besides) {
     if (stays) continue
@@ -62,11 +82,12 @@ function planSwap({ root, folder, hashLength, before, next, chosen, besides }: P
     const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
     steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
   }
-  if (chosen) return { steps }
+  if (chosen) return { steps, doubtful: [] }
 
   const settled = new Set(besides.map(({ path }) => path))
-  const differences = compareIndexes(old, parse(next, hashLength))
+  const differences = compareIndexes(old, parseIndex(readIndex(`${folder}/draft`), hashLength))
   const added: string[] = []
+  const doubtful = new Set<string>()
   for (const { path, before: last, next: now } of differences) {
     if (settled.has(path)) continue
     const there = look(path)
@@ -81,11 +102,17 @@ function planSwap({ root, folder, hashLength, before, next, chosen, besides }: P
       if (there?.isDirectory()) steps.push({ path, seen: factsOf(there), next: null })
       continue
     }
-    const ready = now && !now.isSkipped ? statsOf(placeOf(`${folder}/next`, path)) : undefined
-    if (now && !ready) continue
+    // One that was left out of a sparse checkout, and is there all the same, follows too.
+    const ready = now && (there || !now.isSkipped) ? statsOf(placeOf(`${folder}/next`, path)) : undefined
+    if (now && !ready) {
+      // Git has none ready for a file that a sparse checkout leaves out. Somebody has put one there.
+      if (now.isSkipped && last && isFile) return refuse('edited-meanwhile', path)
+      continue
+    }
     if (!now && last?.isSkipped && !there) continue
     steps.push({ path, seen: isFile ? factsOf(there) : null, next: ready ? factsOf(ready) : null })
     if (isFile && !last) added.push(path)
+    if (isFile && last && !isAsSeen(old, last, there)) doubtful.add(path)
   }
   // On a disk that doesn't tell case apart, a file may be in its own way.
   const going = new Set(steps.flatMap(({ seen, next }) => (next === null && seen !== null ? [seen] : [])))
@@ -102,25 +129,34 @@ function planSwap({ root, folder, hashLength, before, next, chosen, besides }: P
       if (!isFree && !goingPaths.has(above)) return refuse('in-the-way', above)
     }
   }
-  return { steps }
+
+  if (old.entries.length > 0) {
+    const { atime, mtime, mtimeNs } = statSync(`${folder}/before`, { bigint: true })
+    for (const entry of old.entries) if (isRacy(old, entry, mtimeNs)) doubtful.add(entry.path)
+    if (doubtful.size > 0) {
+      dropMarks(old)
+      writeFileSync(`${folder}/plain`, old.bytes)
+      utimesSync(`${folder}/plain`, atime, mtime)
+    }
+  }
+  return { steps, doubtful: [...doubtful] }
 }
 
 export interface SwapJob {
   swap: Swap
   hashLength: number
-  next: Uint8Array
   /** Files that are not what the next index has, whatever their times say. */
   edited: readonly string[]
   journal: string
 }
 
 /** Changes the files, and leaves the next index, which knows them, in our folder. */
-function carryOut({ swap, hashLength, next, edited, journal }: SwapJob): { refused?: SwapRefusal } {
+function carryOut({ swap, hashLength, edited, journal }: SwapJob): { refused?: SwapRefusal } {
   writeFileSync(`${swap.folder}/journal.json`, journal, { mode: 0o600, flush: true })
   const outcome = swapFiles(swap)
   if ('refused' in outcome) return outcome
-  const index = parse(next, hashLength)
   try {
+    const index = parseIndex(readIndex(`${swap.folder}/draft`), hashLength)
     const placed = swap.steps.flatMap(({ path, next: ready }): [string, PlacedFile][] => {
       const stats = outcome.stats.get(path)
       const [, , size = '0', time = '0'] = ready?.split(' ') ?? []
@@ -138,14 +174,19 @@ function carryOut({ swap, hashLength, next, edited, journal }: SwapJob): { refus
 }
 
 interface TakenBackJob {
+  folder: string
+  gitDir: string
   hashLength: number
-  before: Uint8Array
-  next: Uint8Array
-  now: Uint8Array
 }
 
-const findLostEntries = ({ hashLength, before, next, now }: TakenBackJob) =>
-  findTakenBack(parse(before, hashLength), parse(next, hashLength), parse(now, hashLength))
+function findLostEntries({ folder, gitDir, hashLength }: TakenBackJob): string[] {
+  const [now, after] = [readIndex(`${gitDir}/index`), readIndex(`${folder}/after`)]
+  if (now.equals(after)) return []
+  const [before, changed, current] = [readIndex(`${folder}/before`), after, now].map((bytes) =>
+    parseIndex(bytes, hashLength),
+  )
+  return findTakenBack(before!, changed!, current!)
+}
 
 /** Work on many files at once, which would hold up the event loop. */
 export const swapJobs = { planSwap, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }

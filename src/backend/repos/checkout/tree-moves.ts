@@ -4,13 +4,15 @@ import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
 import type { ChangeOutcome, CheckoutChange, Draft } from './checkout-change.ts'
+import { splitNul } from '../facade/untracked-in-the-way.ts'
+import { readableName } from './place.ts'
 import type { RunGit } from './ref-moves.ts'
 
 /** For `prepare`: brings what changed from one commit to another into index and files, and leaves local changes alone. */
 export const bringTree =
   (from: string, to: string): CheckoutChange['prepare'] =>
-  async ({ stage, inPlace }: Draft) => {
-    await spareStaged(inPlace, from, to)
+  async ({ stage, inPlace, spare }: Draft) => {
+    await spareStaged(inPlace, from, to, spare)
     await stage(['read-tree', '-m', '-u', from, to])
     return 'follow-index'
   }
@@ -22,20 +24,17 @@ export async function stageFromIndex({ stage }: Draft, paths: readonly string[],
   for (const batch of pathspecBatches(paths, checkOut)) await stage([...checkOut, ...batch])
 }
 
-export const splitNul = (output: string) => output.split('\0').filter(Boolean)
-
 /** Git overwrites what is staged where a file takes the place of a folder, or a folder that of a file. */
-async function spareStaged(git: RunGit, from: string, to: string): Promise<void> {
-  const list = async (filter: string) => {
-    const options = ['-r', '-z', '--no-renames', '--name-only', `--diff-filter=${filter}`]
-    return splitNul(await git(['diff-tree', ...options, from, to]))
-  }
-  const [added, deleted] = [await list('A'), await list('D')]
-  const swapped = findSwapped(added, deleted)
+async function spareStaged(git: RunGit, from: string, to: string, emptyIndex: NodeJS.ProcessEnv): Promise<void> {
+  const options = ['-r', '-z', '--no-renames', '--name-status', '--diff-filter=AD']
+  // Git would read the index, and makes no use of it.
+  const listed = splitNul(await git(['diff-tree', ...options, from, to], { env: emptyIndex }))
+  const list = (kind: string) => listed.filter((_, at) => at % 2 === 1 && listed[at - 1] === kind)
+  const swapped = findSwapped(list('A'), list('D')).map(readableName)
   const edited = ['diff-index', '--cached', '--name-only', '--diff-filter=d', '-z', from, '--']
   for (const paths of pathspecBatches(swapped)) {
     const [path] = splitNul(await git([...edited, ...paths]))
-    if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', editedText(path))
+    if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', editedText(readableName(path)))
   }
 }
 
@@ -50,7 +49,6 @@ function findSwapped(added: readonly string[], deleted: readonly string[]): stri
 }
 
 const editedText = (path: string) => `The local changes of '${path}' would be overwritten`
-const readableName = (path: string) => Buffer.from(path, 'latin1').toString()
 
 /** For whoever names the branch to a person, and tells them to commit its changes: what is in the way can't be committed. */
 export function throwIfEdited(outcome: ChangeOutcome): void {

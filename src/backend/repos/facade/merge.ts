@@ -13,14 +13,18 @@ export async function mergeRevision(
 ): Promise<OperationResult> {
   const read = async (args: string[], stdin?: string) =>
     (await runGit(lib, repo.path, args, { errors: 'ignore', stdin })).stdout.trim()
-  const [sha] = await repo.refs.resolveCommits([revision])
-  const fullName = await read(['rev-parse', '--symbolic-full-name', revision, '--'])
+  const [[sha], fullName, branch] = await Promise.all([
+    repo.refs.resolveCommits([revision]),
+    read(['rev-parse', '--symbolic-full-name', revision, '--']),
+    read(['symbolic-ref', '--quiet', '--short', 'HEAD']),
+  ])
   const [, kind = 'commits', name = revision] = /^refs\/(heads|remotes|tags)\/(.+)/.exec(fullName) ?? []
   const origin = { heads: 'branch', remotes: 'remote-tracking branch', tags: 'tag', commits: 'commit' }[kind]
   // The replica is on no branch, of which git would tell otherwise.
-  const message = await read(['fmt-merge-msg', '--no-log'], `${sha}\t\t${origin} '${name}' of .\n`)
-  const branch = await read(['symbolic-ref', '--quiet', '--short', 'HEAD'])
-  const flags = branch ? await read(['config', '--get', `branch.${branch}.mergeOptions`]) : ''
+  const [message, flags] = await Promise.all([
+    read(['fmt-merge-msg', '--no-log'], `${sha}\t\t${origin} '${name}' of .\n`),
+    branch ? read(['config', '--get', `branch.${branch}.mergeOptions`]) : '',
+  ])
   const options = { message: message || undefined, flags: flags.split(/\s+/).filter(Boolean) }
   return workInReplica(lib, repo, 'post-merge', (there) => there.operations.merge(revision, options, { env }))
 }

@@ -12,13 +12,16 @@ import { runGit } from './run-git.ts'
 export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name: string): Promise<void> {
   await refusePaused(repo)
   const onlyHere = ['rev-list', '-n1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']
-  if ((await unlessMissingRevision(runGit(lib, repo.path, onlyHere)))?.stdout)
+  const [unnamed, [tip], worktrees, current] = await Promise.all([
+    unlessMissingRevision(runGit(lib, repo.path, onlyHere)),
+    repo.refs.resolveCommits([headsPrefix + name]),
+    repo.worktrees.listWorktreesNow(),
+    runGit(lib, repo.path, ['rev-parse', '--abbrev-ref', 'HEAD'], { errors: 'ignore' }),
+  ])
+  if (unnamed?.stdout)
     throw commandFailed(`${repo.path} has commits that are on no branch. Create a branch for them first.`)
-  const [tip] = await repo.refs.resolveCommits([headsPrefix + name])
-  const isHere = async () => (await repo.worktrees.listWorktreesNow()).some(({ branchName }) => branchName === name)
-  if (tip && !(await isHere())) {
-    const { stdout } = await runGit(lib, repo.path, ['rev-parse', '--abbrev-ref', 'HEAD'], { errors: 'ignore' })
-    const reason = `checkout: moving from ${stdout.trim()} to ${name}`
+  if (tip && !worktrees.some(({ branchName }) => branchName === name)) {
+    const reason = `checkout: moving from ${current.stdout.trim()} to ${name}`
     if (await moveHead(lib, repo, { to: tip, branch: name, reason, hook: 'post-checkout' })) return
   }
   await workInReplica(lib, repo, 'post-checkout', (there) => there.operations.checkout(name))

@@ -10,8 +10,11 @@ import type { Replay, ReplayOptions } from '#backend/git/providers/landed/types.
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
 import type { ChangeOutcome, CheckoutChange } from '../checkout/checkout-change.ts'
+import { splitNul } from './untracked-in-the-way.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import type { GitLibrary } from '../library/git-library.ts'
-import { createGitExecPort, type GitExecPort } from './run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { createGitExecPort, runGit, type GitExecPort } from './run-git.ts'
 
 interface InWorktree {
   signal?: AbortSignal
@@ -31,6 +34,8 @@ export interface SyncGitPort {
   /** As they are now. Fails when git does. */
   listWorktrees(options?: { signal?: AbortSignal }): Promise<GitWorktree[]>
   changeCheckout(change: CheckoutChange, options?: InWorktree): Promise<ChangeOutcome>
+  /** Brings a stash commit into the checkout: all of it, or nothing. */
+  applyStash(sha: string, options?: InWorktree): Promise<void>
   /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
   updateRef(
     ref: string,
@@ -74,6 +79,19 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string, env?: NodeJ
 
     changeCheckout: (change, { worktreePath = repoPath, signal } = {}) =>
       lib.checkouts.change(worktreePath, change, { env, signal }),
+
+    async applyStash(sha, { worktreePath = repoPath } = {}) {
+      const list = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', `${sha}^`, sha]
+      const { stdout } = await runGit(lib, worktreePath, list, { encoding: 'latin1' })
+      const applyThere = async ({ path }: RepositoryHandle) => {
+        const { exec } = createSyncGitPort(lib, path, env)
+        const apply = (...how: string[]) => exec(['stash', 'apply', ...how, sha])
+        await apply('--index').catch(() => apply())
+        // Only what the index names comes from there.
+        await exec(['add', '--intent-to-add', '--force', '--', '.'])
+      }
+      await workInReplica(lib, lib.forRepo(worktreePath), undefined, applyThere, splitNul(stdout))
+    },
 
     updateRef(ref, sha, { worktreePath = repoPath, signal, remove, mustNotExist, previousSha } = {}) {
       const { refs } = lib.forRepo(worktreePath)

@@ -215,15 +215,11 @@ async function restoreCheckout(
     result.restoredWorkdir = false
   }
   result.restoredHead = true
-  if (backup && !isBase) {
-    const apply = (...how: string[]) => git.exec(['stash', 'apply', ...how, backup])
-    result.restoredWorkdir = await apply('--index')
-      .catch(() => apply())
-      .then(
-        () => true,
-        () => false,
-      )
-  }
+  if (backup && !isBase)
+    result.restoredWorkdir = await git.applyStash(backup).then(
+      () => true,
+      () => false,
+    )
   if (backup && !result.restoredWorkdir)
     warnings.push(
       `Could not restore working directory from backup (stash ${shortSha(backup)}). The stash object is preserved — you can apply it manually with: git stash apply ${backup}`,

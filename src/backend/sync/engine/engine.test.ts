@@ -267,6 +267,43 @@ test('an undo spares a file that was put on the ignore list since', async () => 
   expect(readFileSync(join(repository.path, 'draft'), 'utf8')).toBe('mine, and more')
 })
 
+test('an undo brings uncommitted work back onto the later commits of its branch', async () => {
+  const { repository, port, sha } = await openRepository()
+  const { path } = repository
+  const previous = await repository.commit({ 'deep/a': 'as it was\n' })
+  writeFiles(path, { 'deep/a': 'edited\n', 'new/draft': 'mine\n', staged: 'mine\n' })
+  await repository.git('add', 'staged')
+  const { workdirBackupSha } = await captureWorkspace(port)
+  await repository.git('stash', '--quiet', '--include-untracked')
+  await repository.git('stash', 'drop', '--quiet')
+  await repository.git('switch', '--quiet', '--create', 'elsewhere')
+  const later = await repository.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Later')
+  await repository.git('update-ref', 'refs/heads/main', later)
+
+  const manifest: UndoManifest = {
+    version: 1,
+    id: createUndoId(),
+    createdAt: new Date().toISOString(),
+    description: 'Composition',
+    previousHead: { sha: previous, branch: 'main' },
+    workdirClean: false,
+    workdirBackupSha,
+    createdRefs: [],
+    deletedRefs: [],
+    movedRefs: [],
+  }
+  await new UndoManifestStore(port).save(manifest)
+  expect(await applyUndoManifest({ git: port, manifestId: manifest.id, force: true })).toMatchObject({
+    restoredHead: true,
+    restoredWorkdir: true,
+  })
+  expect([await sha('HEAD'), await repository.git('status', '--porcelain', '--untracked-files=all')]).toEqual([
+    later,
+    ' M deep/a\nA  staged\n?? new/draft',
+  ])
+  expect(readFileSync(join(path, 'deep/a'), 'utf8')).toBe('edited\n')
+})
+
 /** Git is told to take submodules along wherever it can. */
 async function addLibrary(repository: TestRepository) {
   const git = (...args: string[]) => repository.git(...args)

@@ -165,6 +165,7 @@ export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort
   findCommonGitDir: () => port.findCommonGitDir(),
   listWorktrees: (options) => port.listWorktrees(options),
   changeCheckout: (change, options) => port.changeCheckout(change, { ...options, worktreePath }),
+  applyStash: (sha, options) => port.applyStash(sha, { ...options, worktreePath }),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
   planReplay: (head, target, options) => port.planReplay(head, target, { ...options, worktreePath }),

@@ -171,11 +171,9 @@ export async function previewConflicts(
     const regions = lines.length > maxPreviewedLines ? [] : parseConflictRegions(lines)
     if (regions.length === 0) continue
     const commits = mergeBase
-      ? await repository.commits
-          .getLogShas(`${mergeBase}..${tip}`, { pathOrUri: file, limit: maxCommitsPerFile })
-          .catch(unlessCancelled())
+      ? await repository.commits.getLogShas(`${mergeBase}..${tip}`, { pathOrUri: file, limit: maxCommitsPerFile })
       : []
-    previews.push({ file, regions, commits: (commits ?? []).map((sha) => sha.slice(0, previewShaLength)) })
+    previews.push({ file, regions, commits: commits.map((sha) => sha.slice(0, previewShaLength)) })
   }
   return previews
 }

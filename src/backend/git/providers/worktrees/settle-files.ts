@@ -12,7 +12,9 @@ interface Worktree {
  * that are as new as its index, by the second.
  */
 export async function settleFiles(worktree: Worktree, options?: { signal?: AbortSignal }): Promise<void> {
-  const listed = await worktree.exec(['diff-files', '-z', '--ignore-submodules'], options)
+  // Unlike `diff-files`, it reads a sparse index as it is.
+  const raw = ['diff', '--raw', '--no-abbrev', '--no-renames', '--ignore-submodules', '-z']
+  const listed = await worktree.exec(raw, options)
   const changed = [...listed.matchAll(/:\d+ \d+ (\w+) \w+ \w\0([^\0]+)\0/g)]
   if (changed.length === 0) return
   // Git would no longer see what a hook has written, either.
