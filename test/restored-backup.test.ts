@@ -13,6 +13,7 @@ test('a conversation goes on in a restored backup, though its agent has lived on
   const request = await signInAt(server.signInAddress)
   const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
   await request('/api/settings', { key: customAgentsKey, value: JSON.stringify(agents) })
+  await request('/api/trusted-folders-add', { path: agent.folder })
   const start = { adapterId: 'custom:a', worktreePath: agent.folder }
   const { sessionId } = await request<StartSessionResult>('/agent/sessions', start)
   const ask = async (prompt: string) => {

@@ -22,6 +22,7 @@ test('an agent’s program goes on in its terminal while the back end is killed,
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { agent, app } = pageClient(server.origin, token!)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(join(folder.path, 'claude')))
+  await app.addTrustedFolder(folder.path)
   const session = { adapterId: 'claude-code', strategy: 'terminal', worktreePath: folder.path } as const
   const { sessionId } = await agent.startSession(session)
 

@@ -25,6 +25,7 @@ async function openTerminalMode(folder: string) {
   const client = pageClient(server.origin, token!)
   const { agent, app } = client
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
+  await app.addTrustedFolder(folder)
   const { sessionId } = await agent.startSession({
     adapterId: 'claude-code',
     strategy: 'terminal',

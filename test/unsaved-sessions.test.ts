@@ -41,6 +41,7 @@ test.for([
     const request = await signInAt(server.signInAddress)
     const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
     await request('/api/settings', { key: customAgentsKey, value: JSON.stringify(agents) })
+    await request('/api/trusted-folders-add', { path: agent.folder })
     const start = { adapterId: 'custom:a', worktreePath: agent.folder }
     const { sessionId } = await request<StartSessionResult>('/agent/sessions', start)
     const record = async () => (await request<SessionRecord[]>('/agent/sessions'))[0]

@@ -466,6 +466,7 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { agent, app } = pageClient(server.origin, token!)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
+  await app.addTrustedFolder(folder.path)
   const { sessionId } = await agent.startSession({
     adapterId: 'claude-code',
     strategy: 'terminal',

@@ -172,6 +172,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       const { command, args } = agent
       const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
       await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+      await invoke('app.addTrustedFolder', agent.folder)
       await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 

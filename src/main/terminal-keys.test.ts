@@ -34,6 +34,7 @@ describe.skipIf(noWindows ?? missingProgram('xdotool'))('a terminal in a window'
       agentSettingKey('claude-code', 'binaryPath'),
       JSON.stringify(join(agent.path, 'claude')),
     )
+    root.db.addTrustedFolder(agent.path, null)
     const { sessionId } = (await ask('agent.startSession', {
       adapterId: 'claude-code',
       strategy: 'terminal',

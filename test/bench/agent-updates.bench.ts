@@ -92,6 +92,7 @@ async function timeRoad(folder: string): Promise<number> {
       args: ['--input-type=module', '-e', client, address],
     })
     await page.waitForOutput(/connected/)
+    root.db.addTrustedFolder(folder, null)
     const { sessionId } = await root.agent.startSession({ adapterId: 'custom:a', worktreePath: folder })
     const state = () => root.agent.findSessionRecord(sessionId)?.state
     await waitUntil(() => state() === 'initialized', { what: 'the agent' })

@@ -35,6 +35,7 @@ const bench: Bench = async () => {
   }
   const { agent, app } = pageClient(server.origin, token)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(join(folder.path, 'claude')))
+  await app.addTrustedFolder(folder.path)
   let sessionId = ''
   for (let started = 0; started < liveSessions; started++) {
     ;({ sessionId } = await agent.startSession({

@@ -25,6 +25,7 @@ export default {
     const { command, args } = agent
     const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
     await request('/api/settings', { key: customAgentsKey, value: JSON.stringify(agents) })
+    await request('/api/trusted-folders-add', { path: agent.folder })
     const start = { adapterId: 'custom:a', worktreePath: agent.folder }
     const { sessionId } = await request<StartSessionResult>('/agent/sessions', start)
     const page: Page = { request, sessionId }

@@ -43,11 +43,12 @@ export type GitErrorCode =
   | 'GPG_FAILED'
   | 'GPG_CANCELLED'
 
-/** What the person would have to trust: an entry of the catalogue, or somebody else's copy of a repository. */
+/** What the person would have to trust: a place, or somebody else's copy of a repository. */
 export type UntrustedLocation = UntrustedPlace | UntrustedFork
 
 export interface UntrustedPlace {
-  kind: 'repo' | 'folder'
+  /** `path`: a folder outside of the catalogue, whose id is its path. */
+  kind: 'repo' | 'folder' | 'path'
   id: string
 }
 

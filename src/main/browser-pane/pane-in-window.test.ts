@@ -61,6 +61,7 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       const { command, args } = agent
       const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
       await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+      await invoke('app.addTrustedFolder', agent.folder)
       const { sessionId } = await invoke<{ sessionId: string }>('agent.startSession', {
         adapterId: 'custom:a',
         worktreePath: agent.folder,

@@ -122,6 +122,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
       const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
       const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' }
       await second.evaluate(`__ipc.invoke('app.setSetting', '${customAgentsKey}', ${JSON.stringify(JSON.stringify(agents))})
+      .then(() => __ipc.invoke('app.addTrustedFolder', ${JSON.stringify(agent.folder)}))
       .then(() => __ipc.invoke('agent.startSession', ${JSON.stringify(session)}))`)
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
@@ -213,6 +214,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
     const invoke = (...args: unknown[]) => second.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
     await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+    await invoke('app.addTrustedFolder', agent.folder)
     // Whoever quits would be asked about it.
     const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'hang' }
     await invoke('agent.startSession', session)

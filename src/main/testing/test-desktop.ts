@@ -99,6 +99,7 @@ export function openAskingAgent() {
   const { command, args } = agent
   const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
   root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+  root.db.addTrustedFolder(agent.folder, null)
   return { root, folder, agent, [Symbol.dispose]: () => agent[Symbol.dispose]() }
 }
 

@@ -33,7 +33,7 @@ export async function addRepositories(
     await repository.addRemote()
     await repository.addBranch(branches[0]!, { 'src/cart.ts': 'export const total = sum(lines)\n' })
     const { id: repoId, path: repoPath } = await catalog.registerRepo({ path: repository.path, name })
-    catalog.trustLocations([{ kind: 'repo', id: repoId }])
+    await catalog.trustLocations([{ kind: 'repo', id: repoId }])
 
     const own: Place[] = []
     for (const branch of branches) {

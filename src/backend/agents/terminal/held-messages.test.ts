@@ -23,6 +23,7 @@ test(
     const args = ['-e', 'console.log("ready"); process.stdin.pipe(fs.createWriteStream(process.argv[1]))', file]
     const own = { id: 'a', name: 'Own', command: process.execPath, args, kind: 'terminal' }
     db.setSetting(customAgentsKey, JSON.stringify([own]))
+    db.addTrustedFolder(folder.path, null)
     const request = { adapterId: 'custom:a', worktreePath: folder.path, initialPrompt: 'first' }
     const { sessionId } = await agent.startSession(request)
     const record = () => root.agent.findSessionRecord(sessionId)!

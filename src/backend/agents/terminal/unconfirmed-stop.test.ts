@@ -19,6 +19,7 @@ test('a stop that is not confirmed refuses a resume until the process is dead', 
     customAgentsKey,
     JSON.stringify([{ id: 'a', name: 'Own', command: process.execPath, args, kind: 'terminal' }]),
   )
+  db.addTrustedFolder(folder.path, null)
   const { sessionId } = await agent.startSession({ adapterId: 'custom:a', worktreePath: folder.path })
   const record = () => agent.findSessionRecord(sessionId)!
   const { pid } = record().process!

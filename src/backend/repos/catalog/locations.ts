@@ -19,6 +19,15 @@ const notFound = (message: string) => new CodedError('location_not_found', messa
 const refuseFolder = (reason: 'relative' | 'root', message: string) =>
   new CodedError('trusted-folder-refused', message, { kind: 'invalid', data: { reason } })
 
+/** The folder with its links resolved, or null where nothing is. Refuses one that can't be trusted. */
+async function resolveTrustable(path: string): Promise<string | null> {
+  if (!isAbsolute(path)) throw refuseFolder('relative', `Only an absolute path can be trusted: ${path}`)
+  const realPath = await realpath(path).catch(() => null)
+  if ([resolve(path), realPath].some((folder) => folder && folder === dirname(folder)))
+    throw refuseFolder('root', `A whole drive cannot be trusted: ${path}`)
+  return realPath
+}
+
 /** The folders and files of the catalog, and whom the person trusts. */
 export function createLocations(
   { db, events, git, placeTrust, endWorkInFolder }: CatalogParts,
@@ -76,24 +85,24 @@ export function createLocations(
     },
 
     /** All of them or none. */
-    trustLocations(locations: readonly TrustedLocation[]): void {
+    async trustLocations(locations: readonly TrustedLocation[]): Promise<void> {
+      const paths = locations.flatMap(({ kind, id }) => (kind === 'path' ? id : []))
+      const realPaths = new Map(
+        await Promise.all(paths.map(async (path) => [path, await resolveTrustable(path)] as const)),
+      )
       db.transaction(() => {
         for (const location of locations) {
-          if (location.kind === 'fork') placeTrust.trustFork(location.id, location.fork)
-          else if (location.kind === 'repo') registry.updateRepo(location.id, { trusted: true })
-          else updateFsResource(location.id, { trusted: true })
+          const { kind, id } = location
+          if (kind === 'fork') placeTrust.trustFork(id, location.fork)
+          else if (kind === 'repo') registry.updateRepo(id, { trusted: true })
+          else if (kind === 'folder') updateFsResource(id, { trusted: true })
+          else db.addTrustedFolder(id, realPaths.get(id)!)
         }
       })
     },
 
     /** False when it is trusted already. */
-    async addTrustedFolder(path: string): Promise<boolean> {
-      if (!isAbsolute(path)) throw refuseFolder('relative', `Only an absolute path can be trusted: ${path}`)
-      const realPath = await realpath(path).catch(() => null)
-      if ([resolve(path), realPath].some((folder) => folder && folder === dirname(folder)))
-        throw refuseFolder('root', `A whole drive cannot be trusted: ${path}`)
-      return db.addTrustedFolder(path, realPath)
-    },
+    addTrustedFolder: async (path: string): Promise<boolean> => db.addTrustedFolder(path, await resolveTrustable(path)),
   }
 }
 

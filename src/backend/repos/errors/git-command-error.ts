@@ -44,7 +44,7 @@ export function repoUntrusted(data: RepoUntrustedData, reason?: string): GitComm
     ? `${path} holds code of ${fork}, which you have not trusted yet. Orvane and its agents run nothing of it until you do.`
     : reason
       ? `It could not be told whose code ${path} holds, so nothing was started there: ${reason}`
-      : `${path} is not trusted, so Orvane runs no git command there. Trust it, then try again.`
+      : `${path} is not trusted, so neither git nor an agent runs there. Trust it, then try again.`
   return new GitCommandError('REPO_UNTRUSTED', message, { data })
 }
 

@@ -1,6 +1,8 @@
 import { existsSync, lstatSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { RepoUntrustedData, UntrustedLocation } from '#common/git/error-codes.ts'
+import { coversHomeFolder } from '#common/repositories/trust-rules.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import type { RemovedPlace } from '#backend/git/process/errors.ts'
@@ -14,6 +16,8 @@ export interface TrustTest {
   isPathTrusted: (path: string) => boolean
   /** The entry of the catalog that a person would have to trust; none for a path outside the catalog. */
   untrustedLocations: (path: string) => UntrustedLocation[]
+  /** Why nothing may start in a folder yet: the trust that counts is that in its own repository, and not in one around it. */
+  findUntrusted: (folder: string) => RepoUntrustedData | undefined
   /** For a path that is not trusted, in a known worktree: what made it one is gone, or its repository is. */
   findRemoved: (path: string) => RemovedPlace | undefined
   /** The repository of the catalog to whose checkouts a path belongs. */
@@ -73,6 +77,20 @@ export function createTrustTest(db: Catalog): TrustTest {
     }
   }
 
+  /** The nearest place to which a path belongs, be it by its folder or as a worktree. */
+  function findOwnPlace(real: string, keep: (place: Place) => boolean = () => true): Place | undefined {
+    const places = [...placesHolding(real, keep)]
+    for (let folder = real; places.length > 1 && folder !== dirname(folder); folder = dirname(folder)) {
+      const keys = [locationKey(folder), readCommonDirKey(folder)]
+      const found = places.find((place) => {
+        const { key, commonDirKey } = resolvePlace(place)
+        return keys.includes(key) || (commonDirKey !== undefined && keys.includes(commonDirKey))
+      })
+      if (found) return found
+    }
+    return places[0]
+  }
+
   function isEmbedded(real: string): boolean {
     const gitDir = findEmbeddedGitDir(real)
     if (gitDir === undefined) return false
@@ -95,6 +113,15 @@ export function createTrustTest(db: Catalog): TrustTest {
   return {
     isPathTrusted,
     untrustedLocations,
+    findUntrusted(folder) {
+      const real = realPathSoFar(resolve(folder))
+      if (isEmbedded(real)) return { path: folder, locations: [] }
+      const own = findOwnPlace(real)
+      if (own ? own.trusted : isPathTrusted(folder)) return undefined
+      if (own) return { path: folder, locations: [{ kind: own.kind, id: own.id }] }
+      // Nobody should trust all that they have for the sake of one session.
+      return { path: folder, locations: coversHomeFolder(real, homedir()) ? [] : [{ kind: 'path', id: folder }] }
+    },
     findRemoved(path) {
       const key = locationKey(realPathSoFar(resolve(path)))
       const removed = db
@@ -104,8 +131,7 @@ export function createTrustTest(db: Catalog): TrustTest {
       const repo = db.getRepos().find(({ id }) => id === removed.repoId)
       return repo && existsSync(removed.path!) && !existsSync(repo.path) ? 'repository' : 'worktree'
     },
-    findRepository: (path) =>
-      placesHolding(realPathSoFar(resolve(path)), ({ kind }) => kind === 'repo').next().value?.id,
+    findRepository: (path) => findOwnPlace(realPathSoFar(resolve(path)), ({ kind }) => kind === 'repo')?.id,
     findRepositoryFolders(gitDir) {
       const key = locationKey(realPathSoFar(resolve(gitDir)))
       return listRepositories().flatMap((place) => (resolvePlace(place).commonDirKey === key ? [place.path] : []))

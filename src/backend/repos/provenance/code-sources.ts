@@ -2,6 +2,8 @@
 export interface SourceConfig {
   /** In the order in which they were added. */
   remotes: RemoteSource[]
+  /** The addresses of all that the repository has ever had, by their names. */
+  knownRemotes: ReadonlyMap<string, string>
   branches: Map<string, { remote?: string; merge?: string; pushremote?: string }>
   /** The person's own accounts at git hosts, as `github.com/ada`. */
   accounts: ReadonlySet<string>
@@ -20,7 +22,10 @@ export type CodeSource = string
 export const sourceConfigKeys = String.raw`^(remote\..*\.(url|fetch)|branch\..*\.(remote|merge|pushremote))$`
 
 /** Reads `git config -z --get-regexp`. */
-export function parseSourceConfig(output: string, accounts: readonly string[] = []): SourceConfig {
+export function parseSourceConfig(
+  output: string,
+  accounts: readonly string[] = [],
+): Omit<SourceConfig, 'knownRemotes'> {
   const remotes = new Map<string, RemoteSource>()
   const branches: SourceConfig['branches'] = new Map()
   for (const entry of output.split('\0')) {
@@ -47,7 +52,8 @@ const isLocal = (address: string): boolean =>
 
 const ownerOf = (address: string) => repositoryOf(address).split('/').slice(0, -1).join('/')
 
-const firstRemoteOf = ({ remotes }: SourceConfig) => remotes.find(({ name }) => name === 'origin') ?? remotes[0]
+const firstRemoteOf = ({ remotes }: Pick<SourceConfig, 'remotes'>) =>
+  remotes.find(({ name }) => name === 'origin') ?? remotes[0]
 
 const isOfOwnPeople = (config: SourceConfig, url: string): boolean =>
   isLocal(url) || config.accounts.has(ownerOf(url)) || ownerOf(url) === ownerOf(firstRemoteOf(config)?.url ?? '')
@@ -62,7 +68,8 @@ export const ownRemotesOf = (config: SourceConfig): RemoteSource[] =>
 
 /** Undefined for the repository's own people. */
 function strangerAt(config: SourceConfig, nameOrUrl: string): CodeSource | undefined {
-  const url = config.remotes.find(({ name }) => name === nameOrUrl)?.url ?? nameOrUrl
+  const url =
+    config.remotes.find(({ name }) => name === nameOrUrl)?.url ?? config.knownRemotes.get(nameOrUrl) ?? nameOrUrl
   const isOwn = ownRemotesOf(config).some((each) => repositoryOf(each.url) === repositoryOf(url))
   return isOwn || isOfOwnPeople(config, url) ? undefined : repositoryOf(url)
 }
@@ -95,16 +102,23 @@ function fetchedSourceOf(config: SourceConfig, words: string): { source: CodeSou
   return { source: strangerAt(config, url) ?? (number === undefined ? undefined : pullRequestSource(number)) }
 }
 
+/** What stands before the names of branches, commits and remotes in the reflog. */
+const placedPattern =
+  /^(?:branch: (?:Created from|Reset to)|merge|reset: moving to|rebase[^:]*: checkout|checkout: moving from \S+ to) (?:refs\/remotes\/)?([^\s/]+)\/./
+
 /** Whose code an entry of the reflog brought, when it names somebody else; git writes the command there that ran. */
 function reflogSourceOf(config: SourceConfig, message: string): CodeSource | undefined {
   // Behind the colon stands what came of it, which may be the subject of a commit.
   const [action = '', outcome = ''] = message.split(/: (.*)/s)
   const removed = /^Created from refs\/remotes\/([^/]+)\//.exec(action === 'branch' ? outcome : '')?.[1]
   const [, , given] = /^(fetch|pull)(?: -\S+)* ([^\s(-]\S*)/.exec(action) ?? []
-  const from = given ?? removed
+  // While a remote is there, its own branches tell what came from it.
+  const [, named = ''] = placedPattern.exec(message) ?? []
+  const isRemoved = config.knownRemotes.has(named) && !config.remotes.some(({ name }) => name === named)
+  const from = given ?? (isRemoved ? named : removed)
   if (from === undefined) return undefined
   const [, number] = pullRequestPattern.exec(action) ?? []
-  const isKnown = config.remotes.some(({ name }) => name === from) || /^(origin|upstream)$/.test(from)
+  const isKnown = config.knownRemotes.has(from) || /^(origin|upstream)$/.test(from)
   // The name of a remote that was removed since looks like a folder.
   const isGone = !isKnown && /^[\w-]+$/.test(from)
   return (isGone ? from : strangerAt(config, from)) ?? (number === undefined ? undefined : pullRequestSource(number))

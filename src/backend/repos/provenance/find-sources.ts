@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Git } from '#backend/git/process/git.ts'
+import type { KnownRemote } from '#backend/storage/tables/trusted-forks.ts'
 import {
   findArrival,
   ownRemotesOf,
@@ -18,11 +19,11 @@ import {
 
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
-const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H %P%x00%gs%x00%s'] as const
+const walkMoves = ['log', '--walk-reflogs', '--max-count=5000', '--format=%H %P%x00%gs%x00%s'] as const
 /** Of a branch on which there is much else, and of thousands of others. */
 const onlyArrivals = [
   '--extended-regexp',
-  String.raw`--grep-reflog=^(fetch|pull|merge|commit \(merge\))|FETCH_HEAD$|Created from refs/remotes/`,
+  String.raw`--grep-reflog=^(fetch|pull|merge|commit \(merge\))|FETCH_HEAD$|(Created from|Reset to|moving to|: checkout|moving from .* to) [^ ]+/`,
 ]
 
 /** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
@@ -32,6 +33,13 @@ export interface Revision {
   branch: string | undefined
 }
 
+/** What is known beside what git tells. */
+interface SourceMemory {
+  accounts: readonly string[]
+  /** Keeps where a repository's remotes are, and answers all that it has had. */
+  keepRemotes: (remotes: readonly KnownRemote[]) => readonly KnownRemote[]
+}
+
 /**
  * Whose code a checkout holds beside that of the repository's own people. What is on a branch of the repository itself has
  * been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git does.
@@ -39,7 +47,7 @@ export interface Revision {
 export async function findCodeSources(
   git: Git,
   cwd: string,
-  { accounts, asked }: { accounts: readonly string[]; asked?: Revision },
+  { accounts, keepRemotes, asked }: SourceMemory & { asked?: Revision },
 ): Promise<CodeSource[]> {
   const run = async (...args: string[]) =>
     (await git.run({ cwd, expectedExitCodes: [1] }, ...args)).stdout.replace(/\n$/, '')
@@ -49,7 +57,9 @@ export async function findCodeSources(
     asked ? asked.branch : run('symbolic-ref', '--quiet', '--short', 'HEAD'),
     run('rev-parse', '--git-dir', '--git-common-dir'),
   ])
-  const config = parseSourceConfig(configText, accounts)
+  const parsed = parseSourceConfig(configText, accounts)
+  const knownRemotes = new Map(keepRemotes(parsed.remotes).map(({ name, url }) => [name, url]))
+  const config = { ...parsed, knownRemotes }
   if (!revision && asked) throw new Error(`There is no commit ${asked.revision}.`)
   // Without a remote, there is no repository of which somebody else could have a copy.
   if (!revision || config.remotes.length === 0) return []

@@ -1,4 +1,4 @@
-import type { WouldRun } from '#common/git/error-codes.ts'
+import type { RepoUntrustedData, WouldRun } from '#common/git/error-codes.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Git } from '#backend/git/process/git.ts'
@@ -20,11 +20,13 @@ export type Provenance =
 
 export interface PlaceTrust {
   provenanceOf(folder: string, revision?: Revision): Promise<Provenance>
+  /** What the person has to trust before anything starts in a folder; they may take it back at any time. Asks no git. */
+  findUntrusted(folder: string): RepoUntrustedData | undefined
   /** Whether what a folder brings along may run there. */
   mayRunCodeOf(folder: string): Promise<boolean>
   /**
-   * Refuses to start anything where a stranger's code lies that nobody has trusted; with a revision, where that is to be
-   * checked out. The refusal holds the question to the person.
+   * Refuses to start anything in a place that nobody has trusted, or where a stranger's code lies; with a revision, where
+   * that is to be checked out. The refusal holds the question to the person.
    */
   assertMayRun(folders: readonly string[], revision?: Revision): Promise<void>
   /** For all that comes from this fork of the repository, now and later. */
@@ -34,26 +36,33 @@ export interface PlaceTrust {
 }
 
 interface PlaceTrustOptions {
-  db: Pick<AppDatabase, 'isForkTrusted' | 'listRepoCommands' | 'trustFork'>
+  db: Pick<AppDatabase, 'isForkTrusted' | 'keepRemotes' | 'listRepoCommands' | 'trustFork'>
   git: Git
   logger: ScopedLogger
   /** The repository of the catalog to whose checkouts a folder belongs. */
   findRepository: (folder: string) => string | undefined
-  isPathTrusted: (folder: string) => boolean
+  findUntrusted: (folder: string) => RepoUntrustedData | undefined
+  /** Where Orvane itself lets agents work. */
+  isOwnFolder: (folder: string) => boolean
   /** The person's own at git hosts, as `github.com/ada`: their fork is no stranger's. */
   listAccounts: () => string[]
 }
 
 export function createPlaceTrust(options: PlaceTrustOptions): PlaceTrust {
-  const { db, git, logger, findRepository, isPathTrusted, listAccounts } = options
+  const { db, git, logger, findRepository, isOwnFolder, listAccounts } = options
   const listeners = new Set<() => void>()
+  const findUntrusted = (folder: string) => (isOwnFolder(folder) ? undefined : options.findUntrusted(folder))
 
   async function provenanceOf(folder: string, revision?: Revision): Promise<Provenance> {
     const repoId = findRepository(folder)
     // Of a folder that holds no repository of ours, all is trusted or nothing.
     if (repoId === undefined) return { is: 'own' }
     try {
-      const sources = await findCodeSources(git, folder, { accounts: listAccounts(), asked: revision })
+      const sources = await findCodeSources(git, folder, {
+        accounts: listAccounts(),
+        keepRemotes: (remotes) => db.keepRemotes(repoId, remotes),
+        asked: revision,
+      })
       const asked = sources.find((fork) => !db.isForkTrusted(repoId, fork))
       const fork = asked ?? sources[0]
       return fork === undefined ? { is: 'own' } : { is: 'foreign', repoId, fork, trusted: asked === undefined }
@@ -73,13 +82,16 @@ export function createPlaceTrust(options: PlaceTrustOptions): PlaceTrust {
 
   return {
     provenanceOf,
+    findUntrusted,
     async mayRunCodeOf(folder) {
-      if (!isPathTrusted(folder)) return false
+      if (findUntrusted(folder)) return false
       const provenance = await provenanceOf(folder)
       return provenance.is === 'own' || (provenance.is === 'foreign' && provenance.trusted)
     },
     async assertMayRun(folders, revision) {
       for (const path of folders) {
+        const untrusted = findUntrusted(path)
+        if (untrusted) throw repoUntrusted(untrusted)
         const provenance = await provenanceOf(path, revision)
         if (provenance.is === 'own' || (provenance.is === 'foreign' && provenance.trusted)) continue
         if (provenance.is === 'unknown') throw repoUntrusted({ path, locations: [] }, provenance.reason)

@@ -4,6 +4,7 @@ import { proveConversationAccount } from '#backend/agents/launch/accounts/conver
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
 import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
+import { panelWorkspaceOf } from '#backend/repos/provenance/own-folders.ts'
 import type { ChatSessionServices, WorkspaceMcp } from '#backend/agents/sessions/chat/session-services.ts'
 import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
@@ -89,12 +90,9 @@ export function createSessions(
       for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
     },
   })
-  const folderTrust = createFolderPreTrust({
-    db,
-    isPathMarkedTrusted: (path) =>
-      [...db.getRepos(), ...db.listFsResources()].some((place) => place.trusted && place.path === path),
-  })
-  const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
+  const { placeTrust } = services
+  const folderTrust = createFolderPreTrust({ db, isPathMarkedTrusted: (path) => !placeTrust.findUntrusted(path) })
+  const panelChats = { workspace: panelWorkspaceOf(dataDir), stagingRoot: folders.staging }
   mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
   const forEveryAgent: Pick<ChatSessionServices, 'agentEnvironment' | 'preTrusts' | 'recordFact' | 'workspaceMcp'> = {
     agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
@@ -139,6 +137,7 @@ export function createSessions(
       version: appInfo.version,
       orbiters,
       ...forEveryAgent,
+      placeTrust,
       nativeHooks: observing.chatHooks,
       parseCodeChangePublished,
       inboxTold: (id, throughId) => inbox.told(id, throughId),

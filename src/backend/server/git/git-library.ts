@@ -6,6 +6,7 @@ import { createReadStarter, type ReadStarter } from '#backend/git/process/reads/
 import { createGitCostLog, type GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createHookGuard } from '#backend/repos/provenance/hook-guard.ts'
+import { createOwnFolderTest } from '#backend/repos/provenance/own-folders.ts'
 import { createPlaceTrust, type PlaceTrust } from '#backend/repos/provenance/provenance.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
@@ -75,7 +76,8 @@ export function openGitLibrary(
     validateUnwatchedCaches: true,
   })
   onRelease(() => library.dispose())
-  const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, listAccounts, ...trust })
+  const isOwnFolder = createOwnFolderTest({ db, dataDir })
+  const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, listAccounts, isOwnFolder, ...trust })
   const guardHooks = createHookGuard(placeTrust)
   gitCost.attach({ cacheUsage: () => library.provider.cache.getResourceUsage() })
   return { lib: library, gitCost, placeTrust }

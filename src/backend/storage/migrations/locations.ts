@@ -30,4 +30,13 @@ export const locationMigrations: SqliteMigration[] = [
       PRIMARY KEY (repo_id, fork)
     ) STRICT;`,
   },
+  {
+    name: 'locations-known-remotes',
+    sql: `CREATE TABLE known_remotes (
+      repo_id TEXT NOT NULL REFERENCES repos (id) ON DELETE CASCADE,
+      name TEXT NOT NULL,
+      url TEXT NOT NULL,
+      PRIMARY KEY (repo_id, name)
+    ) STRICT;`,
+  },
 ]

@@ -5,18 +5,38 @@ export interface TrustedForkStore {
   trustFork(repoId: string, fork: string): void
   /** Whoever no longer trusts a repository trusts nobody's copy of it either. */
   forgetTrustedForks(repoId: string): void
+  /** Keeps the addresses of a repository's remotes, and answers those that it has had, also after git has forgotten them. */
+  keepRemotes(repoId: string, remotes: readonly KnownRemote[]): KnownRemote[]
 }
 
-/** Whose copies of a repository the person has allowed to run code. */
+export interface KnownRemote {
+  name: string
+  url: string
+}
+
+/** Whose copies of a repository there are, and which of them the person has allowed to run code. */
 export function createTrustedForkStore({ db }: TableContext): TrustedForkStore {
   const selectOne = db.prepare('SELECT 1 FROM trusted_forks WHERE repo_id = ? AND fork = ?')
   const insert = db.prepare(
     'INSERT INTO trusted_forks (repo_id, fork, added_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   )
   const deleteAll = db.prepare('DELETE FROM trusted_forks WHERE repo_id = ?')
+  const selectRemotes = db.prepare<KnownRemote>('SELECT name, url FROM known_remotes WHERE repo_id = ? ORDER BY name')
+  const upsertRemote = db.prepare(
+    'INSERT INTO known_remotes (repo_id, name, url) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET url = excluded.url',
+  )
   return {
     isForkTrusted: (repoId, fork) => selectOne.get(repoId, fork) !== undefined,
     trustFork: (repoId, fork) => void insert.run(repoId, fork, new Date().toISOString()),
     forgetTrustedForks: (repoId) => void deleteAll.run(repoId),
+    keepRemotes(repoId, remotes) {
+      const known = new Map(selectRemotes.all(repoId).map(({ name, url }) => [name, url]))
+      for (const { name, url } of remotes) {
+        if (known.get(name) === url) continue
+        upsertRemote.run(repoId, name, url)
+        known.set(name, url)
+      }
+      return [...known].map(([name, url]) => ({ name, url }))
+    },
   }
 }

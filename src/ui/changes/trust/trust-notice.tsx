@@ -30,14 +30,16 @@ export function TrustNotice({ locations, onTrusted, otherActions }: TrustNoticeP
   const { app } = useBackendClient()
   const trust = useMutation({ mutationFn: () => app.trustLocations(locations), onSuccess: onTrusted })
   const [stranger] = findForks(locations)
+  const outside = locations.find(({ kind }) => kind === 'path')
+  const name = stranger?.fork ?? outside?.id
   return (
     <NoticeCard
       tone="warning"
       icon={ShieldQuestion}
       title={
-        stranger
-          ? t('taskComposer.trust.title', { names: showHidden(stranger.fork) })
-          : t('taskComposer.start.trustTitle')
+        name === undefined
+          ? t('taskComposer.start.trustTitle')
+          : t('taskComposer.trust.title', { names: showHidden(name) })
       }
       actions={
         <>
@@ -49,7 +51,7 @@ export function TrustNotice({ locations, onTrusted, otherActions }: TrustNoticeP
       }
     >
       <ForkQuestion locations={locations} />
-      {!stranger && <p>{t('taskComposer.trust.body')}</p>}
+      {!stranger && <p>{t(outside ? 'taskComposer.trust.bodyOutside' : 'taskComposer.trust.body')}</p>}
       {trust.error && <p>{trust.error.message}</p>}
     </NoticeCard>
   )

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import type { UntrustedLocation, UntrustedPlace } from '#common/git/error-codes.ts'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -20,13 +20,14 @@ export function useTrustResourceFolders(
         repo: queryClient.getQueryData<readonly RepoRecord[]>(queryKeys.repos()),
         folder: queryClient.getQueryData<readonly FsResourceRecord[]>(queryKeys.fsResources()),
       }
-      const untrusted = (kind: UntrustedPlace['kind']) =>
+      const untrusted = (kind: 'repo' | 'folder') =>
         locations.filter(
           (location) =>
             location.kind === kind &&
             (!lists[kind] || lists[kind].some(({ id, trusted }) => id === location.id && !trusted)),
         )
-      return app.trustLocations([...untrusted('repo'), ...untrusted('folder'), ...findForks(locations)])
+      const paths = locations.filter(({ kind }) => kind === 'path')
+      return app.trustLocations([...untrusted('repo'), ...untrusted('folder'), ...paths, ...findForks(locations)])
     },
     onSuccess: () => void after(),
   })

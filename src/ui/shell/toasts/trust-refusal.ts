@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import { isRecord } from '#common/json/read.ts'
+import { showHidden } from '#common/text/hidden-characters.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -21,7 +22,11 @@ export const decorateTrustRefusalToast =
     const locations = findRefusedLocations(options.cause)
     if (locations.length === 0) return options
 
-    const text = describeRefusal(translate, findNames(queryClient, locations))
+    const [{ kind, id }] = locations as [UntrustedLocation]
+    const text =
+      kind === 'path'
+        ? translate('repo.trust.refusedPath', { path: showHidden(id) })
+        : describeRefusal(translate, findNames(queryClient, locations))
     const runs = locations
       .flatMap((location) => (location.kind === 'fork' ? location.wouldRun : []))
       .map(({ file, commands }) => ({ primary: file || commands.join('; '), detail: file && commands.join('; ') }))
@@ -34,7 +39,7 @@ export const decorateTrustRefusalToast =
         try {
           await app.trustLocations(locations)
         } catch (err) {
-          const areFolders = locations.every(({ kind }) => kind === 'folder')
+          const areFolders = locations.every((location) => location.kind === 'folder' || location.kind === 'path')
           toast.error({
             title: translate(areFolders ? 'repo.trust.failedFolder' : 'repo.trust.failed'),
             cause: err,
@@ -60,7 +65,8 @@ function findRefusedLocations(error: unknown): readonly UntrustedLocation[] {
 
 const isRefusedLocation = (value: unknown): value is UntrustedLocation =>
   isRecord(value) &&
-  (value.kind === 'repo' || value.kind === 'folder' || (value.kind === 'fork' && typeof value.fork === 'string')) &&
+  (['repo', 'folder', 'path'].includes(value.kind as string) ||
+    (value.kind === 'fork' && typeof value.fork === 'string')) &&
   typeof value.id === 'string'
 
 function findNames(queryClient: QueryClient, locations: readonly UntrustedLocation[]): string[] {
@@ -68,6 +74,7 @@ function findNames(queryClient: QueryClient, locations: readonly UntrustedLocati
   return locations.flatMap((location) => {
     if (location.kind === 'fork') return location.fork
     const { kind, id } = location
+    if (kind === 'path') return id
     const list = queryClient.getQueryData<unknown>(lists[kind])
     const place = Array.isArray(list) ? list.find((item) => isRecord(item) && item.id === id) : undefined
     return isRecord(place) && typeof place.name === 'string' ? [place.name] : []

@@ -60,6 +60,7 @@ export function createProbeRunner({
     nativeHooks: undefined,
     agentEnvironment: async () => ({}),
     parseCodeChangePublished: () => undefined,
+    placeTrust: { findUntrusted: () => undefined },
     preTrusts: () => false,
     panelLocationBlock: () => undefined,
     inboxTold: ignore,

@@ -3,6 +3,7 @@ import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
 import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { PlaceTrust } from '#backend/repos/provenance/provenance.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
@@ -24,13 +25,7 @@ export interface ChatSessionServices extends Pick<
   logger: ScopedLogger
   database: Pick<
     AppDatabase,
-    | 'deleteRunningProcess'
-    | 'getFsResource'
-    | 'getRepos'
-    | 'getSessionMetadata'
-    | 'isClosed'
-    | 'recordRunningProcess'
-    | 'replaceSessionPendingPrompts'
+    'deleteRunningProcess' | 'getSessionMetadata' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
   >
   /** Orvane's own, as agents are told it. */
   version: string
@@ -45,6 +40,7 @@ export interface ChatSessionServices extends Pick<
   agentEnvironment(session: AgentPlace & { worktreePath: string }, baseEnv: Environment): Promise<Environment>
   /** A pull request that a line of the agent's error output tells of. */
   parseCodeChangePublished(line: string): PublishedCodeChange | undefined
+  placeTrust: Pick<PlaceTrust, 'findUntrusted'>
   /** The folder is trusted in Orvane itself. */
   preTrusts(folder: string): boolean
   /** Where the user of a panel chat is, as a block for the prompt. */

@@ -43,7 +43,7 @@ export interface ManagerPorts {
   /** Undefined: agents end with the back end. */
   orbiters: OrbiterLifecycle | undefined
   places: SessionPlaces
-  placeTrust: Pick<PlaceTrust, 'assertMayRun'>
+  placeTrust: Pick<PlaceTrust, 'assertMayRun' | 'findUntrusted'>
   /** Completes, or takes back, what a crash cut off there. Never fails. */
   finishCheckout: (path: string) => Promise<void>
   catchUpWorktree: CatchUpWorktree

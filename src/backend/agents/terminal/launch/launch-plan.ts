@@ -14,7 +14,6 @@ import type { TerminalLaunch } from '#backend/agents/sessions/manager/ports/term
 import { mainRepositoryOfWorktree } from '#backend/agents/adapters/shared/linked-worktree.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { classifyFoldersForPreTrust } from '#backend/agents/sessions/submissions/folder-trust.ts'
-import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { isWellFormedId } from '../binding/conversations.ts'
 import { attachmentReachOf } from '../input/attachments.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -119,14 +118,10 @@ async function preTrustFolders(session: TerminalSession, env: Environment): Prom
   const takesFurther = taskId && adapter.terminalAddDirArgs
   const further = takesFurther ? createStoredPlaces(db).additionalDirectories(taskId, worktreePath) : []
   const dirs = [worktreePath, ...further.filter((folder) => existsSync(folder))]
-  const trustedWorktrees = db
-    .getRepos()
-    .flatMap(({ id, trusted }) => (trusted ? db.listWorktrees(id) : []))
-    .flatMap(({ path }) => (path ? locationKey(path) : []))
   const { preTrust, covered } = classifyFoldersForPreTrust({
     attachmentsDir: attachmentReachOf(session),
     dirs,
-    orvaneMarked: dirs.filter((folder) => services.preTrusts(folder) || trustedWorktrees.includes(locationKey(folder))),
+    orvaneMarked: dirs.filter((folder) => services.preTrusts(folder)),
     isTrusted: () => false,
     isCovered: (folder) => adapter.terminalFolderTrusted?.(env, folder) ?? false,
   })

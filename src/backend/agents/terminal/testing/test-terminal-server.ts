@@ -36,6 +36,7 @@ export async function startTerminalServer() {
   const chooseProgram = (path: string) =>
     client.app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(path))
   await chooseProgram(program)
+  await client.app.addTrustedFolder(join(folder.path, 'work'))
 
   async function start(request: Partial<StartSessionRequest> = {}) {
     const worktreePath = join(folder.path, 'work')

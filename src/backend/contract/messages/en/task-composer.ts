@@ -74,6 +74,8 @@ export const taskComposer = {
   'taskComposer.taskContext': 'Tell the agent about the task',
   'taskComposer.trust.action': 'Trust and start',
   'taskComposer.trust.body': 'Orvane and the agent run its code, such as its git hooks.',
+  'taskComposer.trust.bodyOutside':
+    'Orvane and its agents run code of this folder and of everything in it, also what comes there later.',
   'taskComposer.trust.chipAria': '{name} is not trusted yet',
   'taskComposer.trust.failed': 'This could not be stored. Try again.',
   'taskComposer.trust.title': 'Do you trust {names}?',

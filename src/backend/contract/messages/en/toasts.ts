@@ -16,6 +16,8 @@ export const toasts = {
   'repo.trust.failedFolder': 'Unable to trust the folder',
   'repo.trust.refusedMany': 'You haven’t said yet that you trust {names}. Orvane runs their code only when you do.',
   'repo.trust.refusedOne': 'You haven’t said yet that you trust {name}. Orvane runs its code only when you do.',
+  'repo.trust.refusedPath':
+    'You haven’t said yet that you trust {path}. Orvane runs code from there only when you do, and then also what comes there later.',
   'repo.trust.refusedUnnamed': 'You haven’t said yet that you trust this place. Orvane runs its code only when you do.',
   'repo.trust.fork.body':
     'This code comes from {fork}, not from this repository. Agents and Orvane start what is listed here by themselves, without asking:',

@@ -74,6 +74,8 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.taskContext': 'Contar la tarea al agente',
   'taskComposer.trust.action': 'Confiar y empezar',
   'taskComposer.trust.body': 'Orvane y el agente ejecutan su código, como sus hooks de git.',
+  'taskComposer.trust.bodyOutside':
+    'Orvane y sus agentes ejecutan el código de esta carpeta y de todo lo que hay en ella, también lo que llegue después.',
   'taskComposer.trust.chipAria': '{name} aún no es de confianza',
   'taskComposer.trust.failed': 'No se pudo guardar. Inténtalo de nuevo.',
   'taskComposer.trust.title': '¿Confías en {names}?',

@@ -20,6 +20,8 @@ export const toasts: TranslationOf<typeof english> = {
   'repo.trust.failedFolder': 'No se pudo marcar la carpeta como de confianza',
   'repo.trust.refusedMany': 'Aún no has dicho que confías en {names}. Orvane solo ejecuta su código si confías.',
   'repo.trust.refusedOne': 'Aún no has dicho que confías en {name}. Orvane solo ejecuta su código si confías.',
+  'repo.trust.refusedPath':
+    'Aún no has dicho que confías en {path}. Orvane solo ejecuta código de allí, también el que llegue después, si confías.',
   'repo.trust.refusedUnnamed': 'Aún no has dicho que confías en este lugar. Orvane solo ejecuta su código si confías.',
   'repo.trust.fork.body':
     'Este código viene de {fork}, no de este repositorio. Los agentes y Orvane inician por sí mismos, sin preguntar, lo que aparece aquí:',

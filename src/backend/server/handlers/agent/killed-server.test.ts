@@ -33,7 +33,7 @@ test('an agent works on while its server is killed, and its question is still th
 
   const { sessionId } = await request<StartSessionResult>('/agent/sessions', {
     adapterId: 'custom:a',
-    worktreePath: folder.path,
+    worktreePath: home,
     initialPrompt: promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} }, { do: 'say', text: 'Done.' }),
   })
   const record = async () => (await request<SessionRecord[]>('/agent/sessions')).find(({ id }) => id === sessionId)!

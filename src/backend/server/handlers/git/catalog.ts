@@ -54,7 +54,7 @@ export const createCatalogHandlers = ({ db, catalog }: Pick<BackendServices, 'db
   }) satisfies HandlerSet<'app'>
 
 const trustedLocation = z.discriminatedUnion('kind', [
-  z.object({ kind: z.enum(['repo', 'folder']), id }),
+  z.object({ kind: z.enum(['repo', 'folder', 'path']), id }),
   z.object({ kind: z.literal('fork'), id, fork: id }),
 ])
 

@@ -10,6 +10,8 @@ import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/t
 vi.setConfig({ testTimeout: 180_000 })
 
 const fork = 'github.com/mallory/shop'
+/** Remembers none. */
+const keepRemotes = <Remote>(remotes: readonly Remote[]) => remotes
 const headRepo = { owner: 'mallory', cloneHttps: `https://${fork}.git`, cloneSsh: null }
 
 /** A repository whose own settings run hooks of the tree, and a stranger's pull request that brings some. */
@@ -142,7 +144,7 @@ test('a stranger’s branch that was checked out by hand counts, however it came
 test('whoever merges what they fetched by its address is asked, and nobody is asked about their own', async () => {
   const { root, at, repository } = await openPullRequest()
   const { git } = root.lib.provider
-  const sourcesOf = (cwd: string, accounts: string[] = []) => findCodeSources(git, cwd, { accounts })
+  const sourcesOf = (cwd: string, accounts: string[] = []) => findCodeSources(git, cwd, { accounts, keepRemotes })
   const inTree = (path: string, ...args: string[]) =>
     repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
 
@@ -180,7 +182,7 @@ test('whoever merges what they fetched by its address is asked, and nobody is as
 
 test('what was fetched by its address is a stranger’s also when git has forgotten the address', async () => {
   const { root, repository, stranger } = await openPullRequest()
-  const sourcesOf = (cwd: string) => findCodeSources(root.lib.provider.git, cwd, { accounts: [] })
+  const sourcesOf = (cwd: string) => findCodeSources(root.lib.provider.git, cwd, { accounts: [], keepRemotes })
   // What a pull request ends with, once its author has caught up.
   await repository.commit({ 'main.txt': '' })
   await repository.git('push', '--quiet', 'origin', 'main')
@@ -225,4 +227,54 @@ test('what was fetched by its address is a stranger’s also when git has forgot
   const together = await repository.addWorktree('together')
   await repository.git('-C', together, 'merge', '--quiet', await repository.git('rev-parse', 'mine'))
   expect(await sourcesOf(together)).toEqual([])
+})
+
+test('a stranger’s code stays theirs when their remote is removed, and so does the trust in them', async () => {
+  const { root, at, repository, trust } = await openPullRequest()
+  const inTree = (path: string, ...args: string[]) =>
+    repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
+  const ways = {
+    created: [['reset', '--hard', 'main']],
+    merged: [['merge', 'mallory/topic']],
+    joined: [
+      ['commit', '--allow-empty', '-m', 'Mine'],
+      ['merge', '--no-edit', 'mallory/topic'],
+    ],
+    reset: [['reset', '--hard', 'mallory/topic']],
+    rebased: [
+      ['commit', '--allow-empty', '-m', 'Mine'],
+      ['rebase', 'mallory/topic'],
+    ],
+    detached: [['checkout', 'mallory/topic']],
+  }
+  await repository.git('remote', 'add', 'mallory', headRepo.cloneHttps)
+  await repository.git('fetch', '--quiet', 'mallory')
+  const places = new Map<string, string>()
+  for (const [name, commands] of Object.entries(ways)) {
+    const path = await repository.addWorktree(name)
+    for (const command of commands) await inTree(path, ...command)
+    places.set(name, path)
+  }
+  await repository.git('branch', 'short', 'mallory/topic')
+  await inTree(places.get('created')!, 'checkout', 'short')
+  // A branch of the person's own may be named like a folder, too.
+  const own = await repository.addWorktree('ada/cart')
+  await inTree(own, 'commit', '--allow-empty', '-m', 'Mine')
+  await repository.git('branch', 'ada-next', 'ada/cart')
+  places.set('own', await repository.addWorktree('next'))
+  await inTree(places.get('own')!, 'checkout', 'ada-next')
+  const sources = () =>
+    Promise.all(
+      [...places].map(async ([name, path]) => {
+        const provenance = await root.placeTrust.provenanceOf(path)
+        return [name, provenance.is === 'foreign' ? [provenance.fork, provenance.trusted] : provenance.is]
+      }),
+    )
+  const before = await sources()
+  expect(before).toEqual([...places.keys()].map((name) => [name, name === 'own' ? 'own' : [fork, false]]))
+  await repository.git('remote', 'remove', 'mallory')
+  expect(await sources()).toEqual(before)
+  await trust()
+  expect(await root.placeTrust.mayRunCodeOf(places.get('created')!)).toBe(true)
+  expect(root.db.isForkTrusted(at.repoId, fork)).toBe(true)
 })

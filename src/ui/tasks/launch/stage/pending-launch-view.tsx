@@ -74,6 +74,7 @@ export function UntrustedLaunchView({ props, locations, relaunch }: UntrustedLau
   const nameOf = (location: UntrustedLocation) => {
     if (location.kind === 'fork') return location.fork
     const { kind, id } = location
+    if (kind === 'path') return id
     return kind === 'repo' ? names.get(id) : resources.find((resource) => resource.id === id)?.name
   }
   const refused = locations.flatMap((location) => nameOf(location) ?? [])

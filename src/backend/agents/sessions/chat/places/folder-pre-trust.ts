@@ -1,4 +1,3 @@
-import { resolve } from 'node:path'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 type Place = { path: string; trusted: boolean }
@@ -14,8 +13,8 @@ export function createFolderPreTrust({
   db,
   isPathMarkedTrusted,
 }: {
-  db: Pick<AppDatabase, 'getRepos' | 'listFsResources' | 'listTaskFolderPaths'>
-  /** The path is a place of the catalog that the user trusts. */
+  db: Pick<AppDatabase, 'getRepos' | 'listFsResources'>
+  /** The user trusts what lies there. */
   isPathMarkedTrusted: (path: string) => boolean
 }): FolderPreTrust {
   let known: string | undefined
@@ -27,7 +26,7 @@ export function createFolderPreTrust({
   return {
     preTrusts(path) {
       known ??= signatureOf()
-      return isPathMarkedTrusted(path) || db.listTaskFolderPaths().some((folder) => resolve(folder) === resolve(path))
+      return isPathMarkedTrusted(path)
     },
     changedBy({ repos, fsResources }) {
       if (known === undefined || !(repos || fsResources)) return false

@@ -212,7 +212,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   await followToEnd(session, turn, answer)
 }
 
-const isTrusted = ({ repoId, services }: ChatSession) => isInTrustedPlace({ db: services.database }, { repoId })
+const isTrusted = (session: ChatSession) => isInTrustedPlace(session.services, session)
 
 function whyNotSent(session: ChatSession, params: { prompt: unknown[] }): PromptHoldDetail | undefined {
   if (params.prompt.length === 0) return { message: 'There is nothing left to send.' }

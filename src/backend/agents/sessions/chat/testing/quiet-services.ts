@@ -6,6 +6,7 @@ export const quietChatServices = {
   nativeHooks: undefined,
   agentEnvironment: async () => ({}),
   parseCodeChangePublished: () => undefined,
+  placeTrust: { findUntrusted: () => undefined },
   preTrusts: () => false,
   panelLocationBlock: () => undefined,
   inboxTold: () => {},

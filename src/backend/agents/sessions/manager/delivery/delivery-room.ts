@@ -12,6 +12,7 @@ export const deliveryGround = [
   'live',
   'logger',
   'operations',
+  'placeTrust',
   'terminals',
   'times',
   'track',

@@ -147,7 +147,7 @@ test('a prompt for a program that is still being started is typed into that one,
 })
 
 test('an agent in a terminal goes on after a failure that passes, and after a usage limit that resets', async () => {
-  const { manager, context, session, send, db } = openTerminal({}, { turnFailure: { message: 'Busy' } })
+  const { manager, context, session, send, db, folder } = openTerminal({}, { turnFailure: { message: 'Busy' } })
   context.times.turnRetryWaitsMs = [10]
   const reports = context.limits.createTerminalTurnReports()
   reports.onTurnFailed(session, true)
@@ -166,9 +166,9 @@ test('an agent in a terminal goes on after a failure that passes, and after a us
   expect(send.mock.calls.at(-1)![2]).toMatchObject({ origin: { reason: 'limit_continue' }, resetWait: true })
   expect(db.getSessionMetadata('t')).not.toHaveProperty('limitCutoff')
 
-  const { id: repoId } = db.addFsResource({ kind: 'folder', path: '/doors', name: 'Doors' })
+  db.addFsResource({ kind: 'folder', path: folder, name: 'Doors' })
   const limitCutoff = { at: 1, accountId: null, requeued: false, ...turn, continueAtReset: { releaseAt: 5 } }
-  db.updateSessionMetadata('t', { repoId, limitCutoff })
+  db.updateSessionMetadata('t', { worktreePath: folder, limitCutoff })
   expect(await manager.deliverContinuationsAfterReset(scripted, 'own/scripted')).toBe('ok')
   expect([send.mock.calls.length, db.getSessionResetWaits()]).toEqual([2, []])
 })

@@ -19,6 +19,7 @@ export const limitsGround = [
   'live',
   'logger',
   'operations',
+  'placeTrust',
   'states',
   'terminals',
   'times',

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createLimitObservationStore } from '#backend/agents/launch/usage/limit-observation-store.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scripted, type TestManager } from '../testing/scripted-manager.ts'
 import { openTestManager } from '../testing/test-manager.ts'
@@ -84,11 +85,11 @@ test('a prompt that waits in a folder which is no longer trusted keeps no other 
   const t = await openHeldChat('child')
   const next = await t.restart('kill')
   const { manager, db } = next
-  const { id: repoId } = db.addFsResource({ kind: 'folder', path: t.folder, name: 'Doors' })
-  db.updateSessionMetadata(t.id, { repoId })
+  using elsewhere = temporaryFolder()
+  db.addFsResource({ kind: 'folder', path: t.folder, name: 'Doors' })
   t.plan.usedPct = 0
   await watchUsage(next).refreshUsageNow({ adapterId: scripted, accountId: null })
-  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: t.folder })
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: elsewhere.path })
   await manager.sendPrompt(sessionId, { text: 'Another' })
   await waitUntil(() => t.prompts().length, { what: 'the prompt' })
   expect(db.getSessionPendingPrompts(t.id)).toMatchObject([{ text: 'Wait for me' }])

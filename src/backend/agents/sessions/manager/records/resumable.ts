@@ -26,7 +26,7 @@ export function isResumable(
 
 /** Whether that may happen without a person: nobody sees what goes on in an archived task. */
 export const mayStartByItself = (
-  room: Pick<ManagerGround, 'db' | 'launching' | 'operations'>,
+  room: Pick<ManagerGround, 'db' | 'launching' | 'operations' | 'placeTrust'>,
   row: SessionMetadata,
 ): boolean =>
   isResumable(room, row) &&

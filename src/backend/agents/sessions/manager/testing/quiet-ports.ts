@@ -140,7 +140,6 @@ export const quietPorts = {
   insights: { turnCompleted: ignore, beforeSessionsDeleted: async () => {}, sessionLogRewritten: async () => {} },
   submissions: { clearAllTerminalSubmissions: ignore, list: () => [], save: ignore },
   proveConversation: async () => undefined,
-  placeTrust: { assertMayRun: async () => {} },
   finishCheckout: async () => {},
   catchUpWorktree: () => undefined,
   listTaskResources: () => [],

@@ -5,6 +5,8 @@ import { quietLaunchingOptions } from '#backend/agents/launch/testing/quiet-laun
 import { quietChatServices } from '#backend/agents/sessions/chat/testing/quiet-services.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { repoUntrusted } from '#backend/repos/errors/git-command-error.ts'
+import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
 import {
@@ -76,6 +78,22 @@ interface Machine {
   onEnd: (end: () => Promise<void> | void) => void
 }
 
+/** Most tests work in a folder that no catalog has, as if their person had trusted it. */
+function trustOutsideCatalog(db: AppDatabase): ManagerOptions['placeTrust'] {
+  const trust = createTrustTest(db)
+  function findUntrusted(folder: string) {
+    const untrusted = trust.findUntrusted(folder)
+    return untrusted?.locations.some(({ kind }) => kind !== 'path') ? untrusted : undefined
+  }
+  return {
+    findUntrusted,
+    async assertMayRun(folders) {
+      const [untrusted] = folders.flatMap((folder) => findUntrusted(folder) ?? [])
+      if (untrusted) throw repoUntrusted(untrusted)
+    },
+  }
+}
+
 function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions['orbiters']): TestManager {
   const { setup, agent, folder, installation, onEnd } = machine
   if (setup.accounts) db.listAccountRows = () => setup.accounts!.map(accountRow)
@@ -99,14 +117,16 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
     cipher: cipher as never,
     builtIn: [() => adapter],
   })
+  const placeTrust = trustOutsideCatalog(db)
   const { ground, rooms } = createManagerParts({
     ...quietPorts,
     db,
     events,
     logger,
     launching,
-    chat: { ...quietChatServices, ...launching, logger, database: db, version: '1.0.0', orbiters },
+    chat: { ...quietChatServices, ...launching, placeTrust, logger, database: db, version: '1.0.0', orbiters },
     orbiters,
+    placeTrust,
     places: createStoredPlaces(db),
     panelChats: undefined,
     attachmentRootOf: (taskId) => join(folder, 'attachments', taskId ?? 'none'),
