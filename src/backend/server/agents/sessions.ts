@@ -1,5 +1,4 @@
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { proveConversationAccount } from '#backend/agents/launch/accounts/conversation-proof.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'

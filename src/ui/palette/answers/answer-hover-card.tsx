@@ -60,6 +60,9 @@ function PermissionDetail({ target, what }: { target: TargetOf<'permission'>; wh
       ) : (
         <pre className={styles.request}>{detail?.command ?? detail?.description ?? what}</pre>
       )}
+      {(detail?.commandTruncated || detail?.diffsTruncated) && (
+        <p className={styles.cut}>{t('answerSheet.title.cut')}</p>
+      )}
     </>
   )
 }

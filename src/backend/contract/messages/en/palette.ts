@@ -7,6 +7,7 @@ export const palette = {
   'answerSheet.announce.denied': 'Denied',
   'answerSheet.announce.expired': 'It is no longer waiting',
   'answerSheet.title.approval': 'Approve this?',
+  'answerSheet.title.cut': 'This is only its beginning. Open the session to read the rest before you answer.',
   'answerSheet.title.loading': 'Reading what is asked…',
   'goToAll.archived': 'archived',
   'goToAll.description': 'Find tasks, files, conversations and commands',

@@ -8,6 +8,7 @@ export const palette: TranslationOf<typeof english> = {
   'answerSheet.announce.denied': 'Denegado',
   'answerSheet.announce.expired': 'Ya no espera respuesta',
   'answerSheet.title.approval': '¿Lo apruebas?',
+  'answerSheet.title.cut': 'Esto es solo el principio. Abre la sesión para leer el resto antes de responder.',
   'answerSheet.title.loading': 'Leyendo lo que se pide…',
   'goToAll.archived': 'archivada',
   'goToAll.description': 'Busca tareas, archivos, conversaciones y comandos',

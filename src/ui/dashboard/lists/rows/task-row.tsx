@@ -1,5 +1,5 @@
 import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
-import { memo, use, useMemo, type MouseEvent } from 'react'
+import { memo, use, useMemo, useState, type MouseEvent } from 'react'
 import { isPreparing } from '#common/attention/task-rows.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -9,10 +9,17 @@ import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { AnswerHoverCard } from '#ui/palette/answers/answer-hover-card.tsx'
+import { AnswerHoverCard, AnswerSubject } from '#ui/palette/answers/answer-hover-card.tsx'
 import { requestIdOf } from '#ui/palette/answers/answer-sheet.ts'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
@@ -277,37 +284,67 @@ function RowActions({
   )
 }
 
-/** Allows or denies what an agent of the task asks, without going there. */
+/** Allows or denies what an agent of the task asks, without going there. A finger comes first to all that is asked for. */
 function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number | undefined }) {
   const t = useTranslation()
   const { answersFor, answer, sessionNameOf } = usePaletteAnswers()
   const top = use(RowTopContext)
+  const [readId, setReadId] = useState<string>()
   const sheet = answersFor({ taskId: row.id })
   if (!sheet) return null
-  const place = `${requestIdOf(sheet)} ${top}`
+  const requestId = requestIdOf(sheet)
+  const choices = [sheet.allow, sheet.deny].filter((choice) => choice !== undefined)
+  const session = sessionNameOf(sheet)
   return (
-    <AnswerHoverCard sheet={sheet} task={row.title} session={sessionNameOf(sheet)}>
-      <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
-        {/* The row's state tells already what a permission is for. */}
-        {sheet.target.kind === 'approval' && <span className={styles.asked}>{sheet.what}</span>}
-        {[sheet.allow, sheet.deny].map(
-          (choice) =>
-            choice && (
+    <>
+      <AnswerHoverCard sheet={sheet} task={row.title} session={session}>
+        <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
+          {/* The row's state tells already what a permission is for. */}
+          {sheet.target.kind === 'approval' && <span className={styles.asked}>{sheet.what}</span>}
+          {choices.map((choice) => (
+            <AnswerButton
+              key={choice.id}
+              place={`${requestId} ${top}`}
+              size="xs"
+              variant={choice.decision === 'allow' ? 'secondary' : 'ghost'}
+              tabIndex={tabIndex}
+              aria-description={sheet.what}
+              onClick={({ nativeEvent }) => {
+                // No card opens under a finger.
+                const isTouch = nativeEvent instanceof PointerEvent && nativeEvent.pointerType === 'touch'
+                if (isTouch) setReadId(requestId)
+                else void answer(sheet, choice)
+              }}
+            >
+              {choice.label}
+            </AnswerButton>
+          ))}
+        </span>
+      </AnswerHoverCard>
+      <Dialog open={readId === requestId} onOpenChange={() => setReadId(undefined)}>
+        <DialogContent aria-describedby={undefined} dismissOnInteractOutside>
+          <DialogHeader>
+            <DialogTitle>{t('goToFile.answer.where', { task: row.title, session })}</DialogTitle>
+          </DialogHeader>
+          <AnswerSubject sheet={sheet} />
+          <DialogFooter>
+            {choices.toReversed().map((choice) => (
               <AnswerButton
                 key={choice.id}
-                place={place}
-                size="xs"
-                variant={choice.decision === 'allow' ? 'secondary' : 'ghost'}
-                tabIndex={tabIndex}
-                aria-description={sheet.what}
-                onClick={() => void answer(sheet, choice)}
+                place={requestId}
+                variant={choice.decision === 'allow' ? 'primary' : 'secondary'}
+                onClick={() => {
+                  setReadId(undefined)
+                  void answer(sheet, choice)
+                }}
               >
                 {choice.label}
               </AnswerButton>
-            ),
-        )}
-      </span>
-    </AnswerHoverCard>
+            ))}
+          </DialogFooter>
+        </DialogContent>
+      </Dialog>
+    </>
   )
 }
 
