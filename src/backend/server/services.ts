@@ -20,6 +20,7 @@ import { createRequestQuota } from '#backend/providers/data/backend/quota.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
+import { createCommentLines } from '#backend/tasks/review-items/comment-lines.ts'
 import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
@@ -212,6 +213,7 @@ export function createServices(context: ServiceContext) {
   const { workspaceMcp, mcpRestartDrain } = tools
   const folders = attachmentFolders(dataDir, db)
   const reviewItems = createReviewItems({ db, events })
+  const commentLines = createCommentLines({ db, events, lib, logger: logger.child('review-items'), onRelease })
   onRelease(sweepReviewItemAttachments(events, db, reviewItems, logger.child('review-items')))
   const terminal = createTerminalService({
     db,
@@ -488,6 +490,7 @@ export function createServices(context: ServiceContext) {
     listTaskResources: taskGround.listTaskResources,
     modelEndpoints,
     reviewItems,
+    commentLines,
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }

@@ -4,10 +4,20 @@ import { checked, id, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
 /** The comments on a task's changes and notes. The store words the refusals of a new item. */
-export const createReviewItemHandlers = ({ reviewItems }: Pick<BackendServices, 'reviewItems'>) =>
+export const createReviewItemHandlers = ({
+  reviewItems,
+  commentLines,
+}: Pick<BackendServices, 'reviewItems' | 'commentLines'>) =>
   ({
-    listReviewItems: checked([id], (taskId) => reviewItems.list(taskId)),
-    createReviewItem: (input) => reviewItems.create(input),
+    listReviewItems: checked([id], async (taskId) => {
+      await commentLines.follow({ taskId })
+      return reviewItems.list(taskId)
+    }),
+    async createReviewItem(input) {
+      const item = reviewItems.create(input)
+      await commentLines.follow(item)
+      return reviewItems.get(item.id) ?? item
+    },
     updateReviewItemBody: checked([id, id, z.string()], (taskId, itemId, body) =>
       reviewItems.updateBody(taskId, itemId, body),
     ),

@@ -1,23 +1,33 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 
-/** Frees the review comments that are attached to sessions which nobody will go on with. */
+/** Frees the review comments that are attached to sessions which nobody will go on with, and has them follow their worktree. */
 export function sweepReviewItemAttachments(
   events: BackendEventEmitter,
   db: Pick<AppDatabase, 'isClosed' | 'getSessionMetadata'>,
-  reviewItems: { sweepRetiredAttachments(isLive: (sessionId: string) => boolean): void },
+  reviewItems: Pick<ReviewItems, 'followWorktrees' | 'sweepRetiredAttachments'>,
   logger: ScopedLogger,
 ): () => void {
-  const sweep = () => {
+  const unlessClosed = (step: () => void) => () => {
     if (db.isClosed()) return
     try {
-      reviewItems.sweepRetiredAttachments((sessionId) => db.getSessionMetadata(sessionId)?.archived === false)
+      step()
     } catch (err) {
       logger.warn('review item sweep failed', { err })
     }
   }
+  const sweep = unlessClosed(() =>
+    reviewItems.sweepRetiredAttachments((sessionId) => db.getSessionMetadata(sessionId)?.archived === false),
+  )
+  const follow = unlessClosed(() => reviewItems.followWorktrees())
   sweep()
-  events.on('archived-sessions-changed', sweep).on('sessions-changed', sweep)
-  return () => void events.off('archived-sessions-changed', sweep).off('sessions-changed', sweep)
+  follow()
+  events.on('archived-sessions-changed', sweep).on('sessions-changed', sweep).on('task-resources-changed', follow)
+  return () =>
+    void events
+      .off('archived-sessions-changed', sweep)
+      .off('sessions-changed', sweep)
+      .off('task-resources-changed', follow)
 }

@@ -18,6 +18,7 @@ import { providerConnectionMigrations } from './provider-connections.ts'
 import { pushMigrations } from './push.ts'
 import { relationshipMigrations } from './relationships.ts'
 import { remoteSessionMigrations } from './remote-sessions.ts'
+import { reviewItemTextMigrations } from './review-item-texts.ts'
 import { reviewItemMigrations } from './review-items.ts'
 import { runningProcessMigrations } from './running-processes.ts'
 import { sessionCompanionMigrations } from './session-companions.ts'
@@ -62,6 +63,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...pushMigrations,
   ...folderImportMigrations,
   ...begunWorkMigrations,
+  ...reviewItemTextMigrations,
 ]
 
 /** Grows with each change of what is stored. A build never opens data that it doesn't know. */

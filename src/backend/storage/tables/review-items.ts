@@ -55,6 +55,14 @@ export interface ReviewItemStore {
   getReviewItemRows(ids: string[]): ReviewItemRow[]
   /** The review items in the pending prompt of a session. */
   listAttachedReviewItemRows(): ReviewItemRow[]
+  /** The open comments on the working copy of any worktree. */
+  listFollowedReviewItemRows(): ReviewItemRow[]
+  /** The compressed text in which the item's lines were found last, and the path of that file at the first time. */
+  getReviewItemText(id: string): { text: Uint8Array; firstPath: string } | undefined
+  setReviewItemText(id: string, text: Uint8Array): void
+  /** Comments on worktrees that their task doesn't have any more, and the task that has them now. */
+  listStrayReviewItems(): { id: string; taskId: string; worktreeId: string; holderId: string }[]
+  moveReviewItem(id: string, taskId: string, homeKey: string): void
   /** False when the id is taken. */
   insertReviewItem(row: ReviewItemRow): boolean
   updateReviewItemFields(id: string, fields: Changes<Omit<ReviewItemRow, 'id' | 'task_id'>>): boolean
@@ -111,6 +119,20 @@ export function createReviewItemStore(context: TableContext): ReviewItemStore {
   const selectOfTask = items.select('WHERE task_id = ? ORDER BY created_at, rowid')
   const selectSome = items.select(`WHERE id ${listed} ORDER BY created_at, rowid`)
   const selectAttached = items.select(`WHERE delivery_state = 'attached' ORDER BY created_at, rowid`)
+  const selectFollowed = items.select(`WHERE resolved_at IS NULL AND root IS NOT NULL AND scope_commit IS NULL
+    AND side <> 'deletions' ORDER BY created_at, rowid`)
+  const selectText = db.prepare<{ text: Uint8Array; firstPath: string }>(
+    'SELECT text, first_path AS firstPath FROM review_item_texts WHERE item_id = ?',
+  )
+  const saveText = db.prepare(`INSERT INTO review_item_texts (item_id, first_path, text)
+    SELECT id, path, ? FROM review_items WHERE id = ? ON CONFLICT DO UPDATE SET text = excluded.text`)
+  const selectStray = db.prepare<{ id: string; taskId: string; worktreeId: string; holderId: string }>(`
+    SELECT item.id, item.task_id AS taskId, item.worktree_id AS worktreeId, (
+      SELECT task_id FROM task_worktrees WHERE worktree_id = item.worktree_id ORDER BY added_at DESC, task_id LIMIT 1
+    ) AS holderId FROM review_items AS item
+    WHERE item.home_key = item.task_id || ':' || item.worktree_id AND holderId IS NOT NULL AND NOT EXISTS (
+      SELECT 1 FROM task_worktrees WHERE worktree_id = item.worktree_id AND task_id = item.task_id)`)
+  const moveItem = db.prepare('UPDATE review_items SET task_id = ?, home_key = ? WHERE id = ?')
   const deleteItems = db.prepare(`DELETE FROM review_items WHERE id ${listed}`)
 
   const sends = createRecordTable<ReviewItemSendRow>(
@@ -148,6 +170,11 @@ export function createReviewItemStore(context: TableContext): ReviewItemStore {
     listReviewItemRows: (taskId) => selectOfTask.all(taskId),
     getReviewItemRows: (ids) => selectSome.all(JSON.stringify(ids)),
     listAttachedReviewItemRows: () => selectAttached.all(),
+    listStrayReviewItems: () => selectStray.all(),
+    moveReviewItem: (id, taskId, homeKey) => void moveItem.run(taskId, homeKey, id),
+    listFollowedReviewItemRows: () => selectFollowed.all(),
+    getReviewItemText: (id) => selectText.get(id),
+    setReviewItemText: (id, text) => void saveText.run(text, id),
     insertReviewItem: (row) => items.insert(row),
     updateReviewItemFields: (id, fields) => items.update({ id }, fields),
     deleteReviewItems: (ids) => void deleteItems.run(JSON.stringify(ids)),

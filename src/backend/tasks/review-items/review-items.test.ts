@@ -185,3 +185,17 @@ test.each([
   const { add } = open()
   expect(replyPrompt(add(), 'So.', folder)).toBe(`Reply to the comment on ${place} [comment:c]\n> Why?\n\nSo.`)
 })
+
+test('comments on a worktree go along when another task gets it', () => {
+  const { db, add, items, announced } = open()
+  const { id: repoId } = db.addRepo({ path: '/repo', name: 'repo' })
+  add({ homeKey: 't:w' })
+  db.addTaskWorktree('t', repoId, 'w', 'fix')
+  db.addTaskWorktree('other', repoId, 'w', 'fix')
+  items.followWorktrees()
+  db.removeTaskWorktree('t', 'w')
+  announced.length = 0
+  items.followWorktrees()
+  expect(items.list('other')).toMatchObject([{ id: 'c', homeKey: 'other:w' }])
+  expect([items.list('t'), announced]).toEqual([[], ['t', 'other']])
+})

@@ -41,6 +41,9 @@ export interface ReviewItems {
   /** Frees what is attached to sessions that nobody will go on with. */
   sweepRetiredAttachments(isLive: (sessionId: string) => boolean): void
 
+  /** Comments go along when their worktree goes to another task. */
+  followWorktrees(): void
+
   /** Without a session it is the user who resolves. */
   resolve(taskId: string, itemIds: readonly string[], sessionId?: string | null): void
   reopen(taskId: string, itemIds: readonly string[]): void
@@ -231,6 +234,18 @@ export function createReviewItems({
           touch(item)
         }
       }),
+
+    followWorktrees() {
+      const strays = db.listStrayReviewItems()
+      if (strays.length === 0) return
+      change((touch) => {
+        for (const { id, taskId, worktreeId, holderId } of strays) {
+          db.moveReviewItem(id, holderId, `${holderId}:${worktreeId}`)
+          touch({ taskId })
+          touch({ taskId: holderId })
+        }
+      })
+    },
 
     resolve: (taskId, itemIds, sessionId = null) => setResolved(taskId, itemIds, { at: now(), sessionId }),
     reopen: (taskId, itemIds) => setResolved(taskId, itemIds, null),

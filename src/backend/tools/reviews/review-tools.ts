@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { CommentLines } from '#backend/tasks/review-items/comment-lines.ts'
 import { maxBodyLength } from '#backend/tasks/review-items/new-item.ts'
 import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { requireFamily, type ContentGround } from '../content/content-ports.ts'
@@ -12,12 +13,13 @@ import { parseToolId, typedId } from '../text/tool-ids.ts'
 
 export interface ReviewPorts extends Pick<ContentGround, 'db' | 'family'> {
   reviewItems: Pick<ReviewItems, 'list' | 'get' | 'addReply' | 'resolve' | 'reopen'>
+  commentLines: CommentLines
 }
 
 const commentCodeLines = 12
 
 export function createReviewTools(ports: ReviewPorts): ToolFamily {
-  const { db, reviewItems } = ports
+  const { db, reviewItems, commentLines } = ports
 
   const list = defineTool({
     name: 'review_comment_list',
@@ -29,9 +31,11 @@ export function createReviewTools(ports: ReviewPorts): ToolFamily {
       status: z.enum(['open', 'resolved', 'all']).default('open').describe('Which comments: open by default.'),
       ...pagingArguments(),
     },
-    handler({ status, ...args }, { callerSessionId }) {
+    async handler({ status, ...args }, { callerSessionId }) {
+      const taskId = resolveTaskId(db, callerSessionId, args.taskId)
+      await commentLines.follow({ taskId })
       const comments = reviewItems
-        .list(resolveTaskId(db, callerSessionId, args.taskId))
+        .list(taskId)
         .filter(({ kind }) => kind === 'comment')
         .filter(({ resolvedAt }) => status === 'all' || (resolvedAt === null) === (status === 'open'))
       const { header, rows } = cutPage('review_comment_list', comments, args)

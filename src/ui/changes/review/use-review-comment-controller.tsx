@@ -127,7 +127,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     follow(item, range, quoted) {
       const file = fileOf(item)
       const scope = 'working' as const
-      const how = { showsWhole: item.type === 'file', partial: file?.partial ?? false }
+      const how = { showsWhole: item.type === 'file', partial: file?.partial ?? false, followed: false }
       return placeComment({ ...range, quoted, scope }, documentsOf(item, texts), how)
     },
     readWhole: texts.ensure,

@@ -7,12 +7,17 @@ import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { reportFailure } from './carried-items.ts'
 
 /** What people answer in the thread of a comment, which its agent gets as a prompt. */
-export const createReviewReplyHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
+export const createReviewReplyHandlers = ({
+  agent,
+  reviewItems,
+  commentLines,
+}: Pick<BackendServices, 'agent' | 'reviewItems' | 'commentLines'>) =>
   ({
     async sendReviewReply(input) {
       const { data: reply } = replyInput.safeParse(input)
       if (!reply) throw new ReviewItemInvalidError('malformed reply')
       const { taskId, itemId, sessionId, promptId, body } = reply
+      await commentLines.follow({ taskId })
       const item = reviewItems.get(itemId)
       if (item?.taskId !== taskId) throw new ReviewItemNotFoundError(itemId)
       if (item.kind !== 'comment') throw new ReviewItemInvalidError('only a comment has replies')

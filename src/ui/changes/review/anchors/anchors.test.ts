@@ -6,7 +6,7 @@ import { wholeDocument } from '#ui/changes/code/rows/document-model.ts'
 import type { CommentPlacement } from '../comment-placement.ts'
 import { createItemAnnotator } from './annotate-items.ts'
 import { excerptBetween, oneSidedRange, rangeOfSelection } from './comment-range.ts'
-import { findMovedLines } from './find-quoted-lines.ts'
+import { findMovedLines } from '#common/reviews/find-quoted-lines.ts'
 import { isInRevision, placeComment, whyNotShown, type AnchoredComment } from './place-comment.ts'
 import { revisionOfScope } from './shown-revision.ts'
 
@@ -69,6 +69,7 @@ test.each<{
   comment: AnchoredComment
   documents: ItemDocuments
   partial?: boolean
+  followed?: boolean
   expected: Partial<CommentPlacement>
 }>([
   {
@@ -108,8 +109,29 @@ test.each<{
     documents: { ...partialDiff, partial: false },
     expected: { state: 'outdated', startLine: 12 },
   },
-])('$name', ({ comment: given, documents, partial = false, expected }) => {
-  const placement = placeComment(given, documents, { showsWhole: documents.kind === 'file', partial })
+  {
+    name: 'a comment that the back end keeps at its line goes to no other one that says the same',
+    comment: comment(),
+    documents: wholeFile(filled(20, { 5: 'changed', 9: 'const wanted = true', 14: 'const wanted = true' })),
+    followed: true,
+    expected: { state: 'outdated', startLine: 5 },
+  },
+  {
+    name: 'nor to one in a diff that has only other lines of the file',
+    comment: comment(),
+    documents: partialDiff,
+    followed: true,
+    expected: { state: 'unloaded', startLine: 5 },
+  },
+  {
+    name: 'its only place is found before the back end has looked',
+    comment: comment(),
+    documents: wholeFile(filled(20, { 9: 'const wanted = true' })),
+    followed: true,
+    expected: { state: 'moved', startLine: 9 },
+  },
+])('$name', ({ comment: given, documents, partial = false, followed = false, expected }) => {
+  const placement = placeComment(given, documents, { showsWhole: documents.kind === 'file', partial, followed })
   expect(placement).toMatchObject(expected)
 })
 
@@ -127,7 +149,9 @@ const annotate = (input: Partial<Parameters<ReturnType<typeof createItemAnnotato
   })
 
 test('the whole text is read before a comment moves to an equal line for good', () => {
-  const annotated = annotate({ comments: [{ ...comment(), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem] })
+  const annotated = annotate({
+    comments: [{ ...comment({ scope: { commit: 'a1' } }), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem],
+  })
   expect(annotated.places.get('c')?.placement).toMatchObject({ state: 'moved', startLine: 11 })
   expect(annotated.unread).toEqual([diffItem])
 })
@@ -160,7 +184,7 @@ test('a comment on a commit stays with the working copy, and one on the working 
     const isShown = picks.map((pick) => isInRevision(item, revisionOfScope({ kind: 'commits', pick }, later)))
     expect(isShown).toEqual([true, false])
   }
-  const place = placeComment(comment(), undefined, { showsWhole: false, partial: false })
+  const place = placeComment(comment(), undefined, { showsWhole: false, partial: false, followed: false })
   expect(whyNotShown(comment(), commit, place, undefined)).toBe('other-revision')
   expect(whyNotShown(comment(), { scope: null, pinned: true }, place, undefined)).toBe('revision-unknown')
 })

@@ -105,7 +105,8 @@ export function createItemAnnotator() {
       const isFolded = (placement: CommentPlacement) =>
         documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)
       for (const comment of own.toSorted((one, other) => one.createdAt - other.createdAt)) {
-        const placement = placeComment(comment, documents, how)
+        const followed = isFollowed(comment) && file.scope === 'working'
+        const placement = placeComment(comment, documents, { ...how, followed })
         const reason = whyNotShown(comment, file, placement, documents)
         if (isGuess(placement) && item.type === 'diff') unread.push(item)
         if (reason === undefined || notShown.get(comment.id) === 'not-shown') {
@@ -117,7 +118,7 @@ export function createItemAnnotator() {
         if (unfolded.has(comment.id) && isFolded(placement)) needsWhole = true
       }
       if (holdsDraft) {
-        const placement = placeComment(draft, documents, how)
+        const placement = placeComment(draft, documents, { ...how, followed: false })
         if (isGuess(placement) && item.type === 'diff') unread.push(item)
         else if (placement.state === 'moved' && draft.scope === file.scope) movedDraft = placement
         draftPlace = { itemId: item.id, placement }
@@ -130,6 +131,9 @@ export function createItemAnnotator() {
     return { items: annotated, places, draftPlace, movedDraft, notShown, unread }
   }
 }
+
+const isFollowed = ({ scope, side, note }: ReviewItem) =>
+  scope === 'working' && side === 'additions' && note === undefined
 
 interface ThreadAt {
   side: CommentPlacement['side']

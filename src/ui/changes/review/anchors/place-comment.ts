@@ -1,7 +1,7 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { DiffItemModel, DocumentModel, ItemDocuments } from '#ui/changes/code/code-documents.ts'
 import type { CommentPlacement, CommentRange } from '../comment-placement.ts'
-import { findMovedLines, isAtItsLines } from './find-quoted-lines.ts'
+import { findMovedLines, findOnlyLines, isAtItsLines } from '#common/reviews/find-quoted-lines.ts'
 
 export type AnchoredComment = Pick<ReviewItem, 'side' | 'startLine' | 'endLine' | 'quoted' | 'scope'>
 
@@ -35,12 +35,13 @@ export function isInRevision({ scope }: Pick<ReviewItem, 'scope'>, shown: ShownR
 
 /**
  * Where a comment stands now. `documents` are absent while the file isn't read; `partial`: only the beginning of a file that
- * is shown whole is there.
+ * is shown whole is there. `followed`: the back end keeps the comment at its lines in this very text, so that other lines which
+ * say the same are others. It may be a moment behind.
  */
 export function placeComment(
   comment: AnchoredComment,
   documents: ItemDocuments | undefined,
-  { showsWhole, partial }: { showsWhole: boolean; partial: boolean },
+  { showsWhole, partial, followed }: { showsWhole: boolean; partial: boolean; followed: boolean },
 ): CommentPlacement {
   const { side, startLine, endLine } = comment
   const own = { side, startLine, endLine }
@@ -48,7 +49,7 @@ export function placeComment(
     if (showsWhole && side === 'deletions') return { state: 'outdated', ...lineAt('additions', startLine) }
     return { state: 'exact', ...own }
   }
-  if (documents.kind === 'diff') return placeInDiff(comment, documents)
+  if (documents.kind === 'diff') return placeInDiff(comment, documents, followed)
 
   const { lineText, lineCount = 0 } = documents.file
   const isBeyond = partial && startLine > lineCount
@@ -57,7 +58,7 @@ export function placeComment(
   } else {
     if (endLine <= lineCount && isAtItsLines(comment, lineText)) return { state: 'exact', ...own }
     if (partial) return { state: 'unloaded', ...own }
-    const moved = findMovedLines(comment, lineText, lineCount)
+    const moved = (followed ? findOnlyLines : findMovedLines)(comment, lineText, lineCount)
     if (moved) return { state: 'moved', side, ...moved }
   }
   return { state: 'outdated', ...lineAt('additions', Math.max(1, Math.min(startLine, lineCount))) }
@@ -75,13 +76,16 @@ function lastHeldLine({ lineCount, heldLines }: DocumentModel): number {
   return last
 }
 
-function placeInDiff(comment: AnchoredComment, documents: DiffItemModel): CommentPlacement {
+function placeInDiff(comment: AnchoredComment, documents: DiffItemModel, followed: boolean): CommentPlacement {
   const { side, startLine, endLine } = comment
   const document = documentAt(documents, side)
   const last = lastHeldLine(document)
   if (last > 0) {
     if (isAtItsLines(comment, document.lineText)) return { state: 'exact', side, startLine, endLine }
-    const moved = findMovedLines(comment, document.lineText, last)
+    const isWhole = !documents.hasUnheldContext
+    const moved = followed
+      ? isWhole && findOnlyLines(comment, document.lineText, last)
+      : findMovedLines(comment, document.lineText, last)
     if (moved) return { state: 'moved', side, ...moved }
     // Until the rest is read, nobody can say that the lines are gone.
     if (documents.partial && documents.hasUnheldContext) return { state: 'unloaded', side, startLine, endLine }

@@ -2,10 +2,9 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
-import { renamedFiles } from '#ui/changes/data/renamed-files.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { keepForNextPage } from '#ui/foundation/drafts/for-next-page.ts'
-import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import type { CommentDraft } from '../comment-placement.ts'
@@ -110,16 +109,10 @@ export function useTaskComments(taskId: string): TaskComments {
     refetch,
   } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
   const { unsaved } = useSyncExternalStore(page.subscribe, page.read)
-  const renamed = usePageValue(renamedFiles)
   return useMemo(() => {
     const savedIds = new Set(saved.map(({ id }) => id))
     const added = unsaved.filter((item) => item.taskId === taskId && !savedIds.has(item.id))
-    const comments = [...saved, ...added]
-      .filter(({ kind }) => kind === 'comment')
-      .map((item) => {
-        const path = item.scope === 'working' && renamed.get(item.root ?? '')?.get(item.path)
-        return path ? { ...item, path } : item
-      })
+    const comments = [...saved, ...added].filter(({ kind }) => kind === 'comment')
     return {
       comments,
       savedIds,
@@ -127,5 +120,5 @@ export function useTaskComments(taskId: string): TaskComments {
       error: dataUpdatedAt === 0 ? error : null,
       retry: () => void refetch(),
     }
-  }, [saved, unsaved, renamed, taskId, isPending, error, dataUpdatedAt, refetch])
+  }, [saved, unsaved, taskId, isPending, error, dataUpdatedAt, refetch])
 }

@@ -26,7 +26,7 @@ import { useCommentThreads } from '../thread/use-comment-threads.ts'
 import styles from './note-comments.module.css'
 import { useNoteSlots } from './note-slots.ts'
 
-const wholeNote = { showsWhole: true, partial: false }
+const wholeNote = { showsWhole: true, partial: false, followed: false }
 
 /** Comments on the lines of a note, each below the block that it is about. */
 export function NoteComments({ taskId, note, body }: NoteCommentsProps) {

@@ -4,13 +4,12 @@ import { quoteHeaderLine, quoteLineLimit } from './quote-header.ts'
 
 /** What the agent gets: the person's words, and the comments that go with them. */
 export function buildReviewPrompt(text: string, comments: readonly ReviewItem[], root: string | undefined) {
-  const sections = comments.map((comment) => ({ comment, section: sectionOf(comment, root) }))
   // A prompt that was taken back has its comments in its text already.
-  const missing = sections.filter(
-    ({ comment: { kind, id }, section }) => !text.includes(`[${kind}:${id}]`) && !text.includes(section),
+  const missing = comments.filter(
+    (comment) => !text.includes(`[${comment.kind}:${comment.id}]`) && !findSection(text, comment, root),
   )
   return {
-    prompt: [text, ...missing.map(({ section }) => section)].filter(Boolean).join('\n\n'),
+    prompt: [text, ...missing.map((comment) => sectionOf(comment, root))].filter(Boolean).join('\n\n'),
     reviewItemIds: comments.map(({ id }) => id),
   }
 }
@@ -18,10 +17,20 @@ export function buildReviewPrompt(text: string, comments: readonly ReviewItem[],
 /** For a prompt whose comments stand beside it again, or have gone with another one. */
 export function withoutComments(prompt: string, comments: readonly ReviewItem[], root: string | undefined): string {
   return comments.reduce((text, comment) => {
-    const section = sectionOf(comment, root)
-    const [before = '', ...after] = text.split(section)
-    return after.length === 0 ? text : mergeTexts(before.trimEnd(), after.join(section).trimStart())
+    const found = findSection(text, comment, root)
+    if (!found) return text
+    return mergeTexts(text.slice(0, found.start).trimEnd(), text.slice(found.end).trimStart())
   }, prompt)
+}
+
+/** Its lines may stand elsewhere since, or in a file of another name. */
+function findSection(text: string, comment: ReviewItem, root: string | undefined) {
+  const unnumbered = sectionOf({ ...comment, startLine: Infinity, endLine: Infinity }, root)
+  const [header = '', ...lines] = unnumbered.split('\n').map((line) => RegExp.escape(line))
+  const tag = RegExp.escape(`[${comment.kind}:${comment.id}]`)
+  const anyHeader = header.includes(tag) ? `^.*${tag}$` : header.replace(/Infinity(?!.*Infinity)/, '\\d+(?:-\\d+)?')
+  const found = new RegExp([anyHeader, ...lines].join('\\n'), 'm').exec(text)
+  return found && { start: found.index, end: found.index + found[0].length }
 }
 
 function sectionOf(comment: ReviewItem, root: string | undefined): string {

@@ -187,11 +187,14 @@ test('comments stand below the person’s words, and not twice when the prompt w
   expect(buildReviewPrompt(prompt, comments, '/repo')).toEqual({ prompt, reviewItemIds })
   const { prompt: alone } = buildReviewPrompt('', comments, '/repo')
   const takenBack = [prompt, `${prompt}\n\nToday.`, `${alone}\n\nToday.`]
-  expect(takenBack.map((text) => withoutComments(text, comments, '/repo'))).toEqual([
-    'Please fix this.',
-    'Please fix this.\n\nToday.',
-    'Today.',
-  ])
+  const moved = comments.map((each) => ({ ...each, startLine: each.startLine + 20, endLine: each.endLine + 20 }))
+  for (const now of [comments, moved]) {
+    expect(takenBack.map((text) => withoutComments(text, now, '/repo'))).toEqual([
+      'Please fix this.',
+      'Please fix this.\n\nToday.',
+      'Today.',
+    ])
+  }
 })
 
 const reply = (createdAt: number, more: Partial<ReviewReply> = {}): ReviewReply => ({

@@ -1,7 +1,8 @@
-import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { ReviewItem } from './review-item.ts'
 
 export type ReadLine = (line: number) => string | undefined
 
+type MovedLines = Pick<ReviewItem, 'startLine' | 'endLine'>
 type QuotedRange = Pick<ReviewItem, 'quoted' | 'startLine' | 'endLine'>
 
 /** Less than that stands in many places, and a comment would end up at any of them. */
@@ -19,12 +20,19 @@ const standsAt = (quoted: readonly string[], start: number, readLine: ReadLine):
 export const isAtItsLines = ({ quoted, startLine }: QuotedRange, readLine: ReadLine): boolean =>
   standsAt(quoted, startLine, readLine)
 
+/** Where the lines went, if nothing else there says the same. */
+export function findOnlyLines(quote: QuotedRange, readLine: ReadLine, lineCount: number): MovedLines | undefined {
+  const found = findMovedLines(quote, readLine, lineCount)
+  const readOthers: ReadLine = (line) => (line === found?.startLine ? undefined : readLine(line))
+  return found && findMovedLines(quote, readOthers, lineCount) ? undefined : found
+}
+
 /** Where the lines went: of several places the nearest, and of two equally near ones the upper. */
 export function findMovedLines(
   { quoted, startLine, endLine }: QuotedRange,
   readLine: ReadLine,
   lineCount: number,
-): { startLine: number; endLine: number } | undefined {
+): MovedLines | undefined {
   if (quoted.join('').replace(/\s/g, '').length < leastQuotedLength) return undefined
   const lastStart = lineCount - quoted.length + 1
   // A long range is quoted in part.

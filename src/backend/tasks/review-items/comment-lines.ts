@@ -1,0 +1,129 @@
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { deflateRaw, inflateRaw } from 'node:zlib'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import type { GitChangedEvent } from '#common/git/change-scopes.ts'
+import { findMovedLines, isAtItsLines } from '#common/reviews/find-quoted-lines.ts'
+import { followLines, linesOf, type LineRange } from '#common/reviews/follow-lines.ts'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { GitLibrary } from '#backend/repos/library/git-library.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import type { ReviewItemRow } from '#backend/storage/tables/review-items.ts'
+import { toReviewItem } from './item-rows.ts'
+import { findRenamedFile } from './renamed-file.ts'
+
+/**
+ * Keeps open comments on the working copy at the lines that they are about, while agents write and rename. Whoever reads a
+ * comment finds it where it is now; pages, prompts, replies and tools have no idea of their own.
+ */
+export interface CommentLines {
+  /** Looks at the files as they are now. Never fails: what can't be read stays where it was. */
+  follow(of: { taskId: string }): Promise<void>
+}
+
+/** A larger file is data, and its comments are found by what they quote. */
+const maxFollowedBytes = 2 * 1024 * 1024
+
+function findQuoted(item: ReviewItem, lines: readonly string[]): LineRange | undefined {
+  const readLine = (line: number) => lines[line - 1]
+  const { startLine, endLine } = item
+  return isAtItsLines(item, readLine) ? { startLine, endLine } : findMovedLines(item, readLine, lines.length)
+}
+
+const compress = promisify(deflateRaw)
+const decompress = promisify(inflateRaw)
+
+export function createCommentLines({
+  db,
+  events,
+  lib,
+  logger,
+  onRelease,
+}: {
+  db: AppDatabase
+  events: BackendEventEmitter
+  lib: GitLibrary
+  logger: ScopedLogger
+  onRelease: (release: () => void) => void
+}): CommentLines {
+  const turns = createKeyedQueue()
+  /** By comment, the file in which it was found last, as it was then. */
+  const seen = new Map<string, string>()
+  const waiting = new Set<string>()
+
+  const stampOf = async (root: string, path: string) => {
+    const found = await unlessMissing(stat(join(root, path), { bigint: true }))
+    return found && `${path}\n${found.size} ${found.mtimeNs} ${found.ino}`
+  }
+
+  /** Answers whether it stands elsewhere now. */
+  async function followOne(row: ReviewItemRow): Promise<boolean> {
+    const { id, path, start_line: startLine, end_line: endLine } = row
+    const root = row.root!
+    let name = path
+    let stamp = await stampOf(root, name)
+    if (stamp !== undefined && seen.get(id) === stamp) return false
+    const stored = db.getReviewItemText(id)
+    const before = stored && linesOf((await decompress(stored.text)).toString())
+    if (stamp === undefined) {
+      if (!before || !(await stampOf(root, ''))) return false
+      // A branch on which it had another name may have been left again.
+      const isBack = (await stampOf(root, stored.firstPath)) !== undefined
+      const renamed = () => findRenamedFile(lib, root, path, { lines: before, maxBytes: maxFollowedBytes })
+      name = isBack ? stored.firstPath : ((await renamed()) ?? path)
+      stamp = await stampOf(root, name)
+      if (stamp === undefined) return false
+    }
+    const text = await readOutsideText(join(root, name), maxFollowedBytes)
+    const lines = linesOf(text)
+    const found = before
+      ? followLines(before, lines, { startLine, endLine })
+      : findQuoted(toReviewItem({ row, sends: [], replies: [], sendingSessionId: null }), lines)
+    // Written on a text that nobody here has seen, or one that has nothing left of it.
+    if (!found) return false
+    const packed = await compress(text)
+    if (db.isClosed()) return false
+    const isElsewhere = name !== path || found.startLine !== startLine || found.endLine !== endLine
+    db.transaction(() => {
+      db.setReviewItemText(id, packed)
+      if (isElsewhere)
+        db.updateReviewItemFields(id, { path: name, start_line: found.startLine, end_line: found.endLine })
+    })
+    seen.set(id, stamp)
+    return isElsewhere
+  }
+
+  const follow = (taskId: string) =>
+    turns.run(taskId, async () => {
+      waiting.delete(taskId)
+      let hasMoved = false
+      for (const row of db.isClosed() ? [] : db.listFollowedReviewItemRows()) {
+        if (row.task_id !== taskId || db.isClosed()) continue
+        try {
+          hasMoved = (await followOne(row)) || hasMoved
+        } catch (err) {
+          logger.debug('the lines of a comment could not be followed', { itemId: row.id, err })
+        }
+      }
+      if (hasMoved) events.emit('review-items-changed', { taskId })
+    })
+
+  function followChanged({ repoPath, repoPaths = [repoPath] }: GitChangedEvent): void {
+    const changed = new Set(repoPaths.map((path) => locationKey(path)))
+    for (const { root, task_id: taskId } of db.isClosed() ? [] : db.listFollowedReviewItemRows()) {
+      if (waiting.has(taskId) || !changed.has(locationKey(root!))) continue
+      waiting.add(taskId)
+      void follow(taskId)
+    }
+  }
+
+  events.on('git-changed', followChanged)
+  onRelease(() => events.off('git-changed', followChanged))
+  return { follow: ({ taskId }) => follow(taskId) }
+}
