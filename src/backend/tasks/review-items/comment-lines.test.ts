@@ -53,7 +53,7 @@ async function commentOnSecond() {
       await by.follow({ taskId: 't' })
       return place()
     },
-    restart() {
+    restart: () => {
       releases.splice(0).forEach((release) => release())
       return open()
     },
