@@ -1,6 +1,7 @@
 import { deepStrictEqual } from 'node:assert'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { RequestClient } from '#contract/requests/calls.ts'
@@ -11,15 +12,15 @@ import { startHosts } from '#test/kit/hosts/hosts.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { pageClientAt } from '#test/kit/requests.ts'
-import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { startServer } from '#test/kit/server.ts'
 import type { Soak } from './soak.ts'
 
 const automationCount = 20
-const holdCount = 30
+const holdCount = 20
+const watchCount = 10
 const placeCount = 4
 const issuesPerRound = 4
-const reviewsPerRound = 2
 const stepMs = 6 * 3_600_000
 /** A machine that is busy with other tests takes its time. */
 const patienceMs = 900_000
@@ -50,19 +51,35 @@ export default {
         return { id, label }
       }),
     )
-    const holds = await Promise.all(
-      Array.from({ length: holdCount }, async () => {
-        const pullRequest = github.addPullRequest('acme/app', { createdAt: clock.time(), updatedAt: clock.time() })
-        const url = `https://github.com/acme/app/pull/${pullRequest.number}`
-        const { task } = await app.launchTask({
-          taskName: url,
-          repos: [],
-          links: [{ url, kind: 'pr', providerId: 'github' }],
-        })
-        await app.setTaskStage(task.id, 'on-hold', { wake: { on: 'review', prUrl: url } })
-        return { taskId: task.id, pullRequest, isReviewed: false }
-      }),
-    )
+    /** A task with a pull request of its own. */
+    async function openPullRequest(work?: { adapterId: string; prompt: string }) {
+      const pullRequest = github.addPullRequest('acme/app', { createdAt: clock.time(), updatedAt: clock.time() })
+      const url = `https://github.com/acme/app/pull/${pullRequest.number}`
+      const links = [{ url, kind: 'pr', providerId: 'github' } as const]
+      const { task } = await app.launchTask({ taskName: url, repos: [], links, ...work })
+      return { taskId: task.id, url, pullRequest, isReviewed: false }
+    }
+    const holds = await Promise.all(Array.from({ length: holdCount }, () => openPullRequest()))
+    for (const { taskId, url } of holds) {
+      await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'review', prUrl: url } })
+    }
+    const prompt = promptOf({ do: 'call', tool: 'pr_watch', args: { events: ['reviews'] } })
+    const watches: typeof holds = []
+    while (watches.length < watchCount) watches.push(await openPullRequest({ adapterId: 'custom:a', prompt }))
+    using database = new DatabaseSync(join(server.dataDir, 'app.db'), { readOnly: true })
+    const countWatches = () => database.prepare('SELECT count(*) AS count FROM pr_watches').get()?.count
+    await waitUntil(async () => countWatches() === watchCount || sleep(500, false), {
+      what: 'the agents to watch their pull requests',
+      timeoutMs: patienceMs,
+    })
+    /** By task, what its agents were told of their pull request. */
+    const readReports = () =>
+      database
+        .prepare(
+          `SELECT session.task_id AS taskId, item.payload FROM inbox_items AS item
+          JOIN session_metadata AS session ON session.id = item.session_id WHERE item.kind = 'message'`,
+        )
+        .all()
 
     const issues: { label: string; ref: string }[] = []
     let mostAtWork = 0
@@ -85,10 +102,12 @@ export default {
         const { number } = github.addIssue('acme/app', { labels: [label], ...times })
         issues.push({ label, ref: `acme/app#${number}` })
       }
-      for (const hold of holds.filter(({ isReviewed }) => !isReviewed).slice(0, reviewsPerRound)) {
-        github.addReview(hold.pullRequest, { author: 'bob', state: 'APPROVED', ...times })
-        hold.pullRequest.updatedAt = clock.time()
-        hold.isReviewed = true
+      for (const waiting of [holds, watches]) {
+        const next = waiting.find(({ isReviewed }) => !isReviewed)
+        if (!next) continue
+        github.addReview(next.pullRequest, { author: 'bob', state: 'APPROVED', ...times })
+        next.pullRequest.updatedAt = clock.time()
+        next.isReviewed = true
       }
       await sleep(2000)
       if (round % 4 === 1) await server.restart()
@@ -109,11 +128,14 @@ export default {
     await waitUntil(
       async () => {
         const runs = await readRuns()
+        // Nothing else moves the clock on.
+        clock.sleep(5 * 60_000)
         const awake = (await readTasks()).filter((task) => task?.status === 'active').length
         const finished = runs.filter(({ finishedAt }) => finishedAt).length
         state = `${finished} of ${issues.length} issues are worked on and ${awake} tasks awake: ${JSON.stringify(runs.filter(({ finishedAt }) => !finishedAt).slice(0, 3))}`
-        if (finished === issues.length && awake >= holds.filter(({ isReviewed }) => isReviewed).length) return true
-        return sleep(1000, false)
+        const isDone =
+          finished === issues.length && awake === countReviewed(holds) && readReports().length >= countReviewed(watches)
+        return isDone || sleep(5000, false)
       },
       { what: () => `the end of the week; ${state}`, timeoutMs: patienceMs },
     )
@@ -126,16 +148,28 @@ export default {
       (await readTasks()).map((task) => task?.notices?.map(({ detail }) => detail) ?? []),
       holds.map(({ isReviewed }) => (isReviewed ? ['approved'] : [])),
     )
+    deepStrictEqual(
+      readReports()
+        .map(({ taskId, payload }) => [taskId, /bob approved/.test(String(payload))])
+        .toSorted(),
+      watches
+        .filter(({ isReviewed }) => isReviewed)
+        .map(({ taskId }) => [taskId, true])
+        .toSorted(),
+    )
     if (mostAtWork > maxUnattendedAgents) throw new Error(`${mostAtWork} agents were at work at once.`)
   },
 } satisfies Soak
+
+const countReviewed = (waiting: readonly { isReviewed: boolean }[]) =>
+  waiting.filter(({ isReviewed }) => isReviewed).length
 
 async function openWorld() {
   await using stack = new AsyncDisposableStack()
   const github = new GitHubStandIn()
   const pat = github.addToken('ghp_ada', 'ada')
   github.addRepository('acme/app')
-  const agent = stack.use(scriptedAgent({ opened: [] }))
+  const agent = stack.use(scriptedAgent({ opened: [], woken: [{ do: 'call', tool: 'inbox_read' }] }))
   const folder = stack.use(temporaryFolder())
   const clockFile = join(folder.path, 'clock')
   let aheadMs = 0

@@ -195,7 +195,8 @@ export function createServices(context: ServiceContext) {
   const orbiterInstallation = createOrbiters(context)
   const observing: Observing = createObserving(context, { events, settingsWriter, launching, manager: () => agent })
   const { search, insights } = createTranscriptServices(context, { events, launching, observing })
-  const unattended = createUnattendedQueue()
+  const { background } = context
+  const unattended = createUnattendedQueue({ background })
   const inboxService = createInboxService({
     database: db,
     events,
@@ -206,7 +207,6 @@ export function createServices(context: ServiceContext) {
   onRelease(() => inboxService.dispose())
   const { inbox } = inboxService
   const journal = createActionJournal(dataDir)
-  const { background } = context
   const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox, journal, background })
   onRelease(() => approvals.dispose())
   const tools: WorkspaceTools = createWorkspaceTools(context, { approvals, services: () => services })

@@ -33,7 +33,14 @@ interface Waiting extends UnattendedWork {
   isCalled: boolean
 }
 
-export function createUnattendedQueue({ maxAgents = maxUnattendedAgents } = {}): UnattendedQueue {
+export function createUnattendedQueue({
+  background,
+  maxAgents = maxUnattendedAgents,
+}: {
+  /** Aborted when the back end ends: the agents that it lets go of then make room for nobody. */
+  background: AbortSignal
+  maxAgents?: number
+}): UnattendedQueue {
   const sources = new Set<() => Iterable<string>>()
   const waiting = new Map<string, Waiting>()
 
@@ -54,7 +61,7 @@ export function createUnattendedQueue({ maxAgents = maxUnattendedAgents } = {}):
   }
 
   function look(): void {
-    if (waiting.size === 0) return
+    if (waiting.size === 0 || background.aborted) return
     for (const work of line().slice(0, Math.max(0, countFree()))) if (!work.isCalled) void call(work)
   }
 
@@ -64,7 +71,7 @@ export function createUnattendedQueue({ maxAgents = maxUnattendedAgents } = {}):
       const known = waiting.get(id)
       const work = Object.assign(known ?? { id }, { kind, onTurn, isCalled: false }) as Waiting
       waiting.set(id, work)
-      const mayBegin = line().indexOf(work) < countFree()
+      const mayBegin = !background.aborted && line().indexOf(work) < countFree()
       if (mayBegin) waiting.delete(id)
       // Those before it may have no use for a free place at the moment.
       else queueMicrotask(look)

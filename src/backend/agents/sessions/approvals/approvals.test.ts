@@ -22,7 +22,7 @@ function openQueue() {
       changes.push([change.status, change.grant].filter(Boolean).join(' by '))
     }
   })
-  const unattended = createUnattendedQueue()
+  const unattended = createUnattendedQueue({ background: new AbortController().signal })
   const inboxes = createInboxService({ database: db, events, logger, started: Promise.resolve(), unattended })
   const journal = { record: vi.fn<() => void>() }
   const open = () => {

@@ -24,7 +24,7 @@ function storeSessions(...others: string[]) {
 function openInbox(limits: Partial<InboxLimits> = {}, database = storeSessions(), maxAgents?: number) {
   const { logger } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
-  const unattended = createUnattendedQueue({ maxAgents })
+  const unattended = createUnattendedQueue({ maxAgents, background: new AbortController().signal })
   const service = createInboxService({ database, events, logger, limits, started: Promise.resolve(), unattended })
   onTestFinished(() => service.dispose())
   const statuses = new Map<string, InboxWakeStatus>()

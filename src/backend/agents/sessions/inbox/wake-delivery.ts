@@ -114,15 +114,17 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
 
   const wokenTurnOf = (sessionId: string) => `woken-turn ${sessionId}`
 
-  function noteWoken(sessionId: string, state: WakeState): void {
-    state.woken = { at: Date.now(), hasRun: false }
+  /** Its agent may outlive this back end, and is at work for the next one too. */
+  function noteWokenTurn(sessionId: string, { woken }: WakeState): void {
+    if (!woken || woken.hasRun) return
+    woken.hasRun = true
     db.noteBegunWork('woken-turn', wokenTurnOf(sessionId), { sessionId })
   }
 
   function endWoken(sessionId: string, state: WakeState): void {
     if (!state.woken) return
+    if (state.woken.hasRun) db.endBegunWork(wokenTurnOf(sessionId))
     state.woken = undefined
-    db.endBegunWork(wokenTurnOf(sessionId))
     unattended.look()
   }
 
@@ -133,9 +135,9 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
   }
 
   const stopCounting = unattended.follow(() => [...states].flatMap(([id, state]) => (isAtWork(id, state) ? id : [])))
-  // Their agents may have outlived the last back end.
-  for (const { details } of db.listBegunWork<{ sessionId: string }>('woken-turn')) {
+  for (const { id, details } of db.listBegunWork<{ sessionId: string }>('woken-turn')) {
     stateOf(details.sessionId).woken = { at: Date.now(), hasRun: false }
+    db.endBegunWork(id)
   }
 
   const record = (sessionId: string, event: string, detail: JsonRecord = {}) =>
@@ -243,7 +245,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       return 'sending'
     }
     cancelRetry(state)
-    noteWoken(sessionId, state)
+    state.woken = { at: Date.now(), hasRun: false }
     logger.info('inbox wake sent', { sessionId, throughId, trigger, retell: throughId <= state.retoldThrough })
     record(sessionId, 'sent', { throughId, trigger })
     void send(sessionId, state, { throughId, sender })
@@ -376,7 +378,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       state.isAsking = status === 'waiting'
       if (runningStates.has(status)) {
         state.isTurnRunning = true
-        if (state.woken) state.woken.hasRun = true
+        noteWokenTurn(sessionId, state)
         if (state.isAsking) unattended.look()
         if (state.told) state.told.running = true
         if (sending) sending.sawTurn = true

@@ -10,13 +10,23 @@ export interface RunWaits {
 
 export function createRunWaits(events: Pick<BackendEventEmitter, 'emit'>): RunWaits {
   const waits = new Map<string, readonly LaunchObstacle[]>()
+  let isTelling = false
+  /** Hundreds of runs may begin to wait in one moment. */
+  function tell(): void {
+    if (isTelling) return
+    isTelling = true
+    queueMicrotask(() => {
+      isTelling = false
+      events.emit('automation-runs-changed', {})
+    })
+  }
   const textOf = (obstacles: readonly LaunchObstacle[] = []) => JSON.stringify(obstacles)
   return {
     note(runId, obstacles) {
       if (textOf(waits.get(runId)) === textOf(obstacles)) return
       if (obstacles.length > 0) waits.set(runId, obstacles)
       else waits.delete(runId)
-      events.emit('automation-runs-changed', {})
+      tell()
     },
     of: (runId) => waits.get(runId),
   }

@@ -18,7 +18,7 @@ test.each([
     })
     const openInbox = ({ db, context }: TestManager) => {
       const { events, logger } = context
-      const unattended = createUnattendedQueue()
+      const unattended = createUnattendedQueue({ background: new AbortController().signal })
       service = createInboxService({ database: db, events, logger, started: Promise.resolve(), unattended })
     }
     openInbox(first)
