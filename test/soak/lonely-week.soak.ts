@@ -150,11 +150,11 @@ export default {
     )
     deepStrictEqual(
       readReports()
-        .map(({ taskId, payload }) => [taskId, /bob approved/.test(String(payload))])
+        .map(({ taskId, payload }) => `${taskId} ${/bob approved/.test(String(payload))}`)
         .toSorted(),
       watches
         .filter(({ isReviewed }) => isReviewed)
-        .map(({ taskId }) => [taskId, true])
+        .map(({ taskId }) => `${taskId} true`)
         .toSorted(),
     )
     if (mostAtWork > maxUnattendedAgents) throw new Error(`${mostAtWork} agents were at work at once.`)

@@ -25,6 +25,9 @@ export interface UnattendedQueue {
 
 export const maxUnattendedAgents = 8
 
+/** Automations leave so many places free, or an agent that others wait for would stand in line behind their long turns. */
+const keptFromAutomations = 2
+
 const kindsInOrder = ['action', 'wake', 'automation'] as const
 
 interface Waiting extends UnattendedWork {
@@ -45,6 +48,8 @@ export function createUnattendedQueue({
   const waiting = new Map<string, Waiting>()
 
   const countFree = () => maxAgents - new Set(sources.values().flatMap((listAtWork) => [...listAtWork()])).size
+  const roomFor = ({ kind }: UnattendedWork, free: number) =>
+    kind === 'automation' ? free - keptFromAutomations : free
   const line = () => kindsInOrder.flatMap((kind) => [...waiting.values()].filter((work) => work.kind === kind))
 
   async function call(work: Waiting): Promise<void> {
@@ -62,7 +67,9 @@ export function createUnattendedQueue({
 
   function look(): void {
     if (waiting.size === 0 || background.aborted) return
-    for (const work of line().slice(0, Math.max(0, countFree()))) if (!work.isCalled) void call(work)
+    const free = countFree()
+    const called = line().filter((work, index) => index < roomFor(work, free) && !work.isCalled)
+    for (const work of called) void call(work)
   }
 
   return {
@@ -71,7 +78,7 @@ export function createUnattendedQueue({
       const known = waiting.get(id)
       const work = Object.assign(known ?? { id }, { kind, onTurn, isCalled: false }) as Waiting
       waiting.set(id, work)
-      const mayBegin = !background.aborted && line().indexOf(work) < countFree()
+      const mayBegin = !background.aborted && line().indexOf(work) < roomFor(work, countFree())
       if (mayBegin) waiting.delete(id)
       // Those before it may have no use for a free place at the moment.
       else queueMicrotask(look)
@@ -79,7 +86,7 @@ export function createUnattendedQueue({
     },
     waitsFor: (id) =>
       waiting.has(id)
-        ? `${maxAgents} agents are at work by themselves, and no more may be at a time. It starts when one of them is done.`
+        ? 'As many agents are at work by themselves as may be at a time. It starts when one of them is done.'
         : undefined,
     follow(listAtWork) {
       sources.add(listAtWork)

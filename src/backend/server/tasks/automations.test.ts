@@ -206,6 +206,27 @@ test('a flood of items takes the machine a few agents at a time, and leaves room
   await expect.poll(() => prompts().length, soon).toBe(7)
 })
 
+test('while one repository waits for its silent host, the runs of another one go on', async () => {
+  const { github, token, standIn, furnish } = await createWorld()
+  const { root, app, connect, hosts } = await openProviderPage([standIn])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  using other = await createRepository()
+  await app.updateRepo((await app.addRepo({ path: other.path })).id, { trusted: true })
+  const { aiTriggers } = root
+  const newest = async (triggerId: string) => (await aiTriggers.listRuns(triggerId, null, 1)).runs[0]
+  const { id } = await aiTriggers.create(onGitHub)
+  await aiTriggers.runNow(id)
+  hosts.intercept('/acme/app.git/', 'hang')
+  github.addIssue('acme/app')
+  await aiTriggers.runNow(id)
+  await expect.poll(() => hosts.requestsTo('/acme/app.git/').length, soon).toBeGreaterThan(0)
+  const { id: elsewhere } = await aiTriggers.create({ ...daily, rootFolder: other.path })
+  await aiTriggers.runNow(elsewhere)
+  await expect.poll(() => newest(elsewhere), soon).toMatchObject({ status: 'done' })
+  expect(await newest(id)).toMatchObject({ status: 'claimed' })
+})
+
 test('a run that goes on with an agent that waits to start says why, and holds up no other run', async () => {
   const { github, token, standIn, furnish, agent, repository } = await createWorld()
   const { root, app, connect } = await openProviderPage([standIn])
