@@ -23,7 +23,7 @@ const placeCount = 4
 const issuesPerRound = 4
 const stepMs = 6 * 3_600_000
 /** A machine that is busy with other tests takes its time. */
-const patienceMs = 900_000
+const patienceMs = 3_600_000
 
 /**
  * Each round is a quarter of a day that the machine sleeps through, in which things happen on the host. At the end each has
@@ -150,7 +150,7 @@ export default {
     )
     deepStrictEqual(
       readReports()
-        .map(({ taskId, payload }) => `${taskId} ${/bob approved/.test(String(payload))}`)
+        .map(({ taskId, payload }) => `${String(taskId)} ${/bob approved/.test(String(payload))}`)
         .toSorted(),
       watches
         .filter(({ isReviewed }) => isReviewed)

@@ -1,6 +1,6 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { once } from 'node:events'
-import { chmodSync, readFileSync } from 'node:fs'
+import { chmodSync, readFileSync, readdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -131,7 +131,9 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       expect(await call('browser_open', { url: localOrigin, newTab: true })).toContain('did not load')
       await tools.close()
 
-      const port = readFileSync(join(dataDir, 'browser-pane/browser/DevToolsActivePort'), 'utf8').split('\n')[0]
+      const profiles = join(dataDir, 'browser-pane/profiles')
+      const [profile] = readdirSync(profiles)
+      const port = readFileSync(join(profiles, profile!, 'browser/DevToolsActivePort'), 'utf8').split('\n')[0]
       const guest = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
       const { processInfo } = await (await guest.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
       const guestPid = processInfo.find(({ type }) => type === 'browser')!.id

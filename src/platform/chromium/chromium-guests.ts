@@ -38,6 +38,10 @@ export function createChromiumGuests(options: GuestsOptions): GuestBrowser {
   const marks = join(folder, 'browser-pane', 'profiles')
   const folderOf = (name: string) => chooseProfileFolder(browserPath, join(marks, name))
   const forgetOldProfiles = once(async () => {
+    // Until all tasks got their own, they shared one.
+    const shared = chooseProfileFolder(browserPath, join(folder, 'browser-pane'))
+    const sharedAt = await stat(shared).catch(() => undefined)
+    if (sharedAt && !isRecent(sharedAt.mtimeMs, forgottenMs)) await rm(shared, { recursive: true, force: true })
     for (const name of await readdir(marks).catch(() => [])) {
       const { mtimeMs } = await stat(join(marks, name))
       if (browsers.has(name) || isRecent(mtimeMs, forgottenMs)) continue
