@@ -147,6 +147,7 @@ const draftConfigs = [
   'core.fsmonitor=false',
   'core.splitIndex=false',
   'core.safecrlf=false',
+  'diff.autoRefreshIndex=true',
   'submodule.recurse=false',
 ].flatMap((each) => ['-c', each])
 

@@ -121,7 +121,7 @@ export function findTakenBack(before: IndexFile, changed: IndexFile, now: IndexF
   )
 }
 
-/** For a copy: with the marks, git would overlook what somebody edited. */
+/** For a copy that `storeStats` completes: with the marks, git would overlook what somebody edited. */
 export function dropMarks({ bytes, hashLength, entries }: IndexFile): void {
   for (const { at, mode, isSkipped } of entries) {
     const flagsAt = at + statsLength + hashLength
@@ -130,7 +130,6 @@ export function dropMarks({ bytes, hashLength, entries }: IndexFile): void {
     if (isSkipped && mode !== folderMode)
       bytes.writeUInt16BE(bytes.readUInt16BE(flagsAt + 2) & ~skipWorktree, flagsAt + 2)
   }
-  sign(bytes, hashLength)
 }
 
 /** Whether a file is as new as the index, by the second: git doesn't trust its times then, and reads it. */

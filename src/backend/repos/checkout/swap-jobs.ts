@@ -135,6 +135,8 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
     for (const entry of old.entries) if (isRacy(old, entry, mtimeNs)) doubtful.add(entry.path)
     if (doubtful.size > 0) {
       dropMarks(old)
+      // Most gits compare times by the second, and would miss an edit of the same size.
+      storeStats(old, new Map([...doubtful].map((path) => [path, undefined])))
       writeFileSync(`${folder}/plain`, old.bytes)
       utimesSync(`${folder}/plain`, atime, mtime)
     }
