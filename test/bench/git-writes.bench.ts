@@ -87,7 +87,10 @@ async function measureCreateWorktree(
     getEnvironment: async () => ({}),
     logger,
   })
-  const creation = createWorktreeCreation({ lib, db, logger, credentials }, createWorktreeListing({ lib, events }))
+  const creation = createWorktreeCreation(
+    { lib, db, logger, credentials, removed: undefined as never },
+    createWorktreeListing({ lib, events }),
+  )
   const times = await sideBySide(
     3,
     (round) =>

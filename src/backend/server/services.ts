@@ -174,7 +174,7 @@ export function createServices(context: ServiceContext) {
     reads: providerData.forActions,
     links: linkSnapshots.afterWrites,
   })
-  const { git, remoteAccess, signing, credentials, fileSearch, folderFiles } = createGitServices(context, {
+  const { git, removed, ...gitServices } = createGitServices(context, {
     lib,
     events,
     launching,
@@ -185,6 +185,7 @@ export function createServices(context: ServiceContext) {
       await stopWhatRunsIn(worktreePath, { agent, terminal })
     },
   })
+  const { remoteAccess, signing, credentials, fileSearch, folderFiles } = gitServices
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
@@ -307,6 +308,7 @@ export function createServices(context: ServiceContext) {
   const inventories = createInventoryServices(context, {
     lib,
     git,
+    removed,
     events,
     remoteAccess,
     agent,
@@ -390,6 +392,7 @@ export function createServices(context: ServiceContext) {
     approvals,
     launching,
     recovered,
+    removed,
     taskSharing,
     ...taskServices,
     ...repositories,

@@ -21,6 +21,14 @@ export interface GuardPullRequest {
   headSha: string | null
 }
 
+/** Files of a worktree that are kept for a while after it is deleted, and take up much space. */
+export interface LargeRemains {
+  names: string[]
+  bytes: number
+  /** There was no time to look at all of them. */
+  isAtLeast?: true
+}
+
 /** What deleting a worktree, or its branch too, would lose, and who would mind. */
 export interface WorktreeDeletionGuard {
   repoId: string
@@ -36,6 +44,7 @@ export interface WorktreeDeletionGuard {
   uncommittedFiles: number
   /** Those of them that git ignores, and shows nowhere. */
   ignoredFiles?: string[]
+  largeRemains?: LargeRemains
   unpushed: UnpushedWork
   openPullRequest?: GuardPullRequest
   /** A host has not said whether the branch has any. */

@@ -15,6 +15,7 @@ export const gitErrorPatterns = {
   notAValidObjectName: /not a valid object name/i,
   noMergeBase: /no merge base/i,
   pathspecRefused: /is beyond a symbolic link|is in submodule|is outside repository|not a valid pathspec/i,
+  vanishedWorktree: /failed to read '?[^\n]*[\\/]worktrees[\\/][^\n]*: no such file/i,
   indexLocked: /unable to create '[^\n]*index\.lock': file exists/i,
   /** Of a commit or tree that is missing or damaged. */
   unreadObject: /^error: Could not read [0-9a-f]{40}/m,

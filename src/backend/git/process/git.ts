@@ -61,6 +61,7 @@ interface Command {
 
 const readTimeoutMs = 120_000
 const slowQueueMs = 2000
+const vanishedWorktreeRetries = 5
 const indexLockRetryDelaysMs = [50, 100, 200, 400, 800]
 /** They take the index lock before they change anything. A rebase or a stash may fail halfway and can't just run again. */
 const repeatableVerbs = words(
@@ -246,7 +247,7 @@ export class Git {
         path,
         key,
         async (controller, signal) => {
-          const result = await this.#runCore({ ...command, options: { ...command.options, cancellation: signal } })
+          const result = await this.#runSteadily({ ...command, options: { ...command.options, cancellation: signal } })
           if (!isExpected(command, result)) controller.invalidate()
           return result
         },
@@ -258,9 +259,19 @@ export class Git {
     }
   }
 
+  /** Git reads all worktrees for much of what it tells, and gives up where one of them is removed meanwhile. */
+  async #runSteadily(command: Command): Promise<AnyResult> {
+    let result = await this.#runCore(command)
+    for (let left = vanishedWorktreeRetries; left > 0 && command.line.readOnly; left--) {
+      if (!result.exitCode || !gitErrorPatterns.vanishedWorktree.test(result.stderr)) break
+      result = await this.#runCore(command)
+    }
+    return result
+  }
+
   async #runRetrying(command: Command): Promise<AnyResult> {
     const { beforeIndexLockRetry, cancellation } = command.options
-    let result = await this.#runCore(command)
+    let result = await this.#runSteadily(command)
     if (!beforeIndexLockRetry && !repeatableVerbs.has(command.line.verb)) return result
     for (const delayMs of indexLockRetryDelaysMs) {
       if (!result.exitCode || !gitErrorPatterns.indexLocked.test(result.stderr)) break

@@ -17,7 +17,10 @@ export interface PullRequestFacts {
 }
 
 /** What the inventories may ask for. Each picks the members that it uses. */
-export interface InventoryParts extends Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'remoteAccess'> {
+export interface InventoryParts extends Pick<
+  GitServiceParts,
+  'lib' | 'db' | 'events' | 'logger' | 'remoteAccess' | 'removed'
+> {
   git: GitService
   pullRequests: PullRequestFacts
   /** The folder of each session whose agent runs. */

@@ -1,3 +1,4 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type {
   ReclaimAnswer,
@@ -12,9 +13,18 @@ import { requireRepo } from '../catalog/registry.ts'
 import type { BranchInventoryService } from './branch-inventory.ts'
 import type { InventoryParts } from './parts.ts'
 
+const removedAtOnce = 8
+
+type GuardOrFailure = { guard: WorktreeDeletionGuard } | { failure: string }
+
 /** Removes many worktrees from the disk, each behind its deletion guard. Their tasks can have them made again. */
 export function createWorktreeReclaim(
-  { db, git, logger, pullRequests, listLiveSessionPaths }: Omit<InventoryParts, 'lib' | 'events' | 'remoteAccess'>,
+  {
+    db,
+    git,
+    pullRequests,
+    listLiveSessionPaths,
+  }: Pick<InventoryParts, 'db' | 'git' | 'pullRequests' | 'listLiveSessionPaths'>,
   branches: Pick<BranchInventoryService, 'deleteLocalBranch'>,
 ) {
   async function inspectWorktreeDeletion(
@@ -42,25 +52,55 @@ export function createWorktreeReclaim(
     return { worktreePath, kind: 'at-risk', loss: losses.length > 0 ? losses : null, liveSessions }
   }
 
-  async function reclaim(target: ReclaimTarget, options: ReclaimOptions): Promise<ReclaimedWorktree | ReclaimSkip> {
+  /** The repositories are read once for all of their worktrees. */
+  async function inspectAll(targets: readonly ReclaimTarget[]): Promise<Map<ReclaimTarget, GuardOrFailure>> {
+    const found = new Map<ReclaimTarget, GuardOrFailure>()
+    const fail = (target: ReclaimTarget, err: unknown) => found.set(target, { failure: errorMessage(err) })
+    for (const [repoId, own] of Map.groupBy(targets, (target) => target.repoId)) {
+      try {
+        const places = own.map(({ worktreePath }) => ({ path: worktreePath }))
+        const outcomes = await git.worktreeInspectDeletions(requireRepo(db, repoId).path, repoId, places)
+        outcomes.forEach((outcome, at) => {
+          if (outcome.status === 'fulfilled') found.set(own[at]!, { guard: outcome.value })
+          else fail(own[at]!, outcome.reason)
+        })
+      } catch (err) {
+        for (const target of own) fail(target, err)
+      }
+    }
+    const known = [...found].flatMap(([target, each]) => ('guard' in each ? [{ target, guard: each.guard }] : []))
+    const guards = await pullRequests.withBranchPullRequests(known.map(({ guard }) => guard))
+    known.forEach(({ target }, at) => found.set(target, { guard: guards[at]! }))
+    return found
+  }
+
+  async function remove(
+    target: ReclaimTarget,
+    inspected: GuardOrFailure,
+    options: ReclaimOptions,
+  ): Promise<ReclaimedWorktree | ReclaimSkip> {
     const { repoId, worktreePath } = target
-    const repoPath = requireRepo(db, repoId).path
-    const guard = await inspectWorktreeDeletion(repoPath, repoId, worktreePath)
+    if ('failure' in inspected) return { worktreePath, kind: 'failed', error: inspected.failure }
+    const { guard } = inspected
     const skip = findReasonToKeep(guard, target, options)
     if (skip) return skip
     try {
-      if (guard.lock) await git.worktreeUnlock(repoPath, worktreePath)
+      const deletion = { force: options.force, unlock: guard.lock !== null, reclaim: true, isInspected: true }
+      await git.worktreeDelete(requireRepo(db, repoId).path, repoId, worktreePath, deletion)
+      return { repoId, worktreePath, worktreeId: guard.worktreeId, branchDeleted: false }
     } catch (err) {
-      logger.warn('unlocking a worktree to reclaim it failed', { worktreePath, err })
-      return { worktreePath, kind: 'unlock-failed' }
+      return { worktreePath, kind: 'failed', error: errorMessage(err) }
     }
-    await git.worktreeDelete(repoPath, repoId, worktreePath, { force: options.force, reclaim: true })
+  }
 
-    const { worktreeId, branch, headSha } = guard
-    const removed = { repoId, worktreePath, worktreeId, branchDeleted: false }
-    if (!options.deleteBranches || !branch || !headSha) return removed
-    const unlessLost = !options.force && !guard.mergedPullRequest
-    return branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, unlessLost }).then(
+  function deleteBranch(
+    removed: ReclaimedWorktree,
+    { branch, headSha, mergedPullRequest }: WorktreeDeletionGuard,
+    { force }: ReclaimOptions,
+  ): Promise<ReclaimedWorktree> | ReclaimedWorktree {
+    if (!branch || !headSha) return removed
+    const unlessLost = !force && !mergedPullRequest
+    return branches.deleteLocalBranch(removed.repoId, branch, { force: true, expected: headSha, unlessLost }).then(
       () => ({ ...removed, branchDeleted: true }),
       (err: unknown) => ({ ...removed, branchError: errorMessage(err) }),
     )
@@ -70,14 +110,31 @@ export function createWorktreeReclaim(
     inspectWorktreeDeletion,
 
     async reclaimWorktrees(targets: readonly ReclaimTarget[], options: ReclaimOptions = {}): Promise<ReclaimAnswer> {
+      const chosen = [...new Map(targets.map((one) => [one.worktreePath, one])).values()]
+      const inspected = await inspectAll(chosen)
+      const guardOf = (target: ReclaimTarget) => {
+        const found = inspected.get(target)!
+        return 'guard' in found ? found.guard : undefined
+      }
+      const isInTurn = (target: ReclaimTarget) => options.deleteBranches === true && restsOnOthers(guardOf(target))
+      const sideBySide = chosen.filter((target) => !isInTurn(target))
+      const outcomes = new Map<ReclaimTarget, ReclaimedWorktree | ReclaimSkip>()
+      await mapSettledWithConcurrency(sideBySide, removedAtOnce, async (target) =>
+        outcomes.set(target, await remove(target, inspected.get(target)!, options)),
+      )
+      for (const target of chosen) {
+        if (isInTurn(target)) {
+          const now = await inspectAll([target])
+          inspected.set(target, now.get(target)!)
+          outcomes.set(target, await remove(target, now.get(target)!, options))
+        }
+        const outcome = outcomes.get(target)!
+        if (options.deleteBranches && !('kind' in outcome))
+          outcomes.set(target, await deleteBranch(outcome, guardOf(target)!, options))
+      }
       const answer: ReclaimAnswer = { removed: [], skipped: [] }
-      // One after another: a branch may be safe to delete only because the one before it holds the same commits.
-      for (const target of new Map(targets.map((one) => [one.worktreePath, one])).values()) {
-        const outcome = await reclaim(target, options).catch((err: unknown): ReclaimSkip => ({
-          worktreePath: target.worktreePath,
-          kind: 'failed',
-          error: errorMessage(err),
-        }))
+      for (const target of chosen) {
+        const outcome = outcomes.get(target)!
         if ('kind' in outcome) answer.skipped.push(outcome)
         else answer.removed.push(outcome)
       }
@@ -85,3 +142,7 @@ export function createWorktreeReclaim(
     },
   }
 }
+
+/** Its commits are on no remote and have not landed, so they may be safe only with the branch of another one that goes. */
+const restsOnOthers = (guard: WorktreeDeletionGuard | undefined): boolean =>
+  guard?.unpushed.kind === 'no-upstream' && !guard.unpushed.landedOn && !guard.mergedPullRequest

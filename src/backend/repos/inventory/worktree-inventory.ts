@@ -135,7 +135,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
       return null
     }
     const [work, baseCheck] = await Promise.all([
-      readWorkAtStake(parts, repo, place, true).catch(warn),
+      readWorkAtStake(parts, repo, place, { ofBranch: true }).catch(warn),
       branch === null ? null : checkAgainstBase(place.path, branch).catch(warn),
     ])
     const [guard] = await pullRequests.withBranchPullRequests([{ ...uninspected, ...work }])

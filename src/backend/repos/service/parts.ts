@@ -6,6 +6,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { GitCredentials } from '../network/git-credentials.ts'
 import type { RemoteAccess } from '../network/remote-access.ts'
 import type { Signing } from '../signing/signing-guard.ts'
+import type { RemovedWorktrees } from '../worktrees/removed/removed-worktrees.ts'
 
 /** What the areas of the git service may ask for. Each picks the members that it uses. */
 export interface GitServiceParts {
@@ -18,6 +19,7 @@ export interface GitServiceParts {
   signing: Signing
   /** A server has none. */
   trash: Trash | undefined
+  removed: RemovedWorktrees
   /** Ends the agents and terminals that work in a worktree. */
   stopWhatRunsIn: (worktreePath: string) => Promise<void>
   onRelease: (release: () => unknown) => void

@@ -47,6 +47,8 @@ interface CreatePlan {
   add: CreateWorktreeOptions
   /** Takes over the worktree that is at the path, and answers whether that changed it. */
   adopt(existing: WorktreeEntry): Promise<boolean>
+  /** Set for a branch that may have had a worktree before: what lay only there comes back. */
+  returningBranch: string | undefined
   origin: WorktreeOrigin
 }
 
@@ -68,7 +70,7 @@ const branchIsNotOurs = /a branch named '.*' already exists|not a valid branch n
 export const withoutHeadsPrefix = (branch: string): string => branch.replace(/^refs\/heads\//, '')
 
 export function createWorktreeCreation(
-  { lib, db, logger, credentials }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'credentials'>,
+  { lib, db, logger, credentials, removed }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'credentials' | 'removed'>,
   listing: WorktreeListing,
 ): WorktreeCreation {
   async function checkoutTuning(repo: RepositoryHandle) {
@@ -153,6 +155,7 @@ export function createWorktreeCreation(
       const entry = await findAtPath(worktrees, path)
       if (entry && !adopted) db.forgetWorktreeOrigin(entry.id, entry.branch)
       record(entry, adopted ? {} : { createdBy: 'user', ...plan.origin })
+      if (!adopted && plan.returningBranch) await removed.putBack(repo, { repoId, path, branch: plan.returningBranch })
       if (!unchanged) listing.announce(repo, worktrees)
       return { worktrees, adopted }
     }
@@ -187,6 +190,7 @@ export function createWorktreeCreation(
         path,
         add: { ...options, createBranch: branch, commitish: baseBranch, noTracking: noTrack },
         origin: { base: baseBranch, ...origin },
+        returningBranch: options?.restoresBranch ? branch : undefined,
         async adopt(existing) {
           if (existing.branch !== null) return false
           const worktree = lib.forRepo(existing.path)
@@ -204,6 +208,7 @@ export function createWorktreeCreation(
         path,
         add: { createBranch: fromRemote ? branch : undefined, commitish: commitish ?? branch },
         origin,
+        returningBranch: branch,
         async adopt(existing) {
           if (fromRemote)
             throw commandFailed(

@@ -1,7 +1,7 @@
 import { glob } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
-import { known } from '#common/git/reading.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
@@ -17,10 +17,13 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { holdsOwnWork, listIgnoredAtRisk } from './ignored-at-risk.ts'
-import { findRegisteredWorktree } from './listing.ts'
+import { readCheckoutFiles, readIndexMarks } from './checkout-files.ts'
+import { holdsOwnWork, measureLarge, sortIgnoredFiles } from './ignored-files.ts'
+import { readRepositoryFacts, type RepositoryFacts } from './repository-facts.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry } from './worktree-folder.ts'
+
+const inspectedAtOnce = 8
 
 /** A folder, and git's entry for it where git has one. */
 export interface GuardedPlace {
@@ -31,9 +34,9 @@ export interface GuardedPlace {
   hasSubmodules?: boolean
 }
 
-type GuardParts = Pick<GitServiceParts, 'lib' | 'db'>
+type GuardParts = Pick<GitServiceParts, 'lib' | 'db' | 'removed'>
 
-type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'ignoredFiles' | 'unpushed'>
+type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'ignoredFiles' | 'largeRemains' | 'unpushed'>
 
 const unreadable: WorkAtStake = { uncommittedFiles: 0, unpushed: { kind: 'unavailable' } }
 const noBranchWork: UnpushedWork = { kind: 'no-upstream', localCommits: 0 }
@@ -47,20 +50,28 @@ const headOf = (worktree: GitWorktree | undefined) => (worktree?.sha && !isZeroS
 export const isOwnFolder = (db: AppDatabase, { path, worktree }: GuardedPlace): boolean =>
   worktree?.isDefault === true || db.getRepos().some((repo) => locationKey(repo.path) === locationKey(path))
 
-/** Everything is read afresh: somebody is about to act on it. */
-export async function inspectDeletion(
+export interface InspectedPlace {
+  path: string
+  /** Its binding and its lock are no reason to keep the worktree. */
+  excludeTaskId?: string | undefined
+}
+
+/** Everything is read afresh, and the repository once for all of them: somebody is about to act on it. */
+export async function inspectDeletions(
   parts: GuardParts,
   repo: RepositoryHandle,
   repoId: string,
-  asked: string,
-  excludeTaskId?: string,
-): Promise<WorktreeDeletionGuard> {
-  const worktree = await findRegisteredWorktree(repo, asked)
-  const place = { repoId, path: normalizeLocation(worktree?.path ?? asked), worktree }
-  return {
-    ...describeUninspected(parts.db, place, excludeTaskId),
-    ...(await readWorkAtStake(parts, repo, place, true)),
-  }
+  places: readonly InspectedPlace[],
+): Promise<PromiseSettledResult<WorktreeDeletionGuard>[]> {
+  const facts = await readRepositoryFacts(parts.lib, repo)
+  return mapSettledWithConcurrency(places, inspectedAtOnce, async ({ path: asked, excludeTaskId }) => {
+    const worktree = await facts.findWorktree(asked)
+    const place = { repoId, path: normalizeLocation(worktree?.path ?? asked), worktree }
+    return {
+      ...describeUninspected(parts.db, place, excludeTaskId),
+      ...(await readWorkAtStake(parts, repo, place, { ofBranch: true, facts })),
+    }
+  })
 }
 
 /** The guard as far as it is known without running git in the worktree. */
@@ -95,53 +106,99 @@ function describeLock(db: AppDatabase, reason: string | null, askingTaskId: stri
   return { kind, reason, task: { taskId, taskName: holder.name } }
 }
 
-/** Without `ofBranch`, only what goes with the folder: a branch that stays loses nothing. */
+interface WorkOptions {
+  /** Otherwise only what goes with the folder: a branch that stays loses nothing. */
+  ofBranch: boolean
+  facts?: RepositoryFacts
+}
+
 export async function readWorkAtStake(
   parts: GuardParts,
   repo: RepositoryHandle,
   place: GuardedPlace,
-  ofBranch: boolean,
+  options: WorkOptions,
 ): Promise<WorkAtStake> {
-  const { lib } = parts
+  return (await lookThrough(parts, repo, place, options)).work
+}
+
+/** With git's entry of the worktree as it is now. */
+export async function lookThrough(
+  parts: GuardParts,
+  repo: RepositoryHandle,
+  place: GuardedPlace,
+  { ofBranch, facts }: WorkOptions,
+): Promise<{ work: WorkAtStake; worktree: GitWorktree | undefined }> {
   const { path, worktree } = place
   const isOnDisk = await exists(path)
-  if (isOnDisk ? !worktree || worktree.prunable : worktree && !wasDeleted(path)) return unreadable
-  const checkout = isOnDisk ? lib.forRepo(path) : undefined
+  if (isOnDisk ? !worktree || worktree.prunable : worktree && !wasDeleted(path)) return { work: unreadable, worktree }
+  const checkout = isOnDisk ? parts.lib.forRepo(path) : undefined
+  const readUnpushed = (at: GitWorktree | undefined) =>
+    readUnpushedWork(
+      parts.lib,
+      repo,
+      checkout,
+      at,
+      ofBranch ? (facts ?? readRepositoryFacts(parts.lib, repo)) : undefined,
+    )
+  // What is listed may be older than what is seen now.
+  const early = ofBranch || !checkout ? readUnpushed(worktree) : undefined
+  const files = checkout && (await readingOf(readFilesAtStake(parts, repo, checkout, place, ofBranch)))
+  if (files?.is === 'unknown') {
+    await early?.catch(() => {})
+    return { work: { uncommittedFiles: 0, unpushed: { kind: 'unavailable', reason: files.reason } }, worktree }
+  }
+  const { head, branch, ...counted } = files?.value ?? { uncommittedFiles: 0 }
+  const now = worktree && head ? { ...worktree, sha: head, branchName: branch ?? undefined } : worktree
+  return { work: { ...counted, unpushed: await (early ?? readUnpushed(now)) }, worktree: now }
+}
+
+async function readUnpushedWork(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  checkout: RepositoryHandle | undefined,
+  worktree: GitWorktree | undefined,
+  ofBranch: RepositoryFacts | Promise<RepositoryFacts> | undefined,
+): Promise<UnpushedWork> {
   const head = headOf(worktree)
-
-  async function readUnpushed(): Promise<UnpushedWork> {
-    if (!head) return noBranchWork
-    const branch = worktree?.branchName
-    if (!branch) {
-      const own = await readingOf(countOnlyAt(lib, repo, head))
-      return { kind: 'detached', localCommits: own.is === 'known' ? own.value : null }
-    }
-    if (!ofBranch) return noBranchWork
-    const work = await readingOf(readBranchWork(lib, repo, checkout, branch, head))
-    return work.is === 'known' ? work.value : { kind: 'no-upstream', localCommits: null }
+  if (!head) return noBranchWork
+  const branch = worktree?.branchName
+  if (!branch) {
+    const own = await readingOf(countOnlyAt(lib, repo, head))
+    return { kind: 'detached', localCommits: own.is === 'known' ? own.value : null }
   }
+  if (!ofBranch) return noBranchWork
+  const work = await readingOf(readBranchWork(lib, repo, checkout, branch, head, await ofBranch))
+  return work.is === 'known' ? work.value : { kind: 'no-upstream', localCommits: null }
+}
 
-  async function listFiles(from: RepositoryHandle) {
-    const [{ files }, hidden, submodules, ignored] = await Promise.all([
-      from.status.getStatus({ branch: false, force: true, untracked: 'all' }),
-      listHiddenEdits(lib, from),
-      listSubmodulesAtRisk(lib, repo, place),
-      listIgnoredAtRisk(parts, repo, path),
-    ])
-    const changed = files.map((file) => file.path)
-    const uncommitted = new Set([...changed, ...hidden, ...submodules, ...ignored.repositories, ...ignored.files])
-    return {
-      uncommittedFiles: uncommitted.size,
-      ...(ignored.files.length > 0 && { ignoredFiles: ignored.files }),
-    }
-  }
-
-  const [files, unpushed] = await Promise.all([
-    checkout ? readingOf(listFiles(checkout)) : known({ uncommittedFiles: 0 }),
-    readUnpushed(),
+async function readFilesAtStake(
+  { lib, removed }: GuardParts,
+  repo: RepositoryHandle,
+  checkout: RepositoryHandle,
+  place: GuardedPlace,
+  isMeasured: boolean,
+) {
+  const { path, worktree } = place
+  const [found, marks, canKeep] = await Promise.all([
+    readCheckoutFiles(lib, path),
+    readIndexMarks(path, headOf(worktree)),
+    removed.canKeep(repo, path),
   ])
-  if (files.is === 'known') return { ...files.value, unpushed }
-  return { uncommittedFiles: 0, unpushed: { kind: 'unavailable', reason: files.reason } }
+  const [hidden, submodules, ignored] = await Promise.all([
+    marks.hidden ? listHiddenEdits(lib, checkout) : [],
+    listSubmodulesAtRisk(lib, repo, place, marks),
+    sortIgnoredFiles(lib, path, found),
+  ])
+  const lost = [...ignored.unreadable, ...(canKeep ? [] : ignored.onlyHere)]
+  const uncommitted = new Set([...found.changed, ...hidden, ...submodules, ...ignored.repositories, ...lost])
+  const largeRemains = isMeasured && canKeep ? await measureLarge(path, ignored.onlyHere) : undefined
+  return {
+    head: found.head,
+    branch: found.branch,
+    uncommittedFiles: uncommitted.size,
+    ...(lost.length > 0 && { ignoredFiles: lost }),
+    ...(largeRemains && { largeRemains }),
+  }
 }
 
 /**
@@ -153,9 +210,10 @@ async function listSubmodulesAtRisk(
   lib: GitLibrary,
   repo: RepositoryHandle,
   { path, hasSubmodules }: GuardedPlace,
+  marks: { submodules: boolean },
 ): Promise<string[]> {
   const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
-  return [...(await listRepositoriesAtRisk(lib, path)), ...left]
+  return [...(marks.submodules ? await listRepositoriesAtRisk(lib, path) : []), ...left]
 }
 
 async function listRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<string[]> {
@@ -188,8 +246,9 @@ async function readBranchWork(
   checkout: RepositoryHandle | undefined,
   name: string,
   head: string,
+  facts: RepositoryFacts,
 ): Promise<UnpushedWork> {
-  const branch = await repo.branches.getBranch(name, { force: true })
+  const branch = facts.findBranch(name)
   // A branch that merely tracks its base is not published there, wherever its own commits go.
   if (branch?.upstream && (await findPushDestination(repo, branch))?.remote === branch.upstream.remote) {
     if (branch.sha !== head) return { kind: 'counts', aheadBy: null }
@@ -202,7 +261,7 @@ async function readBranchWork(
     return { kind: 'counts', aheadBy: isRewritten ? 0 : state.ahead }
   }
 
-  const own = await countOnlyAt(lib, repo, head, name)
+  const own = facts.isHeldBeside(head, name) ? 0 : await countOnlyAt(lib, repo, head, name)
   if (!own || !checkout) return { kind: 'no-upstream', localCommits: own }
   const base = await findBase(checkout, name)
   // The default branch is its own base, and has not landed anywhere by that.

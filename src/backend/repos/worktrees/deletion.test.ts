@@ -7,6 +7,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing } from './listing.ts'
+import { createRemovedWorktrees } from './removed/removed-worktrees.ts'
 
 test.each([false, true])(
   'what an agent commits on no branch while it is being stopped is kept (confirmed: %s)',
@@ -27,7 +28,9 @@ test.each([false, true])(
       isAtWork = false
     }
     const listing = createWorktreeListing({ lib, events })
-    const deleteWorktree = createWorktreeDeletion({ lib, db, events, logger, stopWhatRunsIn }, listing)
+    const onRelease = (release: () => unknown) => onTestFinished(() => void release())
+    const removed = createRemovedWorktrees({ lib, db, dataDir: folder.path, logger, onRelease })
+    const deleteWorktree = createWorktreeDeletion({ lib, db, events, logger, removed, stopWhatRunsIn }, listing)
     const remove = () => deleteWorktree(lib.forRepo(repository.path), id, worktree, { force })
 
     await expect(remove()).rejects.toThrow('commits that are on no branch')

@@ -1,22 +1,26 @@
 import { isAbsolute } from 'node:path'
 import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { sequentialize } from '#common/async/sequentialize.ts'
 import { listLosses, type WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
-import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
+import { readHeadState } from '#backend/git/process/head-state.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { isOwnFolder, lockReasonOf, readWorkAtStake, type GuardedPlace } from './deletion-guard.ts'
-import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import { readIndexMarks } from './checkout-files.ts'
+import { isOwnFolder, lockReasonOf, lookThrough, type GuardedPlace } from './deletion-guard.ts'
+import type { WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
-import { canonicalKey, worktreeIdOf } from './worktree-entry.ts'
+import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
 const stopBudgetMs = 15_000
@@ -24,6 +28,8 @@ const stopBudgetMs = 15_000
 interface DeletionOptions extends WorktreeDeleteOptions {
   /** Only frees the space: the tasks keep the worktree, and can have it made again. */
   reclaim?: boolean
+  /** The caller has just read the guard, and found nothing that would be lost. */
+  isInspected?: boolean
 }
 
 function refusalOf(loss: WorktreeLoss, path: string): Error {
@@ -48,14 +54,37 @@ export function createWorktreeDeletion(
     db,
     events,
     logger,
+    removed,
     stopWhatRunsIn,
-  }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'stopWhatRunsIn'>,
+  }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'removed' | 'stopWhatRunsIn'>,
   listing: WorktreeListing,
 ) {
   const queue = createKeyedQueue()
 
+  /** As git has them now, once for all that ask meanwhile. */
+  const listWorktrees = sequentialize((repoPath: string) => lib.forRepo(repoPath).worktrees.listWorktreesNow(), {
+    queueKey: (repoPath) => repoPath,
+  })
+
+  /** Once for all that are deleted meanwhile. */
+  const tellPages = sequentialize(
+    async (repoPath: string, repoId: string) => {
+      const repo = lib.forRepo(repoPath)
+      const worktrees = await listing
+        .list(repo, repoId, { fresh: true })
+        .catch((err: unknown) => logger.debug('pages were not told of a deletion', { err }))
+      if (worktrees) listing.announce(repo, worktrees)
+    },
+    { queueKey: (repoPath) => repoPath },
+  )
+
   /** Before anything is stopped. What cannot be read counts as at risk. */
-  async function assertDeletable(repo: RepositoryHandle, place: GuardedPlace, options: WorktreeDeleteOptions) {
+  async function assertDeletable(
+    repo: RepositoryHandle,
+    place: GuardedPlace,
+    worktrees: readonly GitWorktree[],
+    options: DeletionOptions,
+  ) {
     const { path, worktree } = place
     if (isOwnFolder(db, place)) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
     if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
@@ -67,27 +96,27 @@ export function createWorktreeDeletion(
     )
       throw notOurFolder(path)
     // In an ignored folder git would delete it unasked, with all its unsaved work.
-    const inner = (await repo.worktrees.getWorktrees()).find(
-      (other) => !other.prunable && pathBelow(normalizePath(path), other.path),
-    )
+    const inner = worktrees.find((other) => !other.prunable && pathBelow(normalizePath(path), other.path))
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
-    if (!options.force) await assertLosesNothing(repo, place)
+    if (!options.force && !options.isInspected) await assertLosesNothing(repo, place)
   }
 
+  /** Answers git's entry of the worktree as it is now. */
   async function assertLosesNothing(repo: RepositoryHandle, place: GuardedPlace) {
-    const work = await readWorkAtStake({ lib, db }, repo, place, false)
+    const { work, worktree } = await lookThrough({ lib, db, removed }, repo, place, { ofBranch: false })
     const [loss] = listLosses({ ...work, headSha: null }, { deleteBranch: false })
     if (loss) throw refusalOf(loss, place.path)
+    return worktree
   }
 
   /** An agent may have gone on until it was stopped. Nobody has agreed to lose what it has committed since the check. */
   async function assertNothingNew(repo: RepositoryHandle, place: GuardedPlace, force: boolean) {
-    const worktree = await findRegisteredWorktree(repo, place.path)
-    if (!force) return assertLosesNothing(repo, { ...place, worktree })
-    if (!worktree || worktree.sha === place.worktree?.sha) return
-    const { unpushed } = await readWorkAtStake({ lib, db }, repo, { ...place, worktree }, false)
-    if (unpushed.kind === 'detached' && unpushed.localCommits !== 0)
+    if (!force) return assertLosesNothing(repo, { ...place, hasSubmodules: true })
+    const { work, worktree } = await lookThrough({ lib, db, removed }, repo, place, { ofBranch: false })
+    const { unpushed } = work
+    if (worktree?.sha !== place.worktree?.sha && unpushed.kind === 'detached' && unpushed.localCommits !== 0)
       throw refusalOf({ kind: 'detached', count: unpushed.localCommits }, place.path)
+    return worktree
   }
 
   async function endWhatRuns(worktreePath: string): Promise<void> {
@@ -123,6 +152,7 @@ export function createWorktreeDeletion(
     })
     notifyTasks()
     return {
+      taskIds: bindings.map(({ taskId }) => taskId),
       complete() {
         db.transaction(() => {
           if (reclaim) db.markWorktreeReclaimed(worktreeId)
@@ -141,20 +171,40 @@ export function createWorktreeDeletion(
     }
   }
 
-  async function remove(repo: RepositoryHandle, place: GuardedPlace, force = false): Promise<void> {
-    const { path, worktree } = place
+  /**
+   * Then one look is enough: files that were written since are kept with the others, and commits by their branch. Submodules
+   * would be kept whole.
+   */
+  async function isOnItsBranch({ path, worktree }: GuardedPlace): Promise<boolean> {
+    if (!worktree?.branchName || !(await exists(path))) return false
+    const [head, { submodules }] = await Promise.all([
+      readHeadState(path, lib.provider.cache),
+      readIndexMarks(path, worktree.sha ?? null),
+    ])
+    return !submodules && typeof head === 'object' && head.branch === headsPrefix + worktree.branchName
+  }
+
+  async function remove(
+    repo: RepositoryHandle,
+    place: GuardedPlace,
+    taskIds: string[],
+    { force = false, isInspected = false }: DeletionOptions,
+  ): Promise<void> {
+    const { path } = place
     using _hidden = await listing.hide(path)
     await endWhatRuns(path)
-    await assertNothingNew(repo, place, force)
-    // Unlocked, not forced: passing a lock must not also throw away uncommitted changes.
-    if (worktree?.locked) await repo.worktrees.unlockWorktree(path)
-    try {
-      const assertSubmodulesLoseNothing = () => assertLosesNothing(repo, { ...place, hasSubmodules: true })
-      await removeWorktree(lib, repo, path, { force, assertSubmodulesLoseNothing })
-    } catch (err) {
-      if (worktree?.locked) await repo.worktrees.lockWorktree(path, { reason: lockReasonOf(worktree) }).catch(() => {})
-      throw err
-    }
+    const isSeen = isInspected && (await isOnItsBranch(place))
+    const worktree = isSeen ? place.worktree : await assertNothingNew(repo, place, force)
+    await removeWorktree(
+      { lib, removed },
+      repo,
+      { ...place, worktree },
+      {
+        isForced: force,
+        isChecked: !force && !isSeen,
+        taskIds,
+      },
+    )
   }
 
   async function deleteWorktree(
@@ -163,14 +213,15 @@ export function createWorktreeDeletion(
     asked: string,
     options: DeletionOptions,
   ): Promise<void> {
-    const worktree = await findRegisteredWorktree(repo, asked)
+    const worktrees = await listWorktrees(repo.path)
+    const worktree = await findAtPath(worktrees, asked)
     const path = normalizeLocation(worktree?.path ?? asked)
     const place = { repoId, path, worktree }
     let deletion: ReturnType<typeof beginDeletion> | undefined
     try {
-      await assertDeletable(repo, place, options)
+      await assertDeletable(repo, place, worktrees, options)
       deletion = beginDeletion(place, options.reclaim)
-      await remove(repo, place, options.force)
+      await remove(repo, place, deletion.taskIds, options)
       deletion.complete()
       lib.close(path)
     } catch (cause) {
@@ -187,10 +238,9 @@ export function createWorktreeDeletion(
       })
       throw err
     } finally {
-      if (deletion)
-        await listing
-          .list(repo, repoId, { fresh: true })
-          .then((worktrees) => listing.announce(repo, worktrees), goOnWithout('telling pages of the deletion'))
+      const told = deletion && tellPages(repo.path, repoId)
+      // Whoever deletes many waits for none of the lists.
+      await (options.isInspected ? undefined : told)
     }
   }
 

@@ -5,7 +5,7 @@ import { runGit } from '../facade/run-git.ts'
 import { followRevision } from '../checkout/head-moves.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
-import { inspectDeletion } from './deletion-guard.ts'
+import { inspectDeletions, type InspectedPlace } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
 import { createWorktreeRecreation } from './recreation.ts'
@@ -28,8 +28,17 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
     worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),
-    worktreeInspectDeletion: repositoryOperation(lib, (repo, repoId: string, path: string, excludeTaskId?: string) =>
-      inspectDeletion(parts, repo, repoId, path, excludeTaskId),
+    worktreeInspectDeletion: repositoryOperation(
+      lib,
+      async (repo, repoId: string, path: string, excludeTaskId?: string) => {
+        const [outcome] = await inspectDeletions(parts, repo, repoId, [{ path, excludeTaskId }])
+        if (outcome!.status === 'rejected') throw outcome!.reason
+        return outcome!.value
+      },
+    ),
+    /** In the order of the places. */
+    worktreeInspectDeletions: repositoryOperation(lib, (repo, repoId: string, places: readonly InspectedPlace[]) =>
+      inspectDeletions(parts, repo, repoId, places),
     ),
     worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing)),
     /** Of a worktree whose deletion was cut off, gives the tracked files back that are gone. The others stay as they are. */

@@ -13,7 +13,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { withoutHeadsPrefix, type WorktreeCreation } from './creation.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
-import { keepAutostash } from './removal.ts'
+import { forgetWorktree } from './removal.ts'
 import { findAtPath } from './worktree-entry.ts'
 import { exists } from './worktree-folder.ts'
 
@@ -35,8 +35,7 @@ export function createWorktreeRecreation(
       throw commandFailed(message, errorMessage(err))
     })
     if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
-    await keepAutostash(lib, repo, stale.path)
-    await runGit(lib, repo.path, ['worktree', 'remove', '--force', '--force', '--', stale.path])
+    await forgetWorktree(lib, repo, stale.path)
     lib.close(stale.path)
   }
 

@@ -1,101 +1,73 @@
 import { readdir } from 'node:fs/promises'
 import { isFullSha } from '#common/git/revisions.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
-import { sleep } from '#backend/foundation/processes/sleep.ts'
-import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
-import { GitError } from '#backend/git/process/errors.ts'
 import { resolvePath } from '#backend/git/paths.ts'
 import { readSmallFile, readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
-import { commandFailed } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { findRegisteredWorktree } from './listing.ts'
-import { notOurFolder, removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
+import type { GuardedPlace } from './deletion-guard.ts'
+import { readCheckoutFiles } from './checkout-files.ts'
+import { sortIgnoredFiles } from './ignored-files.ts'
+import type { RemovalFacts, RemovedWorktrees } from './removed/removed-worktrees.ts'
+import { canonicalKey } from './worktree-entry.ts'
+import { exists, findAdminEntry, notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
 
-const maxRetries = 4
-const retryStepMs = 300
 const autostashFiles = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
 
-/** Git had accepted the folder as its worktree and begun to delete it. */
-const showsOwnership = /failed to delete '/
-const isTransient =
-  /Device or resource busy|Resource temporarily unavailable|being used by another process|\.lock': File exists/i
-/** Git says so of every worktree with submodules, whatever state they are in, unless it is forced. */
-const holdsSubmodules = /containing submodules cannot be moved or removed/
-const isNoLongerWorktree = /is not a working tree|validation failed, cannot remove working tree/
-
-/**
- * Removes an unlocked worktree from git and from the disk. Without `force`, git refuses one with uncommitted changes, and
- * `assertSubmodulesLoseNothing` has to answer for one with submodules.
- */
+/** Removes a worktree from git and from its place, whether it is locked or not. */
 export async function removeWorktree(
-  lib: GitLibrary,
+  { lib, removed }: { lib: GitLibrary; removed: RemovedWorktrees },
   repo: RepositoryHandle,
-  path: string,
-  { force, assertSubmodulesLoseNothing }: { force: boolean; assertSubmodulesLoseNothing: () => Promise<void> },
+  place: GuardedPlace,
+  facts: RemovalFacts,
 ): Promise<void> {
-  let args = ['worktree', 'remove', ...(force ? ['--force'] : []), '--', path]
-  await keepAutostash(lib, repo, path)
-  if (process.platform === 'win32') await removeJunctions(path)
-  let gitConfirmedOwnership = false
-  for (let retry = 1; ; retry++) {
-    try {
-      await runGit(lib, repo.path, args)
-      return
-    } catch (err) {
-      if (!(err instanceof GitError)) throw err
-      const { message, stderr } = err
-      gitConfirmedOwnership ||= showsOwnership.test(message)
-      if (isTransient.test(message) && retry <= maxRetries) await sleep(retryStepMs * retry)
-      else if (holdsSubmodules.test(message) && !args.includes('--force')) {
-        await assertSubmodulesLoseNothing()
-        args = ['worktree', 'remove', '--force', '--', path]
-      } else if (gitConfirmedOwnership || isNoLongerWorktree.test(message))
-        return removeRemains(lib, repo, path, gitConfirmedOwnership, stderr)
-      else
-        throw new WorktreeDeleteError(
-          { reason: findFailureReason('worktree-delete', err), gitCommand: { repoPath: repo.path, args } },
-          err,
-        )
-    }
+  const { path, worktree } = place
+  const commonGitDir = await lib.provider.findCommonGitDir(repo.path)
+  const listedPath = worktree?.path ?? path
+  if (!(await exists(path))) return forgetWorktree(lib, repo, listedPath)
+  const entry = await findAdminEntry(commonGitDir, path)
+  if (!entry) {
+    if (worktree) await forgetWorktree(lib, repo, listedPath)
+    throw notOurFolder(path)
   }
+
+  await keepAutostash(lib, repo, path, entry)
+  // A copy of a worktree's folder leads to the entry of the original.
+  const pointer = await readWorktreePointer(entry).catch(() => undefined)
+  const isOwn =
+    pointer !== undefined && (await canonicalKey(pointer)) === (await canonicalKey(resolvePath(path, '.git')))
+  const kept = await removed.moveAside(repo, place, facts)
+  if (!kept) {
+    const { onlyHere } = await sortIgnoredFiles(lib, path, await readCheckoutFiles(lib, path))
+    if (!facts.isForced && onlyHere.length > 0) throw new WorktreeDeleteError({ reason: 'uncommittedChanges' })
+    await removeWorktreeFolder(commonGitDir, path, { gitConfirmedOwnership: true })
+  }
+  const moveTo = kept && removed.gitEntryOf(kept)
+  if (isOwn) await repo.worktrees.releaseWorktree(listedPath, { entry, moveTo })
+  if (kept) removed.tidyUp(kept)
+}
+
+/** Of a worktree whose folder is gone. */
+export async function forgetWorktree(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
+  await keepAutostash(lib, repo, path)
+  await repo.worktrees.releaseWorktree(path)
 }
 
 /**
  * Changes that a paused rebase or merge put aside show in no status, and only git's entry of the worktree names them, which
  * outlives the folder.
  */
-export async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
+async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string, own?: string): Promise<void> {
   const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
-  for (const id of (await unlessMissing(readdir(entries))) ?? []) {
-    const entry = `${entries}/${id}`
-    const names = (await readWorktreePointer(entry).catch(() => undefined)) === resolvePath(path, '.git')
-    for (const file of names ? autostashFiles : []) {
+  const names = own ? [] : ((await unlessMissing(readdir(entries))) ?? [])
+  for (const entry of own ? [own] : names.map((id) => `${entries}/${id}`)) {
+    if (!own && (await readWorktreePointer(entry).catch(() => undefined)) !== resolvePath(path, '.git')) continue
+    for (const file of autostashFiles) {
       const sha = (await unlessMissing(readSmallFile(`${entry}/${file}`)))?.trim()
       if (sha && isFullSha(sha))
         await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
     }
   }
-}
-
-async function removeRemains(
-  lib: GitLibrary,
-  repo: RepositoryHandle,
-  path: string,
-  gitConfirmedOwnership: boolean,
-  stderr: string | undefined,
-) {
-  const registered = await findRegisteredWorktree(repo, path)
-  if (registered) await repo.worktrees.pruneWorktree(registered.path)
-  if (await findRegisteredWorktree(repo, path)) {
-    throw commandFailed(
-      `Unable to delete worktree ${path} \u2014 git still lists it as a registered worktree after cleanup. Try again, or remove it with git worktree remove.`,
-      stderr,
-    )
-  }
-  if (await removeWorktreeFolder(await lib.provider.findCommonGitDir(repo.path), path, { gitConfirmedOwnership }))
-    return
-  throw notOurFolder(path)
 }

@@ -1,9 +1,9 @@
-import { chmodSync, chownSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { asOrdinaryUser, stranger } from './testing/ordinary-user.ts'
-import { removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
+import { removeWorktreeFolder } from './worktree-folder.ts'
 
 test.skipIf(process.platform === 'win32')('read-only folders go with their worktree', async () => {
   using folder = temporaryFolder({ 'worktree/modules/inner/file': '' })
@@ -40,12 +40,3 @@ test.runIf(process.getuid?.() === 0)(
     expect([await remove(false), existsSync(worktree)]).toEqual([true, false])
   },
 )
-
-test('what the junctions of a worktree lead to outlives them', async () => {
-  using folder = temporaryFolder({ 'library/index.js': '', 'worktree/node_modules/own/index.js': '' })
-  const [library, worktree] = [join(folder.path, 'library'), join(folder.path, 'worktree')]
-  const modules = join(worktree, 'node_modules')
-  symlinkSync(library, join(modules, 'library'), 'junction')
-  await removeJunctions(worktree)
-  expect([readdirSync(modules), readdirSync(library)]).toEqual([['own'], ['index.js']])
-})

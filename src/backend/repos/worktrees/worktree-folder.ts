@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, lstat, readdir, readlink, rename, unlink, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { chmod, lstat, readdir, rename, writeFile } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
@@ -36,18 +36,6 @@ export async function moveOrphanAside(commonGitDir: string, folder: string): Pro
   // The next worktree of this name gets the same entry, and git in the old folder would then work on that one's index.
   await rename(join(aside, '.git'), join(aside, '.git.orphaned'))
   return aside
-}
-
-/**
- * For Windows, where git takes a junction for a folder, and would empty what it leads to, such as a package that `npm link`
- * has brought from elsewhere. Links that are committed are relative, and git knows them.
- */
-export async function removeJunctions(folder: string): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    const path = join(folder, entry.name)
-    if (entry.isDirectory()) await removeJunctions(path)
-    else if (entry.isSymbolicLink() && isAbsolute(await readlink(path).catch(() => ''))) await unlink(path)
-  }
 }
 
 /** False, and nothing removed, when the folder cannot be shown to be a worktree of this repository. */
@@ -87,7 +75,11 @@ export const notOurFolder = (path: string): GitCommandError =>
     `Worktree registration for ${path} is already gone, but the folder is still on disk and Orvane cannot confirm it created it. Delete the folder yourself if you no longer need it.`,
   )
 
-function describeRemovalFailure(folder: string, err: unknown): GitCommandError {
+export function describeRemovalFailure(
+  folder: string,
+  err: unknown,
+  { isTracked = false }: { isTracked?: boolean } = {},
+): GitCommandError {
   const code = codeOf(err)
   const stderr = errorMessage(err)
   // On Windows, a file that is open refuses with EPERM.
@@ -97,7 +89,8 @@ function describeRemovalFailure(folder: string, err: unknown): GitCommandError {
   }
   if (isRefused(err)) {
     const path = (err as NodeJS.ErrnoException).path ?? folder
-    const message = `Git no longer tracks the worktree, but Orvane could not delete ${folder}: you don't have permission to delete ${path}, often a file a container or another user created. Delete the folder yourself, with administrator rights if needed.`
+    const start = isTracked ? '' : 'Git no longer tracks the worktree, but '
+    const message = `${start}Orvane could not delete ${folder}: you don't have permission to delete ${path}, often a file a container or another user created. Delete the folder yourself, with administrator rights if needed.`
     return new GitCommandError('WORKTREE_DIR_PERMISSION_DENIED', message, { stderr })
   }
   return commandFailed(`Unable to remove stale worktree directory \u2014 ${stderr}`, stderr)

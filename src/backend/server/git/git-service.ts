@@ -11,6 +11,7 @@ import { createFileSearch } from '#backend/repos/paths/file-search.ts'
 import { createGitService } from '#backend/repos/service/git-service.ts'
 import type { GitServiceParts } from '#backend/repos/service/parts.ts'
 import { createSigning } from '#backend/repos/signing/signing-guard.ts'
+import { createRemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
 import type { ServiceContext } from '../services.ts'
 import { readToolEnvironment } from './git-library.ts'
 
@@ -49,6 +50,7 @@ export function createGitServices(
   })
   const remoteAccess = createRemoteAccess({ lib, credentials, lookupProviderGitCredential, getEnvironment, logger })
   const signing = createSigning({ events, logger, getEnvironment })
+  const removed = createRemovedWorktrees({ lib, db, dataDir, logger, onRelease })
   const git = createGitService({
     lib,
     db,
@@ -58,6 +60,7 @@ export function createGitServices(
     remoteAccess,
     signing,
     trash,
+    removed,
     stopWhatRunsIn,
     onRelease,
   })
@@ -65,6 +68,7 @@ export function createGitServices(
   onRelease(() => fileSearch.dispose())
   return {
     git,
+    removed,
     remoteAccess,
     signing,
     credentials,

@@ -11,7 +11,7 @@ import type { ServiceContext } from '../services.ts'
 
 interface Neighbours
   extends
-    Pick<InventoryParts, 'lib' | 'git' | 'events' | 'remoteAccess' | 'pullRequests'>,
+    Pick<InventoryParts, 'lib' | 'git' | 'events' | 'remoteAccess' | 'removed' | 'pullRequests'>,
     Pick<BatchUpdatePorts, 'sync'> {
   agent: AgentSessionManager
 }

@@ -3,6 +3,7 @@ import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
+import type { RemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
 import type { TaskLauncher } from '#backend/tasks/launch/task-launcher.ts'
 import type { TaskService } from '#backend/tasks/service/task-service.ts'
 import type { TaskShareService } from '#backend/tasks/sharing/task-share-service.ts'
@@ -17,6 +18,7 @@ interface Neighbours {
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   resumeImports: () => void
+  removed: Pick<RemovedWorktrees, 'sweep'>
   launching: { installs: Pick<AdapterInstallService, 'resumeMutations'> }
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
@@ -51,6 +53,7 @@ export async function resumeCutOffWork(
     neighbours.resumeImports()
     // A worktree that is half gone would seem to have changes.
     await discovery.recoverDeletions()
+    void neighbours.removed.sweep()
     await Promise.all([atOnce, tasks.resumeCutOff()])
   } catch (err) {
     if (!background.aborted) logger.warn('work that was cut off could not go on', { err })

@@ -131,7 +131,12 @@ async function cleanUp(
       if (isTakenBack()) return undefined
       if (headSha || !target.removal) target.removal = { branch, headSha, mergedPullRequest, remotePlan }
       noteProgress()
-      await git.worktreeDelete(repoPath, repoId, path, { force: mayLoseWork, unlock: true, reclaim: true })
+      await git.worktreeDelete(repoPath, repoId, path, {
+        force: mayLoseWork,
+        unlock: true,
+        reclaim: true,
+        isInspected: true,
+      })
       const entry = { ...named, branchDeleted: false }
       deleted.push(entry)
       if (options.detachDeleted && options.ownerTaskId) detach(parts, options.ownerTaskId, worktreeId)

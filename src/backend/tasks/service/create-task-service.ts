@@ -1,9 +1,9 @@
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
-import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { planWorktreeCleanup } from '../cleanup/cleanup-plan.ts'
 import { runWorktreeCleanup } from '../cleanup/cleanup-runner.ts'
 import { bindTaskPlace } from '../places/bind-task-place.ts'
 import { prepareRepoPlace } from '../places/prepare-repo-place.ts'
+import { inspectTasksWorktrees } from './inspect-worktrees.ts'
 import { createTaskBindings } from './task-bindings.ts'
 import { createTaskEdits } from './task-edits.ts'
 import { ensureTaskFolder } from './task-folders.ts'
@@ -12,10 +12,8 @@ import { createTaskRetirement } from './task-retirement.ts'
 import type { TaskService } from './task-service.ts'
 import { createTaskUseGuard } from './task-use-guard.ts'
 
-const inspectionsAtOnce = 4
-
 export function createTaskService(parts: TaskParts): TaskService {
-  const { db, git, pullRequests } = parts
+  const { db } = parts
   const guard = createTaskUseGuard(db)
   const plans = createKeyedQueue()
 
@@ -36,19 +34,8 @@ export function createTaskService(parts: TaskParts): TaskService {
       return await bindTaskPlace(parts, prepareRepoPlace, taskId, config, { fetchIntent }, provenance)
     },
 
-    async inspectTaskWorktrees(taskId) {
-      const targets = planWorktreeCleanup(db, taskId).targets.flatMap(({ registered, ...target }) =>
-        registered?.path && !registered.isMainWorktree ? [{ ...target, path: registered.path }] : [],
-      )
-      const outcomes = await mapSettledWithConcurrency(targets, inspectionsAtOnce, ({ repoPath, repoId, path }) =>
-        git.worktreeInspectDeletion(repoPath, repoId, path, taskId),
-      )
-      const guards = outcomes.map((outcome) => {
-        if (outcome.status === 'rejected') throw outcome.reason
-        return outcome.value
-      })
-      return pullRequests.withBranchPullRequests(guards)
-    },
+    inspectTaskWorktrees: async (taskId) => (await inspectTasksWorktrees(parts, [taskId]))[taskId]!,
+    inspectTasksWorktrees: (taskIds) => inspectTasksWorktrees(parts, taskIds),
 
     // The deletion itself marks each worktree reclaimed, and tells the tasks that are bound to it.
     reclaimAutomationWorktrees(taskId, worktreeIds, keepIfInUse) {

@@ -89,6 +89,8 @@ export interface TaskService {
 
   /** With the pull requests of their branches. */
   inspectTaskWorktrees(taskId: string): Promise<WorktreeDeletionGuard[]>
+  /** By task. A repository is read once for all of its worktrees. */
+  inspectTasksWorktrees(taskIds: readonly string[]): Promise<Record<string, WorktreeDeletionGuard[]>>
   /** Nothing in Orvane calls it by itself: no timer removes a worktree. */
   reclaimAutomationWorktrees(
     taskId: string,

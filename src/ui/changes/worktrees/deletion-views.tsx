@@ -1,8 +1,11 @@
-import type { WorktreeLock } from '#common/git/deletion-guard.ts'
+import type { WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { byteSize } from '#ui/session/byte-size.ts'
 import { losesWork, type WorktreeDeletionRow } from './deletion-plan.ts'
 import { fateIcons } from './fate-icons.ts'
 import { fateTexts, lossesAsText } from './fate-texts.ts'
@@ -35,6 +38,19 @@ export function UnsafeDeletionText({ rows }: { rows: readonly WorktreeDeletionRo
       {t('dashboard.cleanup.confirmUnsafe.oneSuffix', { what: lossesAsText(t, row.fates) })}
     </>
   )
+}
+
+/** What can be had again after the worktrees are deleted, and what takes up much space until then. */
+export function KeptFilesNote({ guards }: { guards: readonly WorktreeDeletionGuard[] }) {
+  const t = useTranslation()
+  const large = guards.flatMap(({ branch, worktreePath, largeRemains }) => {
+    if (!largeRemains) return []
+    const { names, bytes, isAtLeast } = largeRemains
+    const worktree = branch ?? baseName(worktreePath)
+    const says = { worktree, names: nameSome(t, names), size: byteSize(t, bytes) }
+    return t(isAtLeast ? 'dashboard.cleanup.keptLargeAtLeast' : 'dashboard.cleanup.keptLarge', says)
+  })
+  return <p className={styles.muted}>{[t('dashboard.cleanup.keptFiles'), ...large].join(' ')}</p>
 }
 
 /** Who holds a locked worktree. */

@@ -1,5 +1,5 @@
-import { lstat, readdir, realpath, rm } from 'node:fs/promises'
-import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { cp, lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { CacheResetKind } from '#backend/git/cache/changes.ts'
 import { classifyGitOperationFailure } from '#backend/git/errors/classify-failure.ts'
@@ -46,14 +46,25 @@ export interface WorktreesGitSubProvider extends WorktreeReads {
   createWorktree(...args: CreateArguments): Promise<void>
   createWorktreeWithResult(...args: CreateArguments): Promise<GitWorktree | undefined>
   pruneWorktrees(repoPath: string, options?: { expire?: string }): Promise<void>
-  /** Only the one at this path, as git lists it: others may lie on a disk that is not plugged in. */
-  pruneWorktree(repoPath: string, worktreePath: string): Promise<void>
+  /**
+   * Git forgets the worktree at this path, as git lists it, whose folder is no longer there, and only that one: others may
+   * lie on a disk that is not plugged in. Git's entry of it goes to `moveTo`, or for good.
+   */
+  releaseWorktree(repoPath: string, worktreePath: string, options?: { entry?: string; moveTo?: string }): Promise<void>
   lockWorktree(repoPath: string, worktreePath: string, options?: { reason?: string }): Promise<void>
   unlockWorktree(repoPath: string, worktreePath: string): Promise<void>
 }
 
 /** Git makes a branch by itself for a path without a start point, and for the name of a remote's branch. */
 const findCreatedBranch = (stderr: string | undefined) => /\(new branch '(.+)'\)/.exec(stderr ?? '')?.[1]
+
+async function moveFolder(from: string, to: string): Promise<void> {
+  await rename(from, to).catch(async (err: unknown) => {
+    if (codeOf(err) !== 'EXDEV') throw err
+    await cp(from, to, { recursive: true, preserveTimestamps: true })
+    await rm(from, { recursive: true })
+  })
+}
 
 export function createWorktreesSubProvider(context: SubProviderContext): WorktreesGitSubProvider {
   const { git, cache, indexRefresher, hooks, provider } = context
@@ -174,19 +185,29 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
       )
     },
 
-    async pruneWorktree(repoPath, worktreePath) {
+    async releaseWorktree(repoPath, worktreePath, { entry, moveTo } = {}) {
       git.assertPathTrusted(repoPath)
       const folder = `${commonGitDirOf(await provider.config.getGitDir(repoPath))}/worktrees`
       const dotGit = resolvePath(worktreePath, '.git')
-      await forget(repoPath, async () => {
-        for (const id of await readdir(folder)) {
-          const entry = `${folder}/${id}`
-          const isNamed = (await readWorktreePointer(entry).catch(() => undefined)) === dotGit
-          const isKept = async (path: string) => (await unlessMissing(lstat(path))) !== undefined
-          if (isNamed && !(await isKept(dotGit)) && !(await isKept(`${entry}/locked`)))
-            await rm(entry, { recursive: true })
+      if (await unlessMissing(lstat(dotGit))) return
+      const names = entry ? [] : ((await unlessMissing(readdir(folder))) ?? [])
+      const isNamed = async (id: string) =>
+        (await readWorktreePointer(`${folder}/${id}`).catch(() => undefined)) === dotGit
+      const named = await Promise.all(names.map(async (id) => ((await isNamed(id)) ? [`${folder}/${id}`] : [])))
+      const adminId = cache.getLinkedWorktreeId(worktreePath)
+      try {
+        for (const each of entry ? [entry] : named.flat()) {
+          if (moveTo) await moveFolder(each, moveTo)
+          else await rm(each, { recursive: true, force: true })
         }
-      })
+        // As git does it with the last one.
+        await rmdir(folder).catch(() => {})
+        cache.unregisterRepoPath(worktreePath)
+      } finally {
+        const movedWorktrees = adminId ? [adminId] : []
+        hooks.cache.onReset(repoPath, 'worktrees')
+        hooks.repository.onChanged(repoPath, ['worktrees', 'worktreeHead'], undefined, { movedWorktrees })
+      }
     },
 
     async lockWorktree(repoPath, worktreePath, { reason } = {}) {

@@ -1,14 +1,267 @@
+import { lstat, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { runGit } from '#backend/repos/facade/run-git.ts'
+import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import type { GitServiceParts } from '#backend/repos/service/parts.ts'
 import type { GuardedPlace } from '../deletion-guard.ts'
+import { describeRemovalFailure, exists } from '../worktree-folder.ts'
+import { bringBack } from './bring-back.ts'
+import {
+  filesOf,
+  gitEntryOf,
+  keepingFolder,
+  keepingFolderInGit,
+  listKept,
+  prepareRoot,
+  writeRecord,
+  type KeptWorktree,
+} from './record.ts'
+import { removeSlowly, sortOut } from './sorting.ts'
+import { readTrackedFiles, type TrackedFiles } from './tracked-files.ts'
+
+export const keptForDays = 30
+const keptForMs = keptForDays * 24 * 60 * 60_000
+const sweepEveryMs = 24 * 60 * 60_000
+/** In the background, the disk is left to others most of the time. */
+const [workMs, restMs] = [10, 30]
+
+export interface RemovalFacts {
+  /** Somebody has agreed to lose what lies there. */
+  isForced: boolean
+  /** Git has just said that nothing uncommitted or unpushed lies there. */
+  isChecked: boolean
+  /** That worked in it. */
+  taskIds: string[]
+}
 
 /**
  * The one way in which a worktree leaves the disk. Its folder goes aside by one rename; what can surely be had again is
  * deleted in the background, and what lay only there stays for 30 days, readable for its owner alone.
  */
 export interface RemovedWorktrees {
-  /** Fails where the folder can't be moved aside, and has changed nothing then. */
-  remove(place: GuardedPlace): Promise<void>
-  /** Never over what is there by now: that stays, and so does what was kept. */
-  putBack(place: { repoId: string; path: string; branch: string }): Promise<{ files: string[]; inTheWay: string[] }>
-  /** Finishes what a crash has cut off, and lets go of what is older than 30 days. */
-  sweep(): Promise<void>
+  /** Whether a worktree can be moved aside. Otherwise what git ignores would be lost with it. */
+  canKeep: (repo: RepositoryHandle, path: string) => Promise<boolean>
+  /** False where the folder can't be moved aside; then nothing has changed. Git still has its entry of the worktree. */
+  moveAside: (repo: RepositoryHandle, place: GuardedPlace, facts: RemovalFacts) => Promise<KeptWorktree | undefined>
+  /** Where git's entry of the worktree goes. */
+  gitEntryOf: (kept: KeptWorktree) => string
+  /** Begins to free the space. */
+  tidyUp: (kept: KeptWorktree) => void
+  /** Never over what is there by now: that stays, and so does what was kept. Never fails. */
+  putBack: (repo: RepositoryHandle, place: { repoId: string; path: string; branch: string }) => Promise<void>
+  /** Finishes what a crash has cut off, and lets go of what is older than 30 days. Never fails. */
+  sweep: () => Promise<void>
+}
+
+class Interrupted extends Error {}
+
+export function createRemovedWorktrees({
+  lib,
+  db,
+  dataDir,
+  logger,
+  onRelease,
+}: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'onRelease'> & { dataDir: string }): RemovedWorktrees {
+  const ownRoot = join(dataDir, keepingFolder)
+  const startedAt = Date.now()
+  const ended = new AbortController()
+  /** One job at a time for each removed worktree. Whoever needs it interrupts the tidying. */
+  const jobs = createKeyedQueue()
+  const wanted = new Set<string>()
+  const tidying = createKeyedQueue()
+
+  const findRootInGit = async (repoPath: string) =>
+    join(await lib.provider.findCommonGitDir(repoPath), keepingFolderInGit)
+  const listRoots = async (repo: Pick<RepositoryHandle, 'path'>) => [ownRoot, await findRootInGit(repo.path)]
+
+  const diskOf = async (path: string): Promise<number> =>
+    (await unlessMissing(lstat(path)))?.dev ?? diskOf(dirname(path))
+
+  async function readTracked(kept: KeptWorktree): Promise<TrackedFiles | undefined> {
+    const { repoPath, head, isChecked } = kept
+    if (!head) return undefined
+    const staged = new Map<string, string | null>()
+    if (!isChecked) {
+      const options = {
+        env: { GIT_INDEX_FILE: join(gitEntryOf(kept), 'index') },
+        encoding: 'latin1',
+        priority: 'background',
+      } as const
+      const args = ['diff-index', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', head, '--']
+      const words = splitNul((await runGit(lib, repoPath, args, options)).stdout)
+      for (let at = 0; at + 1 < words.length; at += 2) {
+        const blob = words[at]!.split(' ')[2]!
+        staged.set(words[at + 1]!, /^0+$/.test(blob) ? null : blob)
+      }
+    }
+    return readTrackedFiles(gitEntryOf(kept), head.length / 2, staged)
+  }
+
+  /** Fails where the repository can't be asked; then all of it stays for its time. */
+  async function sort(kept: KeptWorktree, pace: () => Promise<void>): Promise<TrackedFiles | undefined> {
+    const tracked = await readTracked(kept)
+    const discarded = join(kept.folder, 'discarded')
+    if (tracked) await sortOut(filesOf(kept), { tracked, isChecked: kept.isChecked, discarded, pace })
+    return tracked
+  }
+
+  async function forgetIfEmpty(kept: KeptWorktree): Promise<void> {
+    // Of another branch than the one that was checked out.
+    if (!kept.isChecked && (await exists(join(gitEntryOf(kept), 'modules')))) return
+    await rmdir(filesOf(kept)).catch(() => {})
+    if (!(await exists(filesOf(kept)))) await rm(kept.folder, { recursive: true, force: true })
+  }
+
+  async function tidy(kept: KeptWorktree): Promise<void> {
+    let since = performance.now()
+    const pace = async () => {
+      if (ended.signal.aborted || wanted.has(kept.folder)) throw new Interrupted()
+      if (performance.now() - since < workMs) return
+      await sleep(restMs, { signal: ended.signal })
+      since = performance.now()
+    }
+    try {
+      await sort(kept, pace)
+      await removeSlowly(Buffer.from(join(kept.folder, 'discarded')), pace)
+      await forgetIfEmpty(kept)
+    } catch (err) {
+      if (!(err instanceof Interrupted)) logger.warn('a removed worktree is kept whole for now', { kept, err })
+    }
+  }
+
+  const tidyUp = (kept: KeptWorktree): void =>
+    void tidying.run('', () => jobs.run(kept.folder, () => (ended.signal.aborted ? Promise.resolve() : tidy(kept))))
+
+  async function findUnchanged(checkout: string, blobs: ReadonlyMap<string, string>): Promise<ReadonlySet<string>> {
+    const read = async (...args: string[]) =>
+      splitNul((await runGit(lib, checkout, [...args, '-z'], { encoding: 'latin1' })).stdout)
+    const [listed, changed] = await Promise.all([
+      read('ls-files', '--stage'),
+      read('diff', '--name-only', '--no-renames'),
+    ])
+    const unchanged = new Set<string>()
+    for (const line of listed) {
+      const [, blob, path] = /^\d+ (\w+) 0\t(.*)$/s.exec(line) ?? []
+      if (path !== undefined && blobs.get(path) === blob) unchanged.add(path)
+    }
+    return unchanged.difference(new Set(changed))
+  }
+
+  async function putBackOne(kept: KeptWorktree, path: string): Promise<void> {
+    const tracked = await sort(kept, async () => {})
+    const keptIn = filesOf(kept)
+    if (!tracked) return logger.warn('files of a removed worktree stay where they are kept', { path, keptIn })
+    const { files, inTheWay } = await bringBack(keptIn, path, {
+      tracked,
+      findUnchanged: (blobs) => findUnchanged(path, blobs),
+    })
+    if (files.length > 0) logger.info('files of a removed worktree are back', { path, files })
+    if (inTheWay.length > 0)
+      logger.warn('files of a removed worktree stay where they are kept, as others are there now', {
+        path,
+        inTheWay,
+        keptIn,
+      })
+    tidyUp(kept)
+  }
+
+  /** A crash after the folder was moved leaves git's entry of it. */
+  async function finishRemoval(kept: KeptWorktree): Promise<void> {
+    if (!(await exists(filesOf(kept)))) return rm(kept.folder, { recursive: true, force: true })
+    if (!(await exists(gitEntryOf(kept))) && (await exists(kept.repoPath)) && lib.isPathTrusted(kept.repoPath))
+      await lib.provider.worktrees.releaseWorktree(kept.repoPath, kept.worktreePath, { moveTo: gitEntryOf(kept) })
+    tidyUp(kept)
+  }
+
+  const sweep = () =>
+    lookAfterAll().catch((err: unknown) => logger.warn('removed worktrees could not be looked after', { err }))
+
+  async function lookAfterAll(): Promise<void> {
+    await prepareRoot(ownRoot)
+    const roots = new Set([ownRoot])
+    for (const { path, trusted } of db.getRepos())
+      if (trusted)
+        await findRootInGit(path).then(
+          (root) => roots.add(root),
+          () => {},
+        )
+    for (const root of roots) {
+      for (const kept of await listKept(root, dataDir)) {
+        if (ended.signal.aborted) return
+        // A removal that is under way looks after itself.
+        if (Date.parse(kept.removedAt) >= startedAt && Date.now() >= startedAt) continue
+        await jobs
+          .run(kept.folder, async () => {
+            // A time to come was stored while the clock was wrong.
+            if (Date.now() - Date.parse(kept.removedAt) < keptForMs) await finishRemoval(kept)
+            else await removeSlowly(Buffer.from(kept.folder), async () => {})
+          })
+          .catch((err: unknown) => logger.warn('a removed worktree could not be looked after', { kept, err }))
+      }
+    }
+  }
+
+  const daily = setInterval(() => void sweep(), sweepEveryMs)
+  daily.unref()
+  onRelease(() => {
+    clearInterval(daily)
+    ended.abort()
+  })
+
+  return {
+    async canKeep(repo, path) {
+      const disk = await diskOf(path)
+      for (const root of await listRoots(repo)) if ((await diskOf(root)) === disk) return true
+      return false
+    },
+
+    async moveAside(repo, { repoId, path, worktree }, { isChecked, taskIds }) {
+      for (const root of await listRoots(repo)) {
+        const kept = await writeRecord(root, {
+          dataDir,
+          repoId,
+          repoPath: lib.provider.cache.getCommonPath(repo.path),
+          worktreePath: path,
+          branch: worktree?.branchName ?? null,
+          head: worktree?.sha ?? null,
+          taskIds,
+          removedAt: new Date().toISOString(),
+          isChecked,
+        })
+        try {
+          await renameWhenFree(path, filesOf(kept))
+          return kept
+        } catch (err) {
+          await rm(kept.folder, { recursive: true, force: true })
+          if (codeOf(err) !== 'EXDEV') throw describeRemovalFailure(path, err, { isTracked: true })
+        }
+      }
+      return undefined
+    },
+
+    gitEntryOf,
+    tidyUp,
+
+    async putBack(repo, { repoId, path, branch }) {
+      try {
+        for (const root of await listRoots(repo)) {
+          for (const kept of await listKept(root, dataDir)) {
+            const isItsOwn = kept.branch === null ? kept.worktreePath === path : kept.branch === branch
+            if (kept.repoId !== repoId || !isItsOwn) continue
+            wanted.add(kept.folder)
+            await jobs.run(kept.folder, () => putBackOne(kept, path)).finally(() => wanted.delete(kept.folder))
+          }
+        }
+      } catch (err) {
+        logger.warn('putting back the files of a removed worktree failed', { path, err })
+      }
+    },
+
+    sweep,
+  }
 }

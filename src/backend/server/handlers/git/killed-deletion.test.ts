@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -51,18 +51,20 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   const req = { repoId, commandId: command!.id, worktreePath: repoPath, taskId: serving.id }
   const { terminalId } = await request<{ terminalId: string }>('/api/repo-commands/run', { req })
   const bound = db.getTaskWorktreeEntries(task.id)
-  // From here on, only the status that `git worktree remove` runs before it deletes has this variable.
-  const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
-  await repository.git(
-    'config',
-    'core.fsmonitor',
-    `if [ -n "$GIT_WORK_TREE" ] && ps -o args= -p $PPID | grep -q ' status '; then ${hang}; fi; false`,
-  )
-  const deletion = request('/git/worktrees', { repoPath, repoId, worktreePath: params.path }, 'DELETE')
-  await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
+  // Git asks this program for changes, and waits until it is let go. The last look before the removal never is.
+  const ask = `touch '${at('asked')}'.$$; while [ -d '${folder.path}' ] && [ -f '${at('asked')}'.$$ ]; do sleep 0.1; done`
+  await repository.git('config', 'core.fsmonitor', `${ask}; false`)
+  request('/git/worktrees', { repoPath, repoId, worktreePath: params.path }, 'DELETE').catch(() => {})
+  const listAsked = () => readdirSync(folder.path).filter((name) => name.startsWith('asked.'))
+  await vi.waitFor(() => {
+    const isRemoving = db.getTaskWorktreeEntries(task.id).length === 0
+    if (!isRemoving) for (const name of listAsked()) rmSync(at(name))
+    expect([isRemoving, listAsked().length > 0]).toEqual([true, true])
+  })
   await first.kill()
+  await repository.git('config', '--unset', 'core.fsmonitor')
   expect(db.getTaskWorktreeEntries(task.id)).toEqual([])
-  // Git deletes the files in the order in which the disk lists them.
+  // Where a folder can't be moved aside, its files are deleted in the order in which the disk lists them.
   for (const name of ['.git', 'a.txt']) rmSync(join(params.path, name))
   writeFileSync(join(params.path, 'b.txt'), 'changed')
 

@@ -65,8 +65,7 @@ test('a clean-up removes what is safe, and names each worktree that it keeps', a
 test('what an agent writes after the person was told that nothing is lost is kept', async () => {
   const { app, prepare, record } = await openTaskPage()
   const tasks = await Promise.all(['told', 'untold'].map((name) => prepare(name)))
-  const written = { 'draft.txt': 'work', '.gitignore': '*.sqlite3', 'db.sqlite3': 'rows' }
-  for (const { place } of tasks) writeFiles(place.worktreePath, written)
+  for (const { place } of tasks) writeFiles(place.worktreePath, { 'draft.txt': 'work' })
   const notices = record('task-cleanup-failed')
   const options = { ...everything, confirmed: true, losslessWorktreeIds: [tasks[1]!.place.worktreeId] }
   await app.archiveTasks(
@@ -74,8 +73,7 @@ test('what an agent writes after the person was told that nothing is lost is kep
     options,
   )
   await until(() => notices.length > 0 && !existsSync(tasks[0]!.place.worktreePath))
-  const untold = { kept: ['uncommitted'], ignoredFiles: ['db.sqlite3'] }
-  expect(notices).toMatchObject([{ taskName: 'untold', failures: [untold] }])
+  expect(notices).toMatchObject([{ taskName: 'untold', failures: [{ kept: ['uncommitted'] }] }])
   expect(existsSync(join(tasks[1]!.place.worktreePath, 'draft.txt'))).toBe(true)
 })
 

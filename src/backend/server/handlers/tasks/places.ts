@@ -1,6 +1,5 @@
 import { mkdir } from 'node:fs/promises'
 import { z } from 'zod'
-import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import type { LaunchedPlace } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -15,9 +14,6 @@ type PlaceServices = Pick<
   BackendServices,
   'bindTaskDirectory' | 'db' | 'events' | 'listTaskResources' | 'logger' | 'tasks'
 >
-
-/** Most tasks have one worktree, and somebody waits for the answer about dozens of them. */
-const tasksInspectedAtOnce = 4
 
 /** The worktrees, folders and files of tasks. */
 export const createTaskPlaceHandlers = (services: PlaceServices) => {
@@ -44,17 +40,7 @@ export const createTaskPlaceHandlers = (services: PlaceServices) => {
     }),
     removeTaskPlannedPlace: checked([id, id], (...args) => tasks.removeTaskPlannedPlace(...args)),
     inspectTaskWorktrees: checked([id], (taskId) => tasks.inspectTaskWorktrees(taskId)),
-    inspectTasksWorktrees: checked([z.array(id)], async (taskIds) => {
-      const inspected = await mapSettledWithConcurrency([...new Set(taskIds)], tasksInspectedAtOnce, async (taskId) => {
-        return [taskId, await tasks.inspectTaskWorktrees(taskId)] as const
-      })
-      return Object.fromEntries(
-        inspected.map((outcome) => {
-          if (outcome.status === 'rejected') throw outcome.reason
-          return outcome.value
-        }),
-      )
-    }),
+    inspectTasksWorktrees: checked([z.array(id)], (taskIds) => tasks.inspectTasksWorktrees(taskIds)),
     listTasksForWorktree: checked([id], (worktreeId) => db.getTasksForWorktree(worktreeId)),
 
     bindTaskFsResource: checked([id, id], (...args) => tasks.bindTaskFsResource(...args)),

@@ -20,7 +20,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { losesWork } from '#ui/changes/worktrees/deletion-plan.ts'
 import { DeletionSummary } from '#ui/changes/worktrees/deletion-summary.tsx'
-import { FateTags } from '#ui/changes/worktrees/deletion-views.tsx'
+import { FateTags, KeptFilesNote } from '#ui/changes/worktrees/deletion-views.tsx'
 import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
@@ -347,6 +347,7 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
             ))}
         </ul>
         {plan && <DeletionSummary plan={plan} deletesUnsafe={false} />}
+        {worktrees.length > 0 && <KeptFilesNote guards={worktrees.map(({ guard }) => guard)} />}
         {worktrees.some(({ branch }) => branch !== null) && (
           <label htmlFor={branchesId}>
             <Checkbox

@@ -20,6 +20,7 @@ import { DeletionSummary } from '#ui/changes/worktrees/deletion-summary.tsx'
 import {
   DeletionCheckStatus,
   FateTags,
+  KeptFilesNote,
   LockedWorktreeLine,
   UnsafeDeletionText,
 } from '#ui/changes/worktrees/deletion-views.tsx'
@@ -60,6 +61,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
     cleanupSelection(from, taskIds, by, decisions)
   const isReady = choices !== undefined && (inspection.isError || inspection.data !== undefined)
   const selection = choices && select(guards, inspection.isError ? { ...choices, deleteWorktrees: false } : choices)
+  const going = selection?.rows.flatMap(({ guard, chosen }) => (chosen ? guard : [])) ?? []
   const lost = selection?.rows.filter((row) => row.chosen && row.fates.some(losesWork)) ?? []
 
   function update(next: Partial<CleanupChoices>) {
@@ -171,6 +173,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
             {t('taskCleanup.holdsWork')}
           </p>
         )}
+        {going.length > 0 && <KeptFilesNote guards={going} />}
         {lost.length > 0 && (
           <DialogWarning role="status">
             <span>

@@ -4,7 +4,7 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { fatesOfWorktree } from '#ui/changes/worktrees/deletion-plan.ts'
-import { DeletionCheckStatus, LockedWorktreeLine } from '#ui/changes/worktrees/deletion-views.tsx'
+import { DeletionCheckStatus, KeptFilesNote, LockedWorktreeLine } from '#ui/changes/worktrees/deletion-views.tsx'
 import { fateTexts } from '#ui/changes/worktrees/fate-texts.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -78,6 +78,7 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
                 <li key={fate.kind}>{fateTexts(t, fate).sentence}</li>
               ))}
             </ul>
+            <KeptFilesNote guards={[row.guard]} />
             {row.guard.lock && row.guard.lock.kind !== 'ownTask' && <LockedWorktreeLine lock={row.guard.lock} />}
             {row.guard.branch !== null && (
               <label>

@@ -1,0 +1,69 @@
+import { join } from 'node:path'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { maxIndexBytes } from '../checkout/place.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import { findMarks } from './index-marks.ts'
+
+/** Git passes over a folder that it can't open, and only mentions it. */
+const unopened = /^warning: could not open directory '(.+)':/gm
+
+export interface CheckoutFiles {
+  /** Null before the first commit. */
+  head: string | null
+  /** Null on a detached head. */
+  branch: string | null
+  /** What a status shows. */
+  changed: string[]
+  /** The names of folders end with a slash. */
+  ignored: string[]
+  unreadable: string[]
+}
+
+/** All that lies in a checkout and is not as committed, with one git. */
+export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<CheckoutFiles> {
+  const { stdout, stderr } = await runGit(lib, path, [
+    'status',
+    '--porcelain=v2',
+    '-z',
+    '--untracked-files=all',
+    '--find-renames',
+    '--ignored=matching',
+    '--branch',
+    '--no-ahead-behind',
+  ])
+  const found: CheckoutFiles = {
+    head: null,
+    branch: null,
+    changed: [],
+    ignored: [],
+    unreadable: [...stderr.matchAll(unopened)].map(([, folder]) => folder!),
+  }
+  const records = stdout.split('\0')
+  for (let at = 0; at < records.length; at++) {
+    const record = records[at]!
+    if (record.startsWith('# ')) {
+      const [, name, value = ''] = record.split(' ')
+      if (name === 'branch.oid' && value !== '(initial)') found.head = value
+      if (name === 'branch.head' && value !== '(detached)') found.branch = value
+    } else if (record.startsWith('! ')) found.ignored.push(record.slice(2))
+    else if (record.startsWith('? ')) found.changed.push(record.slice(2))
+    else if (record !== '') {
+      const fields = { 1: 8, 2: 9, u: 10 }[record[0]!] ?? 8
+      found.changed.push(record.split(' ').slice(fields).join(' '))
+      // The former name of a renamed file follows.
+      if (record.startsWith('2 ')) at++
+    }
+  }
+  return found
+}
+
+/** What a checkout's index has that no status tells of, and that needs another look. */
+export async function readIndexMarks(path: string, head: string | null) {
+  const gitDir = await resolveGitDirUris(path)
+  if (!gitDir) return { hidden: true, submodules: true }
+  const bytes = await readOutsideFile(join(gitDir.uri, 'index'), { maxBytes: maxIndexBytes }).catch(() => undefined)
+  // Without one, or with a part of it elsewhere, git has to be asked.
+  return (bytes && findMarks(bytes, head?.length === 64 ? 32 : 20)) ?? { hidden: true, submodules: true }
+}

@@ -1,0 +1,22 @@
+import { parseIndex, submoduleMode } from '../checkout/index-file.ts'
+
+const [headerLength, statsLength, assumeUnchanged] = [12, 40, 0x8000]
+
+/** It holds only what changed since another file beside it. */
+export function isSplitIndex(bytes: Buffer, hashLength: number): boolean {
+  const last = parseIndex(bytes, hashLength).entries.at(-1)
+  const from = last ? bytes.indexOf(0, last.at + statsLength + hashLength + 2) : headerLength
+  return bytes.includes('link', Math.max(headerLength, from), 'latin1')
+}
+
+/** Whether any entry is marked to be overlooked, or is a submodule. Nothing for an index that is split. */
+export function findMarks(bytes: Buffer, hashLength: number): { hidden: boolean; submodules: boolean } | undefined {
+  if (isSplitIndex(bytes, hashLength)) return undefined
+  const { entries } = parseIndex(bytes, hashLength)
+  return {
+    hidden: entries.some(
+      ({ at, isSkipped }) => isSkipped || (bytes.readUInt16BE(at + statsLength + hashLength) & assumeUnchanged) !== 0,
+    ),
+    submodules: entries.some(({ mode }) => mode === submoduleMode),
+  }
+}

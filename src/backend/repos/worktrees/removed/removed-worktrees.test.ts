@@ -1,0 +1,179 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { findRegisteredWorktree } from '../listing.ts'
+import { removeWorktree } from '../removal.ts'
+import { createRemovedWorktrees } from './removed-worktrees.ts'
+
+/** A repository with the worktree `topic`, and what removes it. */
+async function openWorktree() {
+  const kit = createTestLibrary()
+  const folder = temporaryFolder()
+  const repository = await createRepository({
+    '.gitignore': 'node_modules/\n*.env\ndata/\n',
+    'edited.txt': 'old',
+    'deep/same.txt': 'same',
+    'hidden.txt': 'old',
+  })
+  const db = openAppDatabase(join(folder.path, 'app.db'), { warn() {} })
+  const releases: (() => unknown)[] = []
+  onTestFinished(() => {
+    for (const release of releases) release()
+    db.close()
+    for (const each of [kit, folder, repository]) each[Symbol.dispose]()
+  })
+  const { library: lib, logger } = kit
+  const dataDir = join(folder.path, 'data')
+  const { id: repoId } = db.addRepo({ path: repository.path, name: 'repository', trusted: true })
+  const repo = lib.forRepo(repository.path)
+  const start = () =>
+    createRemovedWorktrees({ lib, db, dataDir, logger, onRelease: (release) => void releases.push(release) })
+  const removed = start()
+  const at = await repository.addWorktree('topic')
+  const store = join(dataDir, 'removed-worktrees')
+  const listStore = () =>
+    readdirSync(store, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('.'))
+  return {
+    repository,
+    lib,
+    removed,
+    start,
+    at,
+    store,
+    listStore,
+    inWorktree: (...args: string[]) => repository.git('-C', at, ...args),
+    async remove(this: void, isChecked = false) {
+      const place = { repoId, path: at, worktree: await findRegisteredWorktree(repo, at) }
+      await removeWorktree({ lib, removed }, repo, place, { isForced: !isChecked, isChecked, taskIds: ['task'] })
+    },
+    async putBack(this: void) {
+      await repository.git('worktree', 'add', '--quiet', at, 'topic')
+      await removed.putBack(repo, { repoId, path: at, branch: 'topic' })
+    },
+    read: (name: string) => (existsSync(join(at, name)) ? readFileSync(join(at, name), 'utf8') : undefined),
+  }
+}
+
+test('of a clean worktree nothing is left, and git has forgotten it', async () => {
+  const { repository, at, store, listStore, remove, inWorktree } = await openWorktree()
+  writeFiles(at, { 'node_modules/a/index.js': '', 'deep/__pycache__/a.pyc': '', 'deep/target/CACHEDIR.TAG': '' })
+  writeFiles(at, { '.gitignore': 'node_modules/\n__pycache__/\ntarget/\n' })
+  await inWorktree('commit', '--quiet', '--all', '-m', 'Ignore')
+  await remove(true)
+  expect([existsSync(at), await repository.git('worktree', 'list')]).toEqual([
+    false,
+    expect.not.stringContaining('topic'),
+  ])
+  await vi.waitFor(() => expect(listStore()).toEqual([]))
+  expect(statSync(store).mode & 0o777).toBe(0o700)
+})
+
+test('changes that somebody agreed to lose are there again with the worktree', async () => {
+  const { at, remove, putBack, read, inWorktree, listStore } = await openWorktree()
+  await inWorktree('update-index', '--assume-unchanged', 'hidden.txt')
+  const mine = {
+    'edited.txt': 'new',
+    'hidden.txt': 'mine',
+    'staged.txt': 'staged',
+    'deep/notes.txt': 'notes',
+    'deep/.env': 'KEY=a',
+    'data/rows/1.csv': '1',
+  }
+  writeFiles(at, mine)
+  await inWorktree('add', 'staged.txt')
+  await remove()
+  await putBack()
+  expect(Object.fromEntries(Object.keys(mine).map((name) => [name, read(name)]))).toEqual(mine)
+  expect(read('deep/same.txt')).toBe('same')
+  await vi.waitFor(() => expect(listStore()).toEqual([]))
+})
+
+test('nothing that is there by now is replaced, and what stands aside stays kept', async () => {
+  const { at, repository, remove, removed, putBack, read, inWorktree, listStore } = await openWorktree()
+  writeFiles(at, { 'edited.txt': 'mine', 'deep/gone.txt': 'mine', '.env': 'KEY=mine', 'own.env': 'own' })
+  await remove()
+  const other = join(at, '../other')
+  await repository.git('worktree', 'add', '--quiet', other, 'topic')
+  writeFiles(other, { 'edited.txt': 'theirs', '.gitignore': '', '.env': 'KEY=theirs' })
+  await repository.git('-C', other, 'add', '--all')
+  await repository.git('-C', other, 'commit', '--quiet', '-m', 'Work')
+  await repository.git('worktree', 'remove', other)
+  await putBack()
+  expect(['edited.txt', '.env', 'own.env', 'deep/gone.txt'].map(read)).toEqual(['theirs', 'KEY=theirs', 'own', 'mine'])
+  expect(await inWorktree('status', '--porcelain')).not.toContain('edited')
+  const left = () =>
+    listStore()
+      .filter((name) => /files\/.*\.(?:txt|env)$/.test(name))
+      .map((name) => name.split('files/')[1])
+  await vi.waitFor(() => expect(new Set(left())).toEqual(new Set(['.env', 'edited.txt'])))
+  await removed.sweep()
+  expect(left()).toHaveLength(2)
+})
+
+test('a removal that was cut off after the folder was moved is finished by the next start', async () => {
+  const { at, repository, remove, start, putBack, read, listStore, store } = await openWorktree()
+  writeFiles(at, { '.env': 'KEY=a' })
+  await remove()
+  await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
+  // As a kill in between leaves it.
+  const [kept] = readdirSync(store).filter((name) => !name.startsWith('.'))
+  mkdirSync(join(repository.path, '.git/worktrees'), { recursive: true })
+  renameSync(join(store, kept!, 'git'), join(repository.path, '.git/worktrees/topic'))
+  expect(await repository.git('worktree', 'list')).toContain('topic')
+  const record = join(store, kept!, 'record.json')
+  const setRemovedAt = (daysAgo: number) => {
+    const removedAt = new Date(Date.now() - daysAgo * 24 * 60 * 60_000).toISOString()
+    writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), removedAt }))
+  }
+  setRemovedAt(29)
+  await start().sweep()
+  expect(await repository.git('worktree', 'list')).not.toContain('topic')
+  expect(existsSync(join(store, kept!, 'files/.env'))).toBe(true)
+  setRemovedAt(31)
+  await start().sweep()
+  expect(listStore()).toEqual([])
+  await putBack()
+  expect(read('.env')).toBeUndefined()
+})
+
+/** On Linux, a disk that is always another one. */
+const otherDisk = '/dev/shm'
+
+test.runIf(existsSync(otherDisk))(
+  'a worktree on a disk of its own goes only while nothing that git ignores there is nowhere else',
+  async () => {
+    const { repository, lib, removed } = await openWorktree()
+    const folder = mkdtempSync(join(otherDisk, 'orvane-test-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const path = join(folder, 'away')
+    await repository.git('worktree', 'add', '--quiet', path)
+    const repo = lib.forRepo(repository.path)
+    const place = { repoId: '', path, worktree: await findRegisteredWorktree(repo, path) }
+    const remove = () =>
+      removeWorktree({ lib, removed }, repo, place, { isForced: false, isChecked: true, taskIds: [] })
+    writeFiles(path, { '.env': 'KEY=a', 'node_modules/a.js': '' })
+    expect(await removed.canKeep(repo, path)).toBe(false)
+    await expect(remove()).rejects.toThrow('uncommitted changes')
+    expect(existsSync(join(path, '.env'))).toBe(true)
+    rmSync(join(path, '.env'))
+    await remove()
+    expect([existsSync(path), await repository.git('worktree', 'list')]).toEqual([
+      false,
+      expect.not.stringContaining('away'),
+    ])
+  },
+)

@@ -1,0 +1,92 @@
+import { createHash } from 'node:crypto'
+import type { BigIntStats, Stats } from 'node:fs'
+import { readlink, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { once } from '#common/collections/once.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { ancestorsOf } from '#backend/git/paths.ts'
+import { parseIndex, submoduleMode } from '#backend/repos/checkout/index-file.ts'
+import { maxIndexBytes } from '#backend/repos/checkout/place.ts'
+import { isSplitIndex } from '../index-marks.ts'
+
+/** Larger ones are kept rather than read. */
+const maxComparedBytes = 16 * 1024 * 1024
+const [blobAt, second] = [40, 1_000_000_000n]
+
+/** What the index of a removed worktree tells of its files. Paths have one character for each byte. */
+export interface TrackedFiles {
+  /** The blob that the file had in the last commit; null for one that was added since. Undefined for what git didn't track. */
+  committedBlobOf(path: string): string | null | undefined
+  isSubmodule(path: string): boolean
+  /** Git tracked something below the folder. */
+  holdsTracked(folder: string): boolean
+  /** The file is as it was committed, so git has it. */
+  isCommitted(path: string, file: Buffer, stats: BigIntStats): Promise<boolean>
+}
+
+/** Of a file, or where a link leads to. Fails for a larger one, and for a name that is no valid text. */
+export const readContent = (path: Buffer, stats: Stats | BigIntStats, maxBytes: number): Promise<Buffer> =>
+  stats.isSymbolicLink() ? readlink(path, { encoding: 'buffer' }) : readOutsideFile(path.toString(), { maxBytes })
+
+const hashBlob = (content: Buffer, hashLength: number): string =>
+  createHash(hashLength === 32 ? 'sha256' : 'sha1')
+    .update(`blob ${content.length}\0`)
+    .update(content)
+    .digest('hex')
+
+/** `staged` has the committed blob of each path whose entry in the index differs from that. Nothing without a whole index. */
+export async function readTrackedFiles(
+  gitEntry: string,
+  hashLength: number,
+  staged: ReadonlyMap<string, string | null>,
+): Promise<TrackedFiles | undefined> {
+  const file = join(gitEntry, 'index')
+  const bytes = await unlessMissing(readOutsideFile(file, { maxBytes: maxIndexBytes }))
+  const written = await unlessMissing(stat(file, { bigint: true }))
+  if (!bytes || !written || isSplitIndex(bytes, hashLength)) return undefined
+  const entries = new Map(parseIndex(bytes, hashLength).entries.map((entry) => [entry.path, entry]))
+  const blobOf = (at: number) => bytes.toString('hex', at + blobAt, at + blobAt + hashLength)
+
+  /** Git overlooks what was written at the same moment as the index, and so reads it again. */
+  function isAsGitSaw(at: number, stats: BigIntStats): boolean {
+    const numbers = [
+      stats.ctimeNs / second,
+      stats.ctimeNs % second,
+      stats.mtimeNs / second,
+      stats.mtimeNs % second,
+      stats.size,
+    ]
+    return (
+      stats.mtimeNs < written!.mtimeNs &&
+      numbers.every((value, index) => {
+        const seen = bytes!.readUInt32BE(at + (index === 4 ? 36 : index * 4))
+        return seen === Number(BigInt.asUintN(32, value))
+      })
+    )
+  }
+
+  const listFolders = once(() => {
+    const folders = new Set<string>()
+    for (const path of entries.keys()) for (const folder of ancestorsOf(path)) folders.add(folder)
+    return folders
+  })
+
+  return {
+    holdsTracked: (folder) => listFolders().has(folder),
+    committedBlobOf(path) {
+      const entry = entries.get(path)
+      return staged.has(path) ? staged.get(path) : entry && blobOf(entry.at)
+    },
+    isSubmodule: (path) => entries.get(path)?.mode === submoduleMode,
+    async isCommitted(path, file, stats) {
+      const entry = entries.get(path)
+      if (!entry || entry.stage > 0 || staged.has(path) || !(stats.isFile() || stats.isSymbolicLink())) return false
+      if (isAsGitSaw(entry.at, stats)) return true
+      if (stats.size > maxComparedBytes) return false
+      const content = await readContent(file, stats, maxComparedBytes).catch(() => undefined)
+      if (!content) return false
+      return hashBlob(content, hashLength) === blobOf(entry.at)
+    },
+  }
+}
