@@ -3,7 +3,6 @@ import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { waitWithTimeout } from '#common/async/cancellation.ts'
 import { once } from '#common/collections/once.ts'
-import { isRecent } from '#common/schedules/recent.ts'
 import type { GuestBrowser, GuestPage } from '../guest-browser.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { chooseProfileFolder } from './find-browser.ts'
@@ -37,14 +36,16 @@ export function createChromiumGuests(options: GuestsOptions): GuestBrowser {
   const browsers = new Map<string, ProfileBrowser>()
   const marks = join(folder, 'browser-pane', 'profiles')
   const folderOf = (name: string) => chooseProfileFolder(browserPath, join(marks, name))
+  // A clock that starts in 1970 forgets nothing.
+  const isForgotten = ({ mtimeMs }: { mtimeMs: number }) => Date.now() - mtimeMs > forgottenMs
   const forgetOldProfiles = once(async () => {
     // Until all tasks got their own, they shared one.
     const shared = chooseProfileFolder(browserPath, join(folder, 'browser-pane'))
     const sharedAt = await stat(shared).catch(() => undefined)
-    if (sharedAt && !isRecent(sharedAt.mtimeMs, forgottenMs)) await rm(shared, { recursive: true, force: true })
+    if (sharedAt && isForgotten(sharedAt)) await rm(shared, { recursive: true, force: true })
     for (const name of await readdir(marks).catch(() => [])) {
-      const { mtimeMs } = await stat(join(marks, name))
-      if (browsers.has(name) || isRecent(mtimeMs, forgottenMs)) continue
+      const mark = await stat(join(marks, name))
+      if (browsers.has(name) || !isForgotten(mark)) continue
       await rm(folderOf(name), { recursive: true, force: true })
       await rm(join(marks, name), { recursive: true, force: true })
     }
