@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Git } from '#backend/git/process/git.ts'
-import type { KnownRemote } from '#backend/storage/tables/trusted-forks.ts'
+import type { FetchedCommit, KnownRemote } from '#backend/storage/tables/trusted-forks.ts'
 import {
   findArrival,
   ownRemotesOf,
@@ -38,6 +38,8 @@ interface SourceMemory {
   accounts: readonly string[]
   /** Keeps where a repository's remotes are, and answers all that it has had. */
   keepRemotes: (remotes: readonly KnownRemote[]) => readonly KnownRemote[]
+  /** Keeps whose commits were fetched, and answers all that it has kept: git's own list lasts until the next fetch. */
+  keepFetched: (commits: readonly FetchedCommit[]) => readonly FetchedCommit[]
 }
 
 /**
@@ -47,7 +49,7 @@ interface SourceMemory {
 export async function findCodeSources(
   git: Git,
   cwd: string,
-  { accounts, keepRemotes, asked }: SourceMemory & { asked?: Revision },
+  { accounts, keepRemotes, keepFetched, asked }: SourceMemory & { asked?: Revision },
 ): Promise<CodeSource[]> {
   const run = async (...args: string[]) =>
     (await git.run({ cwd, expectedExitCodes: [1] }, ...args)).stdout.replace(/\n$/, '')
@@ -76,22 +78,39 @@ export async function findCodeSources(
   const fetchHeads = [...new Set(gitDirs.split('\n'))].map((gitDir) => resolve(cwd, gitDir, 'FETCH_HEAD'))
   const lastFetches = await Promise.all(fetchHeads.map((path) => unlessMissing(readOutsideText(path))))
   const fetched = lastFetches.flatMap((text = '') => parseFetchHead(config, text))
+  // A branch tells itself how it came to its commits.
+  const placed = asked || branch ? [] : (await run(...walkPlaces, 'HEAD', '--')).split('\n').flatMap(parsePlace)
   const brought = moves.split('\n').flatMap((line) => {
     const [commits = '', message = '', subject = ''] = line.split('\0')
     const [commit = '', ...parents] = commits.split(' ')
     const arrival = findArrival(config, { commit, parents, message, subject })
     return arrival ? arrival.commits.map((each) => ({ commit: each, source: arrival.source })) : []
   })
-  if (arrived.size === 0 && !upstream && brought.length === 0 && !fetched.some(({ source }) => source)) return []
+  const hasFetched = fetched.some(({ source }) => source) || keepFetched([]).length > 0
+  if (arrived.size === 0 && !upstream && brought.length === 0 && placed.length === 0 && !hasFetched) return []
 
-  const ownRefs = ['--not', ...pullRefs.map((ref) => `--exclude=${ref}`), ...own.map(refsOf)]
-  const listBeyondOwn = async (commits: readonly string[]) =>
-    (await run('rev-list', `--max-count=${maxCommits}`, ...commits, ...ownRefs, '--')).split('\n').filter(Boolean)
+  // Git forgets what to exclude after each pattern.
+  const excluded = pullRefs.map((ref) => `--exclude=${ref}`)
+  const ownRefs = ['--not', ...own.flatMap((remote) => [...excluded, refsOf(remote)])]
+  const listBeyondOwn = async (commits: readonly string[], others: readonly string[] = []) =>
+    (await run('rev-list', `--max-count=${maxCommits}`, ...commits, ...ownRefs, ...others, '--'))
+      .split('\n')
+      .filter(Boolean)
   const here = new Set(await listBeyondOwn([revision]))
   if (here.size === 0) return []
 
+  const fetchedHere = fetched.flatMap(({ commit, source }) => (source && here.has(commit) ? { commit, source } : []))
   const broughtHere = brought.filter(({ commit }) => here.has(commit))
-  const named = [...fetched, ...broughtHere.filter(({ source }) => source)]
+  const placedHere = placed.filter((commit) => here.has(commit))
+  const isMadeAsked = fetchedHere.length > 0 || placedHere.length > 0 || broughtHere.some(({ source }) => !source)
+  const made = isMadeAsked ? await listMade(run) : new Set()
+  // What the person has published elsewhere is still theirs when it is fetched from there.
+  const remembered = keepFetched(fetchedHere.filter(({ commit }) => !made.has(commit)))
+  const named = [
+    ...fetched.filter(({ source }) => !source),
+    ...remembered,
+    ...broughtHere.filter(({ source }) => source),
+  ]
   const sources = new Set(named.flatMap(({ commit, source }) => (source && here.has(commit) ? source : [])))
   const known = new Set(named.map(({ commit }) => commit))
   for (const [source, commits] of arrived) {
@@ -103,14 +122,29 @@ export async function findCodeSources(
   const isNamedRemote = foreign.some(({ url }) => repositoryOf(url) === upstream)
   if (upstream && !isNamedRemote) sources.add(upstream)
 
-  const nameless = broughtHere.flatMap(({ commit }) => (known.has(commit) ? [] : commit))
-  if (nameless.length > 0) {
-    const log = await run('log', '--walk-reflogs', '--all', '--format=%H%x00%gs', '--')
-    const entries = log.split('\n').map((line) => line.split('\0'))
-    const made = new Set(entries.flatMap(([commit, message = '']) => (tellsOfMaking(message) ? commit : [])))
-    for (const commit of nameless) if (!made.has(commit)) sources.add(`commit ${commit.slice(0, 10)}`)
+  const nameless = broughtHere.flatMap(({ commit, source }) => (source ? [] : commit))
+  if (placedHere.length > 0) {
+    const nowhereElse = new Set(await listBeyondOwn([revision], ['--branches', '--tags']))
+    nameless.push(...placedHere.filter((commit) => nowhereElse.has(commit)))
+  }
+  for (const commit of nameless) {
+    if (!known.has(commit) && !made.has(commit)) sources.add(`commit ${commit.slice(0, 10)}`)
   }
   return [...sources]
+}
+
+/** Commits to which a detached head was moved by their hash alone, or with which its worktree began. */
+const walkPlaces = ['log', '--walk-reflogs', '--format=%H%x00%gs'] as const
+const parsePlace = (line: string): string[] => {
+  const [commit = '', message] = line.split('\0')
+  return message === '' || /^checkout: moving from \S+ to [\da-f]{7,}$/.test(message ?? '') ? [commit] : []
+}
+
+/** The commits that were made in this repository. */
+async function listMade(run: (...args: string[]) => Promise<string>): Promise<Set<string>> {
+  const log = await run('log', '--walk-reflogs', '--all', '--format=%H%x00%gs', '--')
+  const entries = log.split('\n').map((line) => line.split('\0'))
+  return new Set(entries.flatMap(([commit, message = '']) => (commit && tellsOfMaking(message) ? commit : [])))
 }
 
 const refsOf = ({ name }: Pick<RemoteSource, 'name'>) => `--glob=refs/remotes/${name}`

@@ -36,7 +36,7 @@ export interface PlaceTrust {
 }
 
 interface PlaceTrustOptions {
-  db: Pick<AppDatabase, 'isForkTrusted' | 'keepRemotes' | 'listRepoCommands' | 'trustFork'>
+  db: Pick<AppDatabase, 'isForkTrusted' | 'keepFetched' | 'keepRemotes' | 'listRepoCommands' | 'trustFork'>
   git: Git
   logger: ScopedLogger
   /** The repository of the catalog to whose checkouts a folder belongs. */
@@ -61,6 +61,7 @@ export function createPlaceTrust(options: PlaceTrustOptions): PlaceTrust {
       const sources = await findCodeSources(git, folder, {
         accounts: listAccounts(),
         keepRemotes: (remotes) => db.keepRemotes(repoId, remotes),
+        keepFetched: (commits) => db.keepFetched(repoId, commits),
         asked: revision,
       })
       const asked = sources.find((fork) => !db.isForkTrusted(repoId, fork))

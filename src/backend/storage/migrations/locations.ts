@@ -39,4 +39,13 @@ export const locationMigrations: SqliteMigration[] = [
       PRIMARY KEY (repo_id, name)
     ) STRICT;`,
   },
+  {
+    name: 'locations-fetched-commits',
+    sql: `CREATE TABLE fetched_commits (
+      repo_id TEXT NOT NULL REFERENCES repos (id) ON DELETE CASCADE,
+      commit_sha TEXT NOT NULL,
+      source TEXT NOT NULL,
+      PRIMARY KEY (repo_id, commit_sha)
+    ) STRICT;`,
+  },
 ]

@@ -7,11 +7,18 @@ export interface TrustedForkStore {
   forgetTrustedForks(repoId: string): void
   /** Keeps the addresses of a repository's remotes, and answers those that it has had, also after git has forgotten them. */
   keepRemotes(repoId: string, remotes: readonly KnownRemote[]): KnownRemote[]
+  /** Keeps commits of somebody else, and answers all that were kept. */
+  keepFetched(repoId: string, commits: readonly FetchedCommit[]): FetchedCommit[]
 }
 
 export interface KnownRemote {
   name: string
   url: string
+}
+
+export interface FetchedCommit {
+  commit: string
+  source: string
 }
 
 /** Whose copies of a repository there are, and which of them the person has allowed to run code. */
@@ -25,6 +32,12 @@ export function createTrustedForkStore({ db }: TableContext): TrustedForkStore {
   const upsertRemote = db.prepare(
     'INSERT INTO known_remotes (repo_id, name, url) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET url = excluded.url',
   )
+  const selectFetched = db.prepare<FetchedCommit>(
+    'SELECT commit_sha AS "commit", source FROM fetched_commits WHERE repo_id = ?',
+  )
+  const upsertFetched = db.prepare(
+    'INSERT INTO fetched_commits (repo_id, commit_sha, source) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+  )
   return {
     isForkTrusted: (repoId, fork) => selectOne.get(repoId, fork) !== undefined,
     trustFork: (repoId, fork) => void insert.run(repoId, fork, new Date().toISOString()),
@@ -37,6 +50,10 @@ export function createTrustedForkStore({ db }: TableContext): TrustedForkStore {
         known.set(name, url)
       }
       return [...known].map(([name, url]) => ({ name, url }))
+    },
+    keepFetched(repoId, commits) {
+      for (const { commit, source } of commits) upsertFetched.run(repoId, commit, source)
+      return selectFetched.all(repoId)
     },
   }
 }

@@ -10,8 +10,11 @@ import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/t
 vi.setConfig({ testTimeout: 180_000 })
 
 const fork = 'github.com/mallory/shop'
-/** Remembers none. */
-const keepRemotes = <Remote>(remotes: readonly Remote[]) => remotes
+/** Remembers nothing. */
+const memory = {
+  keepRemotes: <Remote>(remotes: readonly Remote[]) => remotes,
+  keepFetched: <Commit>(commits: readonly Commit[]) => commits,
+}
 const headRepo = { owner: 'mallory', cloneHttps: `https://${fork}.git`, cloneSsh: null }
 
 /** A repository whose own settings run hooks of the tree, and a stranger's pull request that brings some. */
@@ -144,7 +147,7 @@ test('a stranger’s branch that was checked out by hand counts, however it came
 test('whoever merges what they fetched by its address is asked, and nobody is asked about their own', async () => {
   const { root, at, repository } = await openPullRequest()
   const { git } = root.lib.provider
-  const sourcesOf = (cwd: string, accounts: string[] = []) => findCodeSources(git, cwd, { accounts, keepRemotes })
+  const sourcesOf = (cwd: string, accounts: string[] = []) => findCodeSources(git, cwd, { accounts, ...memory })
   const inTree = (path: string, ...args: string[]) =>
     repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
 
@@ -182,7 +185,7 @@ test('whoever merges what they fetched by its address is asked, and nobody is as
 
 test('what was fetched by its address is a stranger’s also when git has forgotten the address', async () => {
   const { root, repository, stranger } = await openPullRequest()
-  const sourcesOf = (cwd: string) => findCodeSources(root.lib.provider.git, cwd, { accounts: [], keepRemotes })
+  const sourcesOf = (cwd: string) => findCodeSources(root.lib.provider.git, cwd, { accounts: [], ...memory })
   // What a pull request ends with, once its author has caught up.
   await repository.commit({ 'main.txt': '' })
   await repository.git('push', '--quiet', 'origin', 'main')
@@ -277,4 +280,59 @@ test('a stranger’s code stays theirs when their remote is removed, and so does
   await trust()
   expect(await root.placeTrust.mayRunCodeOf(places.get('created')!)).toBe(true)
   expect(root.db.isForkTrusted(at.repoId, fork)).toBe(true)
+})
+
+test('a detached worktree of what was fetched by its address stays a stranger’s after the next fetch', async () => {
+  const { root, at, repository, stranger, trust } = await openPullRequest()
+  const sourceOf = async (path: string) => {
+    const provenance = await root.placeTrust.provenanceOf(path)
+    return provenance.is === 'foreign' ? [provenance.fork, provenance.trusted] : provenance.is
+  }
+  const fetchHead = join(at.repoPath, '.git/FETCH_HEAD')
+  async function fetchTheirs() {
+    await repository.git('fetch', '--quiet', headRepo.cloneHttps, 'topic')
+    // Git has written the folder there that stands in for the host.
+    writeFileSync(fetchHead, readFileSync(fetchHead, 'utf8').replace(/ of .*/, ` of https://${fork}`))
+  }
+  async function detach(name: string, revision: string) {
+    const path = join(at.repoPath, '..', `${name}-detached`)
+    await repository.git('-c', 'core.hooksPath=/dev/null', 'worktree', 'add', '--quiet', '--detach', path, revision)
+    return path
+  }
+  await fetchTheirs()
+  const seen = await detach('seen', 'FETCH_HEAD')
+  expect(await sourceOf(seen)).toEqual([fork, false])
+  await repository.git('fetch', '--quiet', 'origin')
+  expect(await sourceOf(seen)).toEqual([fork, false])
+  await trust()
+  expect(await sourceOf(seen)).toEqual([fork, true])
+
+  // Nobody had looked at it while git could still say whose it is.
+  await stranger.commit({ 'more.txt': '' })
+  await fetchTheirs()
+  const tip = await repository.git('rev-parse', 'FETCH_HEAD')
+  const unseen = await detach('unseen', tip)
+  await repository.git('fetch', '--quiet', 'origin')
+  expect(await sourceOf(unseen)).toEqual([`commit ${tip.slice(0, 10)}`, false])
+
+  // The person's own work is theirs without a branch, too, and when it comes back from where they published it.
+  const mine = await repository.addWorktree('mine')
+  await repository.git('-C', mine, '-c', 'core.hooksPath=/dev/null', 'commit', '--quiet', '--allow-empty', '-m', 'Mine')
+  await repository.git('push', '--quiet', headRepo.cloneHttps, 'mine:published')
+  await repository.git('fetch', '--quiet', headRepo.cloneHttps, 'published')
+  writeFileSync(fetchHead, readFileSync(fetchHead, 'utf8').replace(/ of .*/, ` of https://${fork}`))
+  const own = await detach('own', 'mine')
+  expect([await sourceOf(mine), await sourceOf(own)]).toEqual(['own', 'own'])
+})
+
+test('a pull request that came by way of the second of one’s own remotes is a stranger’s', async () => {
+  const { root, repository } = await openPullRequest()
+  await repository.git('remote', 'add', 'upstream', headRepo.cloneHttps)
+  await repository.git('config', '--add', 'remote.upstream.fetch', '+refs/heads/topic:refs/remotes/upstream/pr/7')
+  await repository.git('config', '--add', 'remote.upstream.fetch', '+refs/pull/*/head:refs/remotes/upstream/pr/*')
+  await repository.git('config', '--unset', 'remote.upstream.fetch', 'refs/heads/[*]')
+  await repository.git('fetch', '--quiet', 'upstream')
+  await repository.git('branch', '--no-track', 'tried', 'upstream/pr/7')
+  const provenance = await root.placeTrust.provenanceOf(await repository.addWorktree('tried'))
+  expect(provenance).toMatchObject({ is: 'foreign', fork: 'pull request 7' })
 })
