@@ -145,13 +145,21 @@ export function createTrustTest(db: Catalog): TrustTest {
  */
 function findEmbeddedGitDir(real: string): string | undefined {
   if (/[\\/]\.git(?:[\\/]|$)/i.test(real)) return undefined
-  const has = (folder: string, name: string) => existsSync(join(folder, name))
   let found: string | undefined
   for (let folder = real; folder !== dirname(folder); folder = dirname(folder)) {
     if (has(folder, '.git')) return found
     if (has(folder, 'HEAD') && (has(folder, 'objects') || has(folder, 'commondir'))) found ??= folder
   }
   return undefined
+}
+
+/** Also a link that leads nowhere: git takes one to a missing branch for a `HEAD`. */
+function has(folder: string, name: string): boolean {
+  try {
+    return lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false
+  }
 }
 
 const keyOfWorktree = (path: string) => locationKey(realPathSoFar(resolve(path)))

@@ -18,14 +18,27 @@ const addValues = words('-b -B --reason')
  * Keeps hooks from running in a place that holds a stranger's code: they may lie in the tree, or start what lies there.
  * Answers what git is to be told in its environment.
  */
-export function createHookGuard({ provenanceOf, assertMayRun }: Pick<PlaceTrust, 'assertMayRun' | 'provenanceOf'>) {
+export function createHookGuard({
+  placeTrust: { provenanceOf, assertMayRun },
+  isForkTrusted,
+}: {
+  placeTrust: Pick<PlaceTrust, 'assertMayRun' | 'provenanceOf'>
+  isForkTrusted: (repoId: string, fork: string) => boolean
+}) {
   /** Many writes follow one another between two moves of a checkout's head. */
   const known = new LruCache<string, { state: string; provenance: Promise<Provenance> }>({ maxEntries: 200 })
 
   async function provenanceAt(folder: string): Promise<Provenance> {
     const state = await readState(folder)
     const earlier = known.get(folder)
-    if (state !== undefined && earlier?.state === state) return earlier.provenance
+    if (state !== undefined && earlier?.state === state) {
+      const provenance = await earlier.provenance
+      // The person may have answered since, or taken their answer back.
+      const isCurrent =
+        provenance.is === 'own' ||
+        (provenance.is === 'foreign' && provenance.trusted === isForkTrusted(provenance.repoId, provenance.fork))
+      if (isCurrent) return provenance
+    }
     const provenance = provenanceOf(folder)
     if (state !== undefined) known.set(folder, { state, provenance })
     return provenance

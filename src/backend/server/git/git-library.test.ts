@@ -34,10 +34,15 @@ test('no git runs in a repository that lies among the files of a trusted one, wh
   await repo.git('--git-dir', inner, 'config', 'core.bare', 'false')
   await repo.git('--git-dir', inner, 'config', 'core.worktree', inner)
   await repo.git('--git-dir', inner, 'config', 'core.fsmonitor', `touch ${proof} #`)
-  for (const folder of [inner, `${inner}/hooks`]) {
+  const expectRefused = async (folder: string) => {
     await expect(lib.provider.git.run({ cwd: folder }, 'status')).rejects.toMatchObject({ name: 'UntrustedPathError' })
     await expect(git.currentBranch(folder)).rejects.toMatchObject({ data: { locations: [] } })
   }
+  for (const folder of [inner, `${inner}/hooks`]) await expectRefused(folder)
+  // Git takes a link to a branch that isn't there for a `HEAD`, too.
+  rmSync(`${inner}/HEAD`)
+  symlinkSync('refs/heads/none', `${inner}/HEAD`)
+  await expectRefused(inner)
   expect([lib.isPathTrusted(`${repo.path}/docs`), existsSync(proof)]).toEqual([true, false])
 })
 

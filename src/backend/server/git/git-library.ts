@@ -78,7 +78,10 @@ export function openGitLibrary(
   onRelease(() => library.dispose())
   const isOwnFolder = createOwnFolderTest({ db, dataDir })
   const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, listAccounts, isOwnFolder, ...trust })
-  const guardHooks = createHookGuard(placeTrust)
+  const guardHooks = createHookGuard({
+    placeTrust,
+    isForkTrusted: (repoId, fork) => db.isForkTrusted(repoId, fork),
+  })
   gitCost.attach({ cacheUsage: () => library.provider.cache.getResourceUsage() })
   return { lib: library, gitCost, placeTrust }
 }

@@ -93,6 +93,21 @@ test('what nobody watched waits in its task, and nothing has run there until the
   await prompts(1)
   await until(() => existsSync(proof))
   await repository.git('-C', worktreePath, 'status')
+
+  // The answer counts for what was held back before, too, until it is taken back.
+  const hookRuns = () =>
+    readFileSync(proof, 'utf8')
+      .split('\n')
+      .filter((line) => line === 'hook').length
+  const before = hookRuns()
+  await commit()
+  expect(hookRuns()).toBe(before + 1)
+  root.db.forgetTrustedForks(at.repoId)
+  writeFiles(worktreePath, { 'more.txt': '' })
+  expect(await outcomeOf(root.lib.provider.git.run({ cwd: worktreePath }, 'add', '.').then(commit))).toBe(
+    'REPO_UNTRUSTED',
+  )
+  expect(hookRuns()).toBe(before + 1)
 })
 
 test('a stranger’s branch that was checked out by hand counts, however it came', async () => {
