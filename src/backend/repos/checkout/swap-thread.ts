@@ -39,6 +39,7 @@ export function createSwapThread(): SwapThread {
       waiting.delete(id)
       if (error) call?.reject(error)
       else call?.resolve(result)
+      if (waiting.size === 0) worker.unref()
       if (isDisposed && waiting.size === 0) stop()
     })
     worker.on('error', (err) => running?.worker === worker && stop(err as Error))
@@ -60,6 +61,8 @@ export function createSwapThread(): SwapThread {
       const id = ++lastId
       const answer = Promise.withResolvers<unknown>()
       waiting.set(id, answer)
+      // A program that has nothing else to do must not end in the midst of a change.
+      worker.ref()
       worker.postMessage({ id, name, input } satisfies SwapRequest, [])
       return answer.promise as Promise<ReturnType<Job>>
     },
