@@ -39,6 +39,12 @@ function maybeMoved({ id, path: formerPath, name, customName }: RepoRecord, path
   return new CodedError(maybeMovedCode, message, { kind: 'conflict', data })
 }
 
+/** A worktree and the reason of the lock that it had. */
+interface Released {
+  path: string
+  reason: string
+}
+
 /** How repositories enter the catalog, change and leave it. */
 export function createRepoRegistry(parts: CatalogParts) {
   const { db, lib, git, events, logger, telemetry, identities } = parts
@@ -116,15 +122,42 @@ export function createRepoRegistry(parts: CatalogParts) {
   }
 
   /** With the bindings, nobody is left to take the locks away, and git would keep the worktrees for good. */
-  async function releaseTaskLocks(repoPath: string, worktrees: readonly Worktree[]): Promise<void> {
+  async function releaseTaskLocks(repoPath: string, worktrees: readonly Worktree[]): Promise<Released[]> {
+    const released: Released[] = []
     for (const { path, reclaimedAt } of worktrees) {
       if (!path || reclaimedAt) continue
       try {
-        const holder = taskIdOfLockReason(await git.getWorktreeLockReason(repoPath, path))
-        if (holder && db.getTaskName(holder) !== undefined) await git.worktreeUnlock(repoPath, path)
+        const reason = await git.getWorktreeLockReason(repoPath, path)
+        const holder = taskIdOfLockReason(reason)
+        if (reason === undefined || !holder || db.getTaskName(holder) === undefined) continue
+        await git.worktreeUnlock(repoPath, path)
+        released.push({ path, reason })
       } catch (err) {
         logger.warn('failed to unlock a worktree of a removed repository', { worktreePath: path, err })
       }
+    }
+    return released
+  }
+
+  /**
+   * Ending agents takes seconds. Nobody may start one there meanwhile, or begin a task: without trust, every road to that is
+   * closed.
+   */
+  async function endWorkIn({ id, path, trusted }: RepoRecord, released: readonly Released[]): Promise<void> {
+    db.updateRepo(id, { trusted: false })
+    try {
+      await parts.removeSessionsOfRepo(id)
+      // Those that were on their way when the first were ended.
+      await parts.removeSessionsOfRepo(id)
+    } catch (err) {
+      db.updateRepo(id, { trusted })
+      for (const lock of released)
+        await git
+          .worktreeLock(path, lock.path, lock.reason)
+          .catch((failure: unknown) =>
+            logger.warn('a worktree of a repository that stays was not locked again', { ...lock, err: failure }),
+          )
+      throw err
     }
   }
 
@@ -132,10 +165,10 @@ export function createRepoRegistry(parts: CatalogParts) {
    * Its agents, their conversations and the tasks' bindings go with it. No file on the disk changes. A repository stays as
    * long as one of its agents can't be ended.
    */
-  async function removeRepo({ id, name, path }: RepoRecord): Promise<void> {
-    await parts.removeSessionsOfRepo(id)
+  async function removeRepo(repo: RepoRecord): Promise<void> {
+    const { id, name, path } = repo
+    await endWorkIn(repo, await releaseTaskLocks(path, db.listWorktrees(id)))
     const worktrees = db.listWorktrees(id)
-    await releaseTaskLocks(path, worktrees)
     const taskIds = new Set(worktrees.flatMap((worktree) => db.boundTaskIds(worktree.id)))
     parts.insights.deletedNames.remember([{ kind: 'repo', id, name: repoDisplayNames(db.getRepos()).get(id) ?? name }])
     db.removeRepo(id)

@@ -375,6 +375,23 @@ test('a repository that leaves the library unlocks the worktrees of its tasks, a
   expect(await locks()).toEqual([])
 })
 
+test('nothing new begins in a repository while its agents are being ended, and one that stays is as it was', async () => {
+  const { root, app, at, repository, newBranch, locks, prepare } = await openTaskPage()
+  const { place } = await prepare('Work')
+  const { promise, reject } = Promise.withResolvers<void>()
+  const ending = vi.spyOn(root.agent, 'removeRepositorySessions').mockReturnValueOnce(promise)
+  const removal = outcomeOf(app.removeRepo(at.repoId))
+  await until(() => ending.mock.calls.length > 0)
+  const { worktreeId, worktreePath } = place
+  const session = { adapterId, repoId: at.repoId, worktreeId, worktreePath, initialPrompt: 'say late' }
+  expect(await outcomeOf(root.agent.startSession(session))).toBe('REPO_UNTRUSTED')
+  expect(await outcomeOf(app.launchTask({ taskName: 'Late', repos: [newBranch()] }))).not.toBe('ok')
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(2)
+  reject(new Error('Its agent goes on'))
+  expect(await removal).not.toBe('ok')
+  expect([root.db.getRepos()[0]!.trusted, (await locks()).length]).toEqual([true, 1])
+})
+
 test('a folder that leaves the library takes its agents and terminals with it, but no conversation', async () => {
   const { root, app, folder, prompts } = await openTaskPage({ prompts: { hang: [{ do: 'hang' }] } })
   writeFiles(folder, { 'notes/todo.txt': '' })
