@@ -1,19 +1,27 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
 // oxlint-disable-next-line no-restricted-imports -- only files that it creates are opened
-import { open, rename, rm, stat } from 'node:fs/promises'
+import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 
 const maxEditedBytes = 64 * 1024 * 1024
 const byteOrderMark = '\uFEFF'
 
-/** Replaces a file's text, unless it changed since the edit began. Saves of one target must not overlap. */
-export async function saveText(target: string, { path, text, expectedHash }: WriteFileRequest): Promise<void> {
+/**
+ * Replaces a file's text, unless it changed since the edit began. Saves of one target must not overlap. What a kill leaves of
+ * a save lies in the worktree's git directory, if that is on the same disk: beside the file, the next commit would take it.
+ */
+export async function saveText(
+  target: string,
+  { path, text, expectedHash }: WriteFileRequest,
+  gitDir: string,
+): Promise<void> {
   const [bytes, before] = await Promise.all([readOutsideFile(target, { maxBytes: maxEditedBytes }), stat(target)])
   let stored: string
   try {
@@ -26,7 +34,7 @@ export async function saveText(target: string, { path, text, expectedHash }: Wri
   const stale = () => new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
   if (editHash(oldText) !== expectedHash) throw stale()
   // Flushing the new text can take long, and an agent may write the file meanwhile.
-  await replaceFile(target, mark + withLineEndsOf(oldText, text), before, async () => {
+  await replaceFile(target, mark + withLineEndsOf(oldText, text), before, gitDir, async () => {
     if (!bytes.equals(await readOutsideFile(target, { maxBytes: maxEditedBytes }))) throw stale()
   })
 }
@@ -44,15 +52,30 @@ export function withLineEndsOf(oldText: string, text: string): string {
   return [...lines.map(adapt), last].join('\n')
 }
 
+const leftoverPrefix = 'orvane-save-'
+
+/** Of saves whose back end was killed. */
+async function removeLeftovers(gitDir: string): Promise<void> {
+  for (const name of await readdir(gitDir)) {
+    const pid = name.startsWith(leftoverPrefix) && Number.parseInt(name.slice(leftoverPrefix.length), 10)
+    if (pid && pid !== process.pid && !isPidTaken(pid)) await rm(join(gitDir, name), { force: true })
+  }
+}
+
 async function replaceFile(
   target: string,
   content: string,
-  { mode, uid, gid }: Stats,
+  { mode, uid, gid, dev }: Stats,
+  gitDir: string,
   lastCheck: () => Promise<void>,
 ): Promise<void> {
+  const isOnSameDisk = (await stat(gitDir).catch(() => undefined))?.dev === dev
+  if (isOnSameDisk) await removeLeftovers(gitDir)
   // Exclusively: what has that name already, a link perhaps, is neither written through nor removed.
   const create = async (name: string) => {
-    const path = join(dirname(target), `.${name}.orvane-${process.pid}.tmp`)
+    const path = isOnSameDisk
+      ? join(gitDir, `${leftoverPrefix}${process.pid}-${randomBytes(8).toString('hex')}`)
+      : join(dirname(target), `.${name}.orvane-${process.pid}.tmp`)
     return { path, file: await open(path, 'wx', 0o600) }
   }
   const temporary = await create(basename(target)).catch((err: unknown) => {

@@ -77,7 +77,8 @@ export function createWorktreeFileOperations({
       const { target, stats } = await resolveWorktreeFilePath(root, request.path, 'write')
       if (!stats) throw commandFailed(`No such file: ${request.path}`)
       const path = await realpath(target)
-      await saves.run(path, () => saveText(path, request))
+      const { uri: gitDir } = await repo.config.getGitDir()
+      await saves.run(path, () => saveText(path, request, gitDir))
 
       announce(repo, root, [resolve(root, request.path), path])
       const saved = await stat(path).catch(() => undefined)

@@ -25,4 +25,15 @@ export const draftMigrations: SqliteMigration[] = [
       PRIMARY KEY (task_id, draft_id)
     ) STRICT;`,
   },
+  {
+    name: 'drafts-go-with-their-owner',
+    sql: `CREATE TRIGGER editor_drafts_of_session AFTER DELETE ON session_metadata BEGIN
+      DELETE FROM editor_drafts WHERE scope = 'session' AND scope_id = OLD.id;
+    END;
+    CREATE TRIGGER editor_drafts_of_task AFTER DELETE ON tasks BEGIN
+      DELETE FROM editor_drafts WHERE scope = 'task' AND scope_id = OLD.id;
+    END;
+    DELETE FROM editor_drafts WHERE scope = 'session' AND scope_id NOT IN (SELECT id FROM session_metadata);
+    DELETE FROM editor_drafts WHERE scope = 'task' AND scope_id NOT IN (SELECT id FROM tasks);`,
+  },
 ]

@@ -35,3 +35,17 @@ test('a task’s draft is written only over the revision that its writer knows',
   expect(database.putTaskDraft('t', 'd', draft, null)).toEqual({ status: 'task-gone' })
   expect(fixture.countRows()).toEqual({})
 })
+
+test('what somebody had begun to write in a session or a task goes with it', () => {
+  using fixture = openTestDatabase()
+  const { database } = fixture
+  fixture.addTasks('t')
+  const now = new Date().toISOString()
+  database.saveSessionMetadata({ id: 's', adapterId: 'a', createdAt: now, lastActiveAt: now })
+  database.setEditorDraft('session', 's', 'prompt', 'a')
+  database.setEditorDraft('task', 't', 'title', 'b')
+  database.deleteSessionMetadata('s')
+  expect(database.getEditorDraft('session', 's', 'prompt')).toBeNull()
+  fixture.sql('DELETE FROM tasks')
+  expect(database.getEditorDraft('task', 't', 'title')).toBeNull()
+})
