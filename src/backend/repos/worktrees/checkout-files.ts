@@ -61,9 +61,15 @@ export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<
 
 /** What a checkout's index has that no status tells of, and that needs another look. */
 export async function readIndexMarks(path: string, head: string | null) {
+  const unknown = { hidden: true, submodules: true }
   const gitDir = await resolveGitDirUris(path)
-  if (!gitDir) return { hidden: true, submodules: true }
-  const bytes = await readOutsideFile(join(gitDir.uri, 'index'), { maxBytes: maxIndexBytes }).catch(() => undefined)
-  // Without one, or with a part of it elsewhere, git has to be asked.
-  return (bytes && findMarks(bytes, head?.length === 64 ? 32 : 20)) ?? { hidden: true, submodules: true }
+  if (!gitDir) return unknown
+  try {
+    const bytes = await readOutsideFile(join(gitDir.uri, 'index'), { maxBytes: maxIndexBytes })
+    // Where a part of it lies elsewhere, git has to be asked.
+    return findMarks(bytes, head?.length === 64 ? 32 : 20) ?? unknown
+  } catch {
+    // Git says what is wrong with it.
+    return unknown
+  }
 }

@@ -29,6 +29,7 @@ export const settingsCleanUp = {
     other: '{count} files would conflict',
   },
   'settings.worktrees.deleteBranches': 'Delete their branches too',
+  'settings.worktrees.deleteProgress': '{done} of {total} worktrees deleted or kept',
   'settings.worktrees.deleteNote':
     'On this computer, whatever would lose work or is in use is kept, and you are told why.',
   'settings.worktrees.deleteQuestion': { one: 'Delete {count} item?', other: 'Delete {count} items?' },

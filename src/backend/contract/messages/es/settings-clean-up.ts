@@ -32,6 +32,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
     other: '{count} archivos entrarían en conflicto',
   },
   'settings.worktrees.deleteBranches': 'Eliminar también sus ramas',
+  'settings.worktrees.deleteProgress': '{done} de {total} worktrees eliminados o conservados',
   'settings.worktrees.deleteNote':
     'En este equipo se conserva lo que perdería trabajo o está en uso, y se te dice por qué.',
   'settings.worktrees.deleteQuestion': { one: '¿Eliminar {count} elemento?', other: '¿Eliminar {count} elementos?' },

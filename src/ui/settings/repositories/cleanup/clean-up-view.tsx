@@ -45,7 +45,7 @@ import {
   worktreeLockReason,
   type WorktreeFilter,
 } from './inventory-groups.ts'
-import { runReclaim } from './reclaim.tsx'
+import { inSteps, runReclaim, type ReclaimProgress } from './reclaim.tsx'
 import { branchLandedQuery, useStaleBranches, useWorktreeInventory } from './use-inventory.ts'
 import { WorktreeRow } from './worktree-row.tsx'
 
@@ -74,6 +74,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const [pickedBranches, setPickedBranches] = useState(nothing)
   const [asking, ask] = useState<'delete' | 'update' | null>(null)
   const [isBusy, setBusy] = useState(false)
+  const [progress, setProgress] = useState<ReclaimProgress>()
   const [rowCount, setRowCount] = useState(rowsAtOnce)
 
   const names = useMemo(() => repoDisplayNames(repos), [repos])
@@ -140,7 +141,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
         { deleteBranches: withBranches },
         {
           t,
-          request: (targets, options) => git.reclaimWorktrees(targets, options),
+          request: inSteps((targets, options) => git.reclaimWorktrees(targets, options), setProgress),
           onRemoved: (ids) => setPicked((all) => all.difference(ids)),
           refresh,
         },
@@ -164,6 +165,16 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
               {t('settings.worktrees.refresh')}
             </Button>
           </div>
+          {progress && (
+            <div className={styles.toolbar}>
+              <p role="status">
+                {t('settings.worktrees.deleteProgress', { done: progress.done, total: progress.total })}
+              </p>
+              <Button size="sm" onClick={progress.cancel}>
+                {t('common.cancel')}
+              </Button>
+            </div>
+          )}
           <BatchUpdateResults repos={repos.map(({ id, name }) => ({ id, name: names.get(id) ?? name }))} />
           <div className={styles.toolbar}>
             <SegmentedControl

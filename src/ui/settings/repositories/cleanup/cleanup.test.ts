@@ -6,6 +6,7 @@ import type {
   ReclaimAnswer,
   ReclaimOptions,
   ReclaimSkip,
+  ReclaimTarget,
   WorktreeInventoryEntry,
 } from '#common/git/worktree-inventory.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
@@ -15,7 +16,7 @@ import { batchItemText } from './batch-update-results.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
 import { deleteBranches } from './delete-branches.ts'
 import { groupCleanupRows, isSafe } from './inventory-groups.ts'
-import { reclaimSkipToast, runReclaim } from './reclaim.tsx'
+import { inSteps, reclaimSkipToast, runReclaim } from './reclaim.tsx'
 
 const branch = (name: string, fields: Partial<BranchInventoryEntry> = {}) =>
   ({
@@ -194,4 +195,20 @@ test('only what the person chose and what loses work or agents can be forced, an
   ])
   const forced = reclaimSkipToast(t, skips, [entry('a')], true)
   expect([forced.forceable, forced.message]).toEqual([[], undefined])
+})
+
+test('whoever cancels a clean-up is told of what was reached until then', async () => {
+  const seen: (number | undefined)[] = []
+  let cancel = () => {}
+  const request = async (targets: ReclaimTarget[]): Promise<ReclaimAnswer> => {
+    if (seen.length === 2) cancel()
+    return { removed: [], skipped: targets.map(({ worktreePath }) => ({ worktreePath, kind: 'main-worktree' })) }
+  }
+  const reclaim = inSteps(request, (progress) => {
+    seen.push(progress?.done)
+    if (progress) cancel = progress.cancel
+  })
+  const targets = Array.from({ length: 40 }, (_, at) => ({ repoId: 'r', worktreePath: String(at) }))
+  const { skipped } = await reclaim(targets, {})
+  expect([seen, skipped.length]).toEqual([[0, 8, undefined], 16])
 })

@@ -22,6 +22,35 @@ interface Reclaim {
   refresh: () => unknown
 }
 
+/** They go side by side, and the next ones wait for them. */
+const removedAtOnce = 8
+
+export interface ReclaimProgress {
+  done: number
+  total: number
+  /** What has not begun yet stays. */
+  cancel: () => void
+}
+
+/** Sends a request for a few worktrees at a time, and answers for those that were reached. */
+export const inSteps =
+  (request: Reclaim['request'], tell: (progress: ReclaimProgress | undefined) => void): Reclaim['request'] =>
+  async (targets, options) => {
+    const ending = new AbortController()
+    const answer: ReclaimAnswer = { removed: [], skipped: [] }
+    try {
+      for (let done = 0; done < targets.length && !ending.signal.aborted; done += removedAtOnce) {
+        tell({ done, total: targets.length, cancel: () => ending.abort() })
+        const { removed, skipped } = await request(targets.slice(done, done + removedAtOnce), options)
+        answer.removed.push(...removed)
+        answer.skipped.push(...skipped)
+      }
+      return answer
+    } finally {
+      tell(undefined)
+    }
+  }
+
 /**
  * Removes worktrees from the disk and tells which of them and of their branches were kept, and why. Answers whether the request
  * succeeded. `agreed`: with what the person said that they may go. When more would be lost by now, they are asked anew.
