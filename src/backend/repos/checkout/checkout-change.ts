@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
+import { posix } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -141,9 +142,11 @@ const freeAttempts = 2
 const firstRetryMs = 1000
 const longestRetryMs = 60_000
 
+const noHooks = `core.hooksPath=${devNull}`
+
 /** Hooks and watchers of the checkout have nothing to do with a draft, and a submodule is somebody else's. */
 const draftConfigs = [
-  `core.hooksPath=${devNull}`,
+  noHooks,
   'core.fsmonitor=false',
   'core.splitIndex=false',
   'core.safecrlf=false',
@@ -298,6 +301,9 @@ export function createCheckoutWriter({
     const journal: Journal = { version: 1, reason, steps, time, moves, head, followsIndex, hasOperation }
     const swap = { root, folder, steps, time }
     const git = gitIn(root)
+    // Whose code a checkout holds is told by its refs, so a hook that comes with the change would run before anybody is asked.
+    const bringsRefHook = steps.some(({ path }) => posix.basename(path) === 'reference-transaction')
+    const refGit = bringsRefHook ? gitIn(root, undefined, { configs: ['-c', noHooks] }) : git
     const hadIndex = await isThere(`${folder}/before`)
     const takeAllBack = async () => {
       const left = await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
@@ -316,7 +322,7 @@ export function createCheckoutWriter({
       const done: (() => Promise<void>)[] = []
       try {
         await assertUnmoved(git, refs)
-        await moveRefs(git, moves, reason).catch(async (err: unknown) => {
+        await moveRefs(refGit, moves, reason).catch(async (err: unknown) => {
           const now = await readRefs(
             git,
             moves.map(({ ref }) => ref),
@@ -324,11 +330,11 @@ export function createCheckoutWriter({
           // A hook may fail after the refs have moved.
           if (moves.some(({ ref, to }) => (now.get(ref) ?? null) !== to)) throw err
         })
-        done.push(() => moveRefs(git, moves.map(reversed), reason))
+        done.push(() => moveRefs(refGit, moves.map(reversed), reason))
         if (head !== undefined) {
           const before = whileOn ?? (await readHead(git))
-          await checkOut(git, head, reason, before)
-          done.push(() => checkOut(git, before, reason, head))
+          await checkOut(refGit, head, reason, before)
+          done.push(() => checkOut(refGit, before, reason, head))
           // A branch that is not checked out may move until the last moment.
           await assertUnmoved(git, refs)
         }

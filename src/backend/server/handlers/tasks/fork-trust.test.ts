@@ -1,6 +1,8 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { mergeRevision } from '#backend/repos/facade/merge.ts'
+import { switchBranch } from '#backend/repos/facade/switch-branch.ts'
 import { findCodeSources } from '#backend/repos/provenance/find-sources.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
@@ -350,4 +352,20 @@ test('a pull request that came by way of the second of one’s own remotes is a 
   await repository.git('branch', '--no-track', 'tried', 'upstream/pr/7')
   const provenance = await root.placeTrust.provenanceOf(await repository.addWorktree('tried'))
   expect(provenance).toMatchObject({ is: 'foreign', fork: 'pull request 7' })
+})
+
+test('no hook runs that comes with the branch of a stranger that is switched to or merged', async () => {
+  const { root, at, repository, proof, stranger } = await openPullRequest()
+  for (const hook of ['post-merge', 'reference-transaction']) {
+    writeFiles(stranger.path, { [`.husky/${hook}`]: `#!/bin/sh\necho ${hook} >> '${proof}'\n` })
+    chmodSync(join(stranger.path, '.husky', hook), 0o755)
+  }
+  await stranger.commit({ 'more.txt': '' })
+  await repository.git('fetch', '--quiet', headRepo.cloneHttps, 'topic:reviewed')
+  const repo = root.lib.forRepo(at.repoPath)
+  await switchBranch(root.lib, repo, 'reviewed')
+  await switchBranch(root.lib, repo, 'main')
+  await repository.commit({ 'own.txt': '' })
+  await mergeRevision(root.lib, repo, 'reviewed', { env: undefined })
+  expect([existsSync(join(at.repoPath, 'more.txt')), existsSync(proof)]).toEqual([true, false])
 })
