@@ -7,7 +7,7 @@ import { temporaryFolder } from '../kit/folders.ts'
 import { createRepository } from '../kit/repositories.ts'
 import type { Bench, BenchRow } from './bench.ts'
 
-const [removed, archived] = [40, Number(process.env.BENCH_TASKS ?? 1000)]
+const [removed, archived] = [40, 1000]
 const filesInEach = 400
 const atOnce = 8
 
@@ -91,6 +91,6 @@ async function measureCheck(): Promise<BenchRow> {
   return { what, ours, yardstick, unit: 'ms', wanted: { atMost: 1.2 } }
 }
 
-const bench: Bench = async () =>
-  process.env.BENCH_ONE ? [await measureReclaim()] : [await measureReclaim(), await measureCheck()]
+const bench: Bench = async () => [await measureReclaim(), await measureCheck()]
+
 export default bench
