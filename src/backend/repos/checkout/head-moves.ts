@@ -40,6 +40,8 @@ export async function moveHead(
     head: branch === undefined ? (ref ? undefined : to) : headsPrefix + branch,
     prepare: bringTree(from, to),
   }
+  // People go back there after a merge, a pull or a reset; what an earlier one left would lead them elsewhere.
+  if (branch === undefined) await runGit(lib, repo.path, ['update-ref', 'ORIG_HEAD', from])
   const outcome = await lib.checkouts.change(repo.path, change).catch(goOnWithout('a change in one step'))
   if (outcome?.is !== 'done') return false
   if (!hook) return true

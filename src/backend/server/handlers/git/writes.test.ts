@@ -258,6 +258,21 @@ test('a branch that shares its name with a tag is what is merged, and what a wor
   expect([await git.merge(path, 'v2'), await repository.git('rev-parse', 'HEAD')]).toEqual([{ conflicted: false }, tip])
 })
 
+test('ORIG_HEAD leads back to where the branch was before a merge or a pull that only moved it', async () => {
+  const { git, root, repository, path } = await openGitPage()
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.git('branch', '--set-upstream-to', 'topic')
+  const before = await repository.git('rev-parse', 'HEAD')
+  for (const move of [() => git.merge(path, 'topic'), () => root.git.pull(path, unattendedCaller)]) {
+    await repository.git('update-ref', 'ORIG_HEAD', 'topic')
+    await move()
+    expect(await repository.git('rev-parse', 'HEAD', 'ORIG_HEAD')).toBe(
+      `${await repository.git('rev-parse', 'topic')}\n${before}`,
+    )
+    await repository.git('reset', '--quiet', '--hard', before)
+  }
+})
+
 test.each(['merge', 'rebase'] as const)('a paused %s is forgotten by no switch or rebase', async (operation) => {
   const { git, root, repository, path } = await openGitPage({ a: 'base\n' })
   await repository.git('config', 'rebase.autoStash', 'true')
