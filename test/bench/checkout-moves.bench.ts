@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import { openScratchBackend } from '../kit/backend.ts'
@@ -8,6 +9,8 @@ import type { Bench, BenchRow } from './bench.ts'
 
 const files = 30_000
 const rounds = 3
+/** Orvane refreshes the index a second after a change, which would hold plain git's lock in the next round. */
+const untilRefreshedMs = 2500
 const nameOf = (file: number) => `area-${file % 50}/part-${file % 1000}/file-${file}.ts`
 
 /** Small changes of both sides in a large checkout, where each look at all files takes its time. */
@@ -62,6 +65,7 @@ const bench: Bench = async () => {
         const begun = performance.now()
         await run()
         best[name] = Math.min(best[name], performance.now() - begun)
+        if (name === 'ours') await sleep(untilRefreshedMs)
       }
     rows.push({ what: `${what} in ${files} files, against git ${what}`, ...best, unit: 'ms', wanted: { atMost: 2 } })
   }
