@@ -5,7 +5,9 @@ import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
+import { readableName } from '../checkout/place.ts'
 import { workInReplica } from '../checkout/replica.ts'
+import { pruneFolders } from '../checkout/swap-files.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
@@ -250,14 +252,21 @@ export function createPullRequestCheckout(
         await assertUnchanged()
         const ref = `refs/remotes/${remote}/${headBranch}`
         await assertSparesUnseen(lib, worktree, ref)
-        await stashAll(lib, worktree, `Changes before ${headBranch} of ${remote} replaced them`)
+        const message = `Changes before ${headBranch} of ${remote} replaced them`
+        const untracked = await listUntrackedFiles(createGitExecPort(lib, worktree.path), { encoding: 'latin1' })
+        let stashed = await stashAll(lib, worktree, message)
         const { fetched, clonedCandidate } = await readTrackingRefReflog(repo, logger, ref)
-        await keepOwnCommits(lib, worktree, [...fetched, ...(clonedCandidate ? [clonedCandidate] : [])])
         // What came while many files were stashed is in no stash.
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
-        await worktree.operations.clean({ directories: true })
-        await workInReplica(lib, worktree, undefined, (there) => there.operations.reset(ref, { mode: 'hard' }))
+        await worktree.operations.clean({ paths: untracked.map(readableName) })
+        pruneFolders(worktree.path, untracked)
+        await workInReplica(lib, worktree, undefined, async (there) => {
+          // An agent may have gone on until the replica was made. What it does from now on begins this anew.
+          stashed = await stashAll(lib, worktree, message, stashed)
+          await keepOwnCommits(lib, worktree, [...fetched, ...(clonedCandidate ? [clonedCandidate] : [])])
+          await there.operations.reset(ref, { mode: 'hard' })
+        })
         events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
       },
     ),
@@ -286,11 +295,20 @@ async function keepOwnCommits(lib: GitLibrary, { path }: RepositoryHandle, fetch
     await run('update-ref', `refs/heads/replaced-${head.slice(0, 10)}`, head)
 }
 
-async function stashAll(lib: GitLibrary, { path }: RepositoryHandle, message: string): Promise<void> {
-  const changes = await createWorkdirBackup(createGitExecPort(lib, path, ['-c', 'core.safecrlf=false']), {
-    withConflicts: true,
-  })
-  if (changes) await runGit(lib, path, ['stash', 'store', '--message', message, changes])
+/** Answers the stash that has all changes: the earlier one, when nothing was written since. */
+async function stashAll(
+  lib: GitLibrary,
+  { path }: RepositoryHandle,
+  message: string,
+  earlier?: string,
+): Promise<string | undefined> {
+  const port = createGitExecPort(lib, path, ['-c', 'core.safecrlf=false'])
+  const changes = await createWorkdirBackup(port, { withConflicts: true })
+  if (!changes) return earlier
+  const compare = ['diff-tree', '-r', '--name-only', '--no-renames', '--diff-filter=d']
+  if (earlier && !(await port.exec([...compare, earlier, changes]))) return earlier
+  await runGit(lib, path, ['stash', 'store', '--message', message, changes])
+  return changes
 }
 
 /** The name comes from a stranger's pull request, and goes into a refspec. */

@@ -438,6 +438,31 @@ test("a pull request's head replaces no work that the person wasn't shown", asyn
   expect([await replace(), contentOf('README.md')]).toEqual(['ok', 'theirs'])
 })
 
+test("what an agent does while a pull request's head replaces its worktree is kept", async () => {
+  const { app, root, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+  using colleague = await cloneRepository(await repository.addRemote())
+  const theirs = await colleague.commit({ 'README.md': 'theirs' })
+  await colleague.git('push', '-q', 'origin', 'main:topic')
+  writeFiles(at, { 'new/seen': 'seen' })
+  const { snapshotId } = (await app.getPrLaunchState({ repoPath: path, repoId, headBranch: 'topic' }))!
+
+  const openFolder = root.lib.checkouts.openFolder.bind(root.lib.checkouts)
+  vi.spyOn(root.lib.checkouts, 'openFolder').mockImplementationOnce(async (...args) => {
+    await inWorktree('commit', '-q', '--allow-empty', '-m', 'Late')
+    writeFiles(at, { 'README.md': 'late', 'new/late': 'late' })
+    return openFolder(...args)
+  })
+  await root.git.hardResetToRemote(path, at, repoId, 'topic', snapshotId)
+  expect([await inWorktree('rev-parse', 'HEAD'), readFileSync(join(at, 'README.md'), 'utf8')]).toEqual([
+    theirs,
+    'theirs',
+  ])
+  expect([existsSync(join(at, 'new/seen')), existsSync(join(at, 'new/late'))]).toEqual([false, true])
+  expect(await repository.git('log', '--branches=replaced-*', '-1', '--format=%s')).toBe('Late')
+  expect(await repository.git('show', 'stash@{0}:README.md')).toBe('late')
+  expect(await repository.git('show', 'stash@{1}:new/seen')).toBe('seen')
+})
+
 test("a pull request's head replaces a worktree also where a submodule lacks its new commit", async () => {
   const { app, root, path, repoId, repository, at, inWorktree } = await openWithWorktree()
   await repository.addRemote()
