@@ -81,6 +81,9 @@ export const pullRefsOf = ({ fetch }: RemoteSource): string[] =>
     return to && !/^refs\/(?:heads|tags)\//.test(from) ? [to] : []
   })
 
+/** Where automations keep the pull requests of which they don't know that the repository's own people wrote them. */
+export const strangersPullRefs = 'refs/orvane/strangers-pull/'
+
 const pullRequestPattern = /\b(?:pull|pulls|merge-requests|pull-requests)\/(\d+)\b/
 
 const pullRequestSource = (number: string): CodeSource => `pull request ${number}`

@@ -10,6 +10,7 @@ import {
   parseSourceConfig,
   pullRefsOf,
   repositoryOf,
+  strangersPullRefs,
   sourceConfigKeys,
   tellsOfMaking,
   upstreamSourceOf,
@@ -68,7 +69,7 @@ export async function findCodeSources(
 
   const own = ownRemotesOf(config)
   const foreign = config.remotes.filter((remote) => !own.includes(remote))
-  const pullRefs = own.flatMap(pullRefsOf)
+  const pullRefs = [...own.flatMap(pullRefsOf), `${strangersPullRefs}*`]
   const [arrived, moves] = await Promise.all([
     listArrivals(run, foreign, pullRefs),
     // What lies on another branch may have been merged from there.
@@ -156,7 +157,6 @@ async function listArrivals(
   pullRefs: readonly string[],
 ): Promise<Map<CodeSource, string[]>> {
   const arrived = new Map<CodeSource, string[]>()
-  if (foreign.length === 0 && pullRefs.length === 0) return arrived
   const [refs, log] = await Promise.all([
     run(
       'for-each-ref',

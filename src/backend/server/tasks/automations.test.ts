@@ -159,6 +159,10 @@ test("items follow up their tasks when others change them, and a pull request's 
     expect(run).toMatchObject({ status: 'done', sourceKind: 'pr' })
     expect(existsSync(join(worktreeOf(run!.taskId), 'topic.txt'))).toBe(at === 0)
     expect(prompts().at(-1)).toContain(at === 0 ? 'is topic on origin' : `refs/orvane/pull/${number}`)
+    // Also once its agent has taken the code from there.
+    const path = worktreeOf(run!.taskId)
+    await repository.git('-C', path, 'merge', '--quiet', '--no-edit', `refs/orvane/pull/${number}`)
+    expect(await root.placeTrust.mayRunCodeOf(path)).toBe(at === 0)
   }
 
   github.addIssue('stranger/trap')

@@ -1,6 +1,7 @@
 import type { WorkspaceTarget } from '#common/records/workspace-target.ts'
 import type { RepoConfigOf } from '#common/tasks/repo-config.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
+import { strangersPullRefs } from '#backend/repos/provenance/code-sources.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
 import type { ActionableEvent } from '../records.ts'
 import { pullRequestNumberOf } from './event-item.ts'
@@ -95,6 +96,8 @@ export async function prepareAutomationRepo(
     const facts = { runId: event.id, pullRequest: number }
     ops.warn("could not read a pull request's head branch; starting from its base", facts)
   }
+  // Its agent may take the code from there later on, and it must be known for a stranger's then.
+  await ops.fetch(repoPath, remote, `+refs/pull/${number}/head:${strangersPullRefs}${number}`)
   // A stranger's code is not checked out: its settings would tell an unattended agent what to run.
   const { repo, workspace } = await fromBase(baseBranch ?? event.baseBranch, error)
   return { repo, workspace: { ...workspace, forkHeadRef: pullRef } }
