@@ -14,6 +14,7 @@ const uncommittedChanges =
 const refLocked = /cannot lock ref|unable to update local ref|Unable to create '[^']*\.lock'/i
 const emptyCommit = /previous cherry-pick is now empty|nothing to commit|No changes - did you forget/
 const sequencerBusy = /(?:cherry-pick|revert) is already in progress/
+const nothingInCommit = /^(?:nothing to commit|nothing added to commit|no changes added to commit|No changes$)/m
 const aborted = /^Aborting commit|Not committing merge|^error: nothing to do/im
 const nothingInProgress = /no (?:rebase|merge|cherry-pick or revert) in progress|There is no merge to abort/i
 const remoteConnectionFailed =
@@ -42,12 +43,11 @@ const reasonPatterns = {
     uncommittedChanges,
     aborted,
   },
-  // Anchored to git's own lines: what a hook prints stands in the same output.
+  // Anchored to git's own lines: what a hook prints stands in the same error output.
   commit: {
     conflicts: /^error: Committing is not possible because you have unmerged files/m,
     noUserNameConfigured: gitErrorPatterns.noIdentity,
-    nothingToCommit:
-      /^(?:nothing to commit|nothing added to commit|no changes added to commit|You asked to amend the most recent commit, but doing so would make$)/m,
+    nothingToCommit: nothingInCommit,
   },
   fetch: {
     noRemoteReference: /couldn't find remote ref/i,

@@ -274,7 +274,8 @@ export class Git {
     let result = await this.#runSteadily(command)
     if (!beforeIndexLockRetry && !repeatableVerbs.has(command.line.verb)) return result
     for (const delayMs of indexLockRetryDelaysMs) {
-      if (!result.exitCode || !gitErrorPatterns.indexLocked.test(result.stderr)) break
+      // A hook may have met the lock of another repository, and would run again.
+      if (result.exitCode !== fatalExitCode || !gitErrorPatterns.indexLocked.test(result.stderr)) break
       await sleep(delayMs, { signal: cancellation })
       if (!cancellation?.aborted && (await beforeIndexLockRetry?.()) === false) break
       result = await this.#runCore(command)

@@ -5,7 +5,7 @@ import type { GitErrorCode, IndexLockedData, UntrustedLocation } from '#common/g
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { isGone } from '#backend/foundation/files/is-gone.ts'
-import { failureOutput } from '#backend/git/errors/failure-output.ts'
+import { failureOutput, isFatal } from '#backend/git/errors/failure-output.ts'
 import { GitOperationError } from '#backend/git/errors/git-operation-error.ts'
 import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
 import {
@@ -56,7 +56,7 @@ function findLeftLock(leftLock: string | undefined): IndexLockedData | undefined
 /** Another git process held the index for longer than git is tried again. */
 export function recognizeIndexLock(error: unknown): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
-  if (!gitErrorPatterns.indexLocked.test(stderr)) return undefined
+  if (!gitErrorPatterns.indexLocked.test(stderr) || !isFatal(error)) return undefined
   return indexLocked(/'([^\n]*index\.lock)'/.exec(stderr)?.[1], { stderr, cause: error })
 }
 

@@ -23,6 +23,24 @@ async function checkExpectation(repo: RepositoryHandle, { amend, expected }: Com
     })
 }
 
+const headOf = (repo: RepositoryHandle) => repo.refs.validateReference('HEAD', { force: true })
+
+/** Whether the commit was made all the same, as when it is cancelled in a hook that runs after it. */
+async function wasMade(
+  lib: GitServiceParts['lib'],
+  repo: RepositoryHandle,
+  message: string,
+  { before, amend }: { before: string | undefined; amend: boolean },
+): Promise<boolean> {
+  if ((await headOf(repo)) === before) return false
+  const { stdout } = await runGit(lib, repo.path, ['log', '-1', '--format=%P%n%B'])
+  const [parents = '', subject = ''] = stdout.split('\n')
+  const expected = before && amend ? `${before}^` : before
+  const parent = expected && (await repo.refs.validateReference(expected, { force: true }))
+  // A hook may have put a word before it. An agent's own commit has another one.
+  return parents.split(' ')[0] === (parent ?? '') && subject.includes(message.trim().split('\n', 1)[0]!.trim())
+}
+
 export function createCommitOperations({
   lib,
   events,
@@ -40,11 +58,13 @@ export function createCommitOperations({
         const check = () => checkExpectation(repo, options)
         await check()
         const env = await credentials.gitCredentialEnvironment()
-        await repo.operations.commit(
-          message,
-          { amend: options.amend },
-          { env, cancellation: signal, beforeIndexLockRetry: check },
-        )
+        const { amend = false } = options
+        const before = await headOf(repo)
+        try {
+          await repo.operations.commit(message, { amend }, { env, cancellation: signal, beforeIndexLockRetry: check })
+        } catch (err) {
+          if (!(await wasMade(lib, repo, message, { before, amend }))) throw err
+        }
       }
       const started = Promise.withResolvers<void>()
       const done = queue.run(repo.path, async () => {

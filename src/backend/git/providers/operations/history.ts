@@ -83,7 +83,9 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
         if (!(err instanceof GitError)) throw err
         const gitCommand = { repoPath, args }
         await throwIfSigningError(context, gitCommand, err, sign)
-        throw new CommitError({ reason: findFailureReason('commit', err) ?? 'other', gitCommand }, err)
+        // What a hook says comes on the error output, and only git's own word on the other one tells of an empty commit.
+        const said = err.exitCode === 1 ? { stdout: err.stdout, stderr: '' } : err
+        throw new CommitError({ reason: findFailureReason('commit', said) ?? 'other', gitCommand }, err)
       }
     },
 

@@ -374,9 +374,27 @@ test('a commit that is refused says why, and loses nothing', async () => {
     message: 'Git refused the commit: 2 problems',
     data: { output: 'checking\n2 problems', truncated: false },
   })
+  const others = [`fatal: Unable to create '/other/.git/index.lock': File exists.`, 'nothing to commit']
+  for (const words of others) {
+    installHook(repository, 'pre-commit', `echo run >> .git/runs; echo "${words}"; exit 1`)
+    await expect(git.commit(path, 'Work')).rejects.toMatchObject({ message: `Git refused the commit: ${words}` })
+  }
+  expect(readFileSync(join(path, '.git/runs'), 'utf8')).toBe('run\nrun\n')
   installHook(repository, 'pre-commit', 'exit 0')
   await git.commit(path, 'Work', { expected: { stagedPaths: ['a', 'a'] } })
   expect(await repository.git('show', 'HEAD:a')).toBe('work')
+})
+
+test('a commit that is cancelled after it was made has been made', async () => {
+  const { git, repository, path } = await openGitPage()
+  writeFiles(path, { a: 'work' })
+  await repository.git('add', 'a')
+  installHook(repository, 'post-commit', 'touch .git/made; exec sleep 600')
+  const committed = git.commit(path, 'Work')
+  await vi.waitUntil(() => existsSync(join(path, '.git/made')), { timeout: 30_000 })
+  await git.cancelCommit(path)
+  await committed
+  expect(await repository.git('log', '-1', '--format=%s')).toBe('Work')
 })
 
 test('cancelling stops a sleeping hook, which puts back what it had put aside, and the commit that waits behind it', async () => {
