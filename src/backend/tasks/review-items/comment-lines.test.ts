@@ -89,6 +89,13 @@ test('a comment goes along when its file is renamed, and back with the branch on
   await repo.git('commit', '-m', 'Rename again')
   writeFiles(repo.path, { 'bag.ts': ['one', ...twice].join('\n') })
   expect(await followed()).toBe('bag.ts:9')
+  for (const [from, to] of [
+    ['bag', 'sack'],
+    ['sack', 'box'],
+  ]) {
+    await repo.git('mv', `${from}.ts`, `${to}.ts`)
+    expect(await followed()).toBe(`${to}.ts:9`)
+  }
   await repo.git('checkout', '--force', 'main')
   expect(await followed()).toBe('cart.ts:8')
 })

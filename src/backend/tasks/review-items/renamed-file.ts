@@ -23,12 +23,14 @@ export async function findRenamedFile(
     '--find-renames',
     '-z',
   ])
-  const entries = stdout.split('\0')
+  const entries = stdout.split('\0').values()
   const added: string[] = []
-  for (const [index, entry] of entries.entries()) {
+  for (const entry of entries) {
     const name = entry.slice(3)
-    if (/^[RC]/.test(entry) && entries[index + 1] === path) return name
-    if (entry.startsWith('?? ') || entry.startsWith('A')) added.push(name)
+    const isRenamed = /^[RC]/.test(entry)
+    // Git tells what it was called in the last commit. It may have had other names since.
+    if (isRenamed && entries.next().value === path) return name
+    if (isRenamed || entry.startsWith('?? ') || entry.startsWith('A')) added.push(name)
   }
 
   let best: { name: string; alike: number } | undefined

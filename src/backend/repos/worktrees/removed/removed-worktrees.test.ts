@@ -51,7 +51,11 @@ async function openWorktree() {
     repository,
     lib,
     removed,
-    start,
+    /** There is one back end at a time for a data folder. */
+    restart(this: void) {
+      for (const release of releases.splice(0)) release()
+      return start()
+    },
     at,
     store,
     listStore,
@@ -125,7 +129,7 @@ test('nothing that is there by now is replaced, and what stands aside stays kept
 })
 
 test('a removal that was cut off after the folder was moved is finished by the next start', async () => {
-  const { at, repository, remove, start, putBack, read, listStore, store } = await openWorktree()
+  const { at, repository, remove, restart, putBack, read, listStore, store } = await openWorktree()
   writeFiles(at, { '.env': 'KEY=a' })
   await remove()
   await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
@@ -140,11 +144,11 @@ test('a removal that was cut off after the folder was moved is finished by the n
     writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), removedAt }))
   }
   setRemovedAt(29)
-  await start().sweep()
+  await restart().sweep()
   expect(await repository.git('worktree', 'list')).not.toContain('topic')
   expect(existsSync(join(store, kept!, 'files/.env'))).toBe(true)
   setRemovedAt(31)
-  await start().sweep()
+  await restart().sweep()
   expect(listStore()).toEqual([])
   await putBack()
   expect(read('.env')).toBeUndefined()
