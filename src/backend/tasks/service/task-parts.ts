@@ -28,6 +28,7 @@ export interface TaskParts {
     | 'deleteSession'
     | 'findSessionRecord'
     | 'getLiveSessionsForWorktree'
+    | 'isSessionStartingIn'
     | 'listTaskSessions'
     | 'sessionsStillInWorktree'
     | 'stopTaskAgents'

@@ -21,6 +21,17 @@ export function getLiveSessionsForWorktree(
 const isAt = (worktreeId: string, worktreePath: string | null) => (place: Place) =>
   place.worktreeId === worktreeId || (worktreePath !== null && place.worktreePath === worktreePath)
 
+/** Whether a session is being started there that has no live one yet. Its agent counts on what it was told of the place. */
+export const isSessionStartingIn = (
+  { db, operations }: RemovalRoom,
+  worktreeId: string,
+  worktreePath: string | null,
+): boolean =>
+  operations
+    .sessionsWith('start')
+    .flatMap((id) => db.getSessionMetadata(id) ?? [])
+    .some(isAt(worktreeId, worktreePath))
+
 /** The sessions that still run in the worktree once every stop that is under way has ended. */
 export async function sessionsStillInWorktree(
   room: RemovalRoom,
