@@ -1,6 +1,7 @@
 import { isRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { printTerminalText } from '#common/text/terminal-escapes.ts'
+import { fatalExitCode } from '../process/errors.ts'
 
 /** What git printed when it failed, found in the failure itself or in the one that it wraps. */
 export function failureOutput(failure: unknown): { stdout: string; stderr: string } {
@@ -17,7 +18,7 @@ export function failureOutput(failure: unknown): { stdout: string; stderr: strin
 export function isFatal(failure: unknown): boolean {
   if (!isRecord(failure)) return true
   const { exitCode, original } = failure
-  return typeof exitCode === 'number' ? exitCode === 128 : original === undefined || isFatal(original)
+  return typeof exitCode === 'number' ? exitCode === fatalExitCode : original === undefined || isFatal(original)
 }
 
 /** Both outputs, since git reports conflicts on the one and most failures on the other; else the message. */

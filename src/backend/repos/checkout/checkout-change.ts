@@ -12,8 +12,7 @@ import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
-import { splitNul } from '../facade/untracked-in-the-way.ts'
-
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { copyWholeIndex } from './whole-index.ts'
 import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {

@@ -19,12 +19,12 @@ export interface IndexFile {
   entries: IndexEntry[]
 }
 
-const headerLength = 12
+export const headerLength = 12
 /** What `lstat` said of the file: ten numbers of four bytes. */
-const statsLength = 40
+export const statsLength = 40
 const modeAt = 24
 const extended = 0x4000
-const assumeUnchanged = 0x8000
+export const assumeUnchanged = 0x8000
 const skipWorktree = 0x4000
 export const submoduleMode = 0o160000
 const folderMode = 0o40000

@@ -4,7 +4,7 @@ import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
 import type { ChangeOutcome, CheckoutChange, Draft } from './checkout-change.ts'
-import { splitNul } from '../facade/untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { readableName } from './place.ts'
 import type { RunGit } from './ref-moves.ts'
 

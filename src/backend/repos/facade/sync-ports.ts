@@ -10,7 +10,7 @@ import type { Replay, ReplayOptions } from '#backend/git/providers/landed/types.
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
 import type { ChangeOutcome, CheckoutChange } from '../checkout/checkout-change.ts'
-import { splitNul } from './untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { workInReplica } from '../checkout/replica.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'

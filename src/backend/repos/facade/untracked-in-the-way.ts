@@ -1,10 +1,9 @@
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chunkByStringLength } from '#common/collections/iterators.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
-
-export const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 /** For a name that git's output doesn't tell in full. Other names fit it too. */
 const toPattern = (path: string) => `:(glob)${path.replace(/[\\*?[]/g, String.raw`\$&`).replace(/\uFFFD+/g, '*')}`

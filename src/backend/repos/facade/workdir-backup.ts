@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import type { GitExecPort } from './run-git.ts'
-import { splitNul } from './untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 
 /** Files that git could track and doesn't. A nested repository is not one. */
 export const listUntrackedFiles = async (

@@ -6,7 +6,8 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
-import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
+import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
 export interface AbortOutcome {

@@ -1,6 +1,4 @@
-import { parseIndex, submoduleMode } from '../checkout/index-file.ts'
-
-const [headerLength, statsLength, assumeUnchanged] = [12, 40, 0x8000]
+import { assumeUnchanged, headerLength, parseIndex, statsLength, submoduleMode } from '../checkout/index-file.ts'
 
 /** It holds only what changed since another file beside it. */
 export function isSplitIndex(bytes: Buffer, hashLength: number): boolean {

@@ -7,7 +7,7 @@ import type { RefMove } from '#backend/repos/checkout/ref-moves.ts'
 import { bringTree, throwIfEdited, throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { shortSha, SyncError, UnwrittenFilesError } from './sync-error.ts'
 
 export interface OpOptions {

@@ -1,7 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 
 /** How many of a branch's oldest commits its target has already, so that they need not be replayed. */
 export interface LandedPrefix {

@@ -1,3 +1,4 @@
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -7,8 +8,6 @@ import { gitFeatures } from '#backend/git/process/features.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { runReads, type HistoryReads } from './histories.ts'
 import { mergeTrees } from './merge-trees.ts'
-
-const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 /** What a rebase would lose: it replays no merge commit, and so nothing that somebody has changed in one. */
 export interface MergeChanges {

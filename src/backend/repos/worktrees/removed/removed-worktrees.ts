@@ -4,7 +4,7 @@ import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
-import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { runGit } from '#backend/repos/facade/run-git.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import type { GitServiceParts } from '#backend/repos/service/parts.ts'
@@ -46,7 +46,7 @@ export interface RemovalFacts {
 export interface RemovedWorktrees {
   /** Whether a worktree can be moved aside. Otherwise what git ignores would be lost with it. */
   canKeep: (repo: RepositoryHandle, path: string) => Promise<boolean>
-  /** False where the folder can't be moved aside; then nothing has changed. Git still has its entry of the worktree. */
+  /** Nothing where the folder can't be moved aside; then nothing has changed. Git still has its entry of the worktree. */
   moveAside: (repo: RepositoryHandle, place: GuardedPlace, facts: RemovalFacts) => Promise<KeptWorktree | undefined>
   /** Where git's entry of the worktree goes. */
   gitEntryOf: (kept: KeptWorktree) => string

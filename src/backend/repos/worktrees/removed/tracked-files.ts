@@ -6,13 +6,13 @@ import { once } from '#common/collections/once.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { parseIndex, submoduleMode } from '#backend/repos/checkout/index-file.ts'
+import { parseIndex, statsLength, submoduleMode } from '#backend/repos/checkout/index-file.ts'
 import { maxIndexBytes } from '#backend/repos/checkout/place.ts'
 import { isSplitIndex } from '../index-marks.ts'
 
 /** Larger ones are kept rather than read. */
 const maxComparedBytes = 16 * 1024 * 1024
-const [blobAt, second] = [40, 1_000_000_000n]
+const second = 1_000_000_000n
 
 /** What the index of a removed worktree tells of its files. Paths have one character for each byte. */
 export interface TrackedFiles {
@@ -46,7 +46,7 @@ export async function readTrackedFiles(
   const written = await unlessMissing(stat(file, { bigint: true }))
   if (!bytes || !written || isSplitIndex(bytes, hashLength)) return undefined
   const entries = new Map(parseIndex(bytes, hashLength).entries.map((entry) => [entry.path, entry]))
-  const blobOf = (at: number) => bytes.toString('hex', at + blobAt, at + blobAt + hashLength)
+  const blobOf = (at: number) => bytes.toString('hex', at + statsLength, at + statsLength + hashLength)
 
   /** Git overlooks what was written at the same moment as the index, and so reads it again. */
   function isAsGitSaw(at: number, stats: BigIntStats): boolean {
