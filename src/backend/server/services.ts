@@ -328,6 +328,7 @@ export function createServices(context: ServiceContext) {
     lib,
     placeTrust,
     git,
+    removed,
     gitCost,
     events,
     insights,

@@ -15,7 +15,7 @@ import type { InventoryParts } from './parts.ts'
 
 const removedAtOnce = 8
 
-type GuardOrFailure = { guard: WorktreeDeletionGuard } | { failure: string }
+type GuardOrFailure = { guard: WorktreeDeletionGuard; inspectedAt: number } | { failure: string }
 
 /** Removes many worktrees from the disk, each behind its deletion guard. Their tasks can have them made again. */
 export function createWorktreeReclaim(
@@ -60,17 +60,18 @@ export function createWorktreeReclaim(
       try {
         const places = own.map(({ worktreePath }) => ({ path: worktreePath }))
         const outcomes = await git.worktreeInspectDeletions(requireRepo(db, repoId).path, repoId, places)
+        const inspectedAt = performance.now()
         outcomes.forEach((outcome, at) => {
-          if (outcome.status === 'fulfilled') found.set(own[at]!, { guard: outcome.value })
+          if (outcome.status === 'fulfilled') found.set(own[at]!, { guard: outcome.value, inspectedAt })
           else fail(own[at]!, outcome.reason)
         })
       } catch (err) {
         for (const target of own) fail(target, err)
       }
     }
-    const known = [...found].flatMap(([target, each]) => ('guard' in each ? [{ target, guard: each.guard }] : []))
+    const known = [...found].flatMap(([target, each]) => ('guard' in each ? [{ target, ...each }] : []))
     const guards = await pullRequests.withBranchPullRequests(known.map(({ guard }) => guard))
-    known.forEach(({ target }, at) => found.set(target, { guard: guards[at]! }))
+    known.forEach(({ target, inspectedAt }, at) => found.set(target, { guard: guards[at]!, inspectedAt }))
     return found
   }
 
@@ -81,11 +82,11 @@ export function createWorktreeReclaim(
   ): Promise<ReclaimedWorktree | ReclaimSkip> {
     const { repoId, worktreePath } = target
     if ('failure' in inspected) return { worktreePath, kind: 'failed', error: inspected.failure }
-    const { guard } = inspected
+    const { guard, inspectedAt } = inspected
     const skip = findReasonToKeep(guard, target, options)
     if (skip) return skip
     try {
-      const deletion = { force: options.force, unlock: guard.lock !== null, reclaim: true, isInspected: true }
+      const deletion = { force: options.force, unlock: guard.lock !== null, reclaim: true, inspectedAt }
       await git.worktreeDelete(requireRepo(db, repoId).path, repoId, worktreePath, deletion)
       return { repoId, worktreePath, worktreeId: guard.worktreeId, branchDeleted: false }
     } catch (err) {

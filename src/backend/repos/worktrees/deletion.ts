@@ -17,8 +17,8 @@ import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { readIndexMarks } from './checkout-files.ts'
-import { isOwnFolder, lockReasonOf, lookThrough, type GuardedPlace } from './deletion-guard.ts'
-import type { WorktreeListing } from './listing.ts'
+import { isOwnFolder, lookThrough, type GuardedPlace } from './deletion-guard.ts'
+import { readLockState, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
 import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
@@ -28,8 +28,8 @@ const stopBudgetMs = 15_000
 interface DeletionOptions extends WorktreeDeleteOptions {
   /** Only frees the space: the tasks keep the worktree, and can have it made again. */
   reclaim?: boolean
-  /** The caller has just read the guard, and found nothing that would be lost. */
-  isInspected?: boolean
+  /** When the caller read the guard and found nothing that would be lost, on the clock of `performance`. */
+  inspectedAt?: number
 }
 
 function refusalOf(loss: WorktreeLoss, path: string): Error {
@@ -66,6 +66,30 @@ export function createWorktreeDeletion(
     queueKey: (repoPath) => repoPath,
   })
 
+  const listings = new Map<string, { from: number; worktrees: Promise<GitWorktree[]> }>()
+
+  /** One listing serves all that were looked at together. What counts of a single one is read again before it goes. */
+  function listSince(repoPath: string, inspectedAt: number | undefined): Promise<GitWorktree[]> {
+    const known = listings.get(repoPath)
+    if (known && inspectedAt !== undefined && known.from >= inspectedAt) return known.worktrees
+    const listing = { from: performance.now(), worktrees: listWorktrees(repoPath) }
+    listings.set(repoPath, listing)
+    listing.worktrees.catch(() => listings.delete(repoPath))
+    return listing.worktrees
+  }
+
+  /** How many are being deleted in each repository. */
+  const underWay = new Map<string, number>()
+  const countUnderWay = (repoPath: string, change: 1 | -1): number => {
+    const count = (underWay.get(repoPath) ?? 0) + change
+    if (count > 0) underWay.set(repoPath, count)
+    else {
+      underWay.delete(repoPath)
+      listings.delete(repoPath)
+    }
+    return count
+  }
+
   /** Once for all that are deleted meanwhile. */
   const tellPages = sequentialize(
     async (repoPath: string, repoId: string) => {
@@ -87,8 +111,9 @@ export function createWorktreeDeletion(
   ) {
     const { path, worktree } = place
     if (isOwnFolder(db, place)) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
-    if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
-      throw new WorktreeLockedError(path, lockReasonOf(worktree))
+    // The listing may have served others before.
+    const { locked, reason } = worktree ? await readLockState(repo, path) : { locked: false }
+    if (locked && !mayPassLock(reason ?? undefined, options)) throw new WorktreeLockedError(path, reason ?? undefined)
     if (
       !worktree &&
       (await exists(path)) &&
@@ -98,7 +123,7 @@ export function createWorktreeDeletion(
     // In an ignored folder git would delete it unasked, with all its unsaved work.
     const inner = worktrees.find((other) => !other.prunable && pathBelow(normalizePath(path), other.path))
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
-    if (!options.force && !options.isInspected) await assertLosesNothing(repo, place)
+    if (!options.force && options.inspectedAt === undefined) await assertLosesNothing(repo, place)
   }
 
   /** Answers git's entry of the worktree as it is now. */
@@ -188,12 +213,12 @@ export function createWorktreeDeletion(
     repo: RepositoryHandle,
     place: GuardedPlace,
     taskIds: string[],
-    { force = false, isInspected = false }: DeletionOptions,
+    { force = false, inspectedAt }: DeletionOptions,
   ): Promise<void> {
     const { path } = place
     using _hidden = await listing.hide(path)
     await endWhatRuns(path)
-    const isSeen = isInspected && (await isOnItsBranch(place))
+    const isSeen = inspectedAt !== undefined && (await isOnItsBranch(place))
     const worktree = isSeen ? place.worktree : await assertNothingNew(repo, place, force)
     await removeWorktree(
       { lib, removed },
@@ -213,12 +238,16 @@ export function createWorktreeDeletion(
     asked: string,
     options: DeletionOptions,
   ): Promise<void> {
-    const worktrees = await listWorktrees(repo.path)
-    const worktree = await findAtPath(worktrees, asked)
-    const path = normalizeLocation(worktree?.path ?? asked)
-    const place = { repoId, path, worktree }
+    const { inspectedAt } = options
+    let worktree: GitWorktree | undefined
+    let path = normalizeLocation(asked)
     let deletion: ReturnType<typeof beginDeletion> | undefined
+    countUnderWay(repo.path, 1)
     try {
+      const worktrees = await listSince(repo.path, inspectedAt)
+      worktree = await findAtPath(worktrees, asked)
+      path = normalizeLocation(worktree?.path ?? asked)
+      const place = { repoId, path, worktree }
       await assertDeletable(repo, place, worktrees, options)
       deletion = beginDeletion(place, options.reclaim)
       await remove(repo, place, deletion.taskIds, options)
@@ -238,9 +267,10 @@ export function createWorktreeDeletion(
       })
       throw err
     } finally {
-      const told = deletion && tellPages(repo.path, repoId)
-      // Whoever deletes many waits for none of the lists.
-      await (options.isInspected ? undefined : told)
+      // Of many that are deleted side by side, pages hear once the last one is gone, and nobody waits for that.
+      const isLast = countUnderWay(repo.path, -1) === 0
+      if (inspectedAt === undefined) await (deletion && tellPages(repo.path, repoId))
+      else if (isLast) void tellPages(repo.path, repoId)
     }
   }
 

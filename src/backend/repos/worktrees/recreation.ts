@@ -19,7 +19,7 @@ import { exists } from './worktree-folder.ts'
 
 /** Makes what brings a worktree back from its row. With `restore` it is the system that does, and may reclaim it again. */
 export function createWorktreeRecreation(
-  { lib, db, events, logger }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger'>,
+  { lib, db, events, logger, removed }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'removed'>,
   listing: WorktreeListing,
   creation: WorktreeCreation,
 ) {
@@ -35,6 +35,7 @@ export function createWorktreeRecreation(
       throw commandFailed(message, errorMessage(err))
     })
     if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
+    await removed.finishAt(repo, stale.path)
     await forgetWorktree(lib, repo, stale.path)
     lib.close(stale.path)
   }

@@ -17,6 +17,7 @@ import { createBranchActivity } from '#backend/repos/interest/branch-activity.ts
 import { holdBusyCheckouts, isActiveSession } from '#backend/repos/interest/holders.ts'
 import { resolveCheckoutRoots } from '#backend/repos/interest/wanted-checkouts.ts'
 import { createWatchInterest } from '#backend/repos/interest/watch-interest.ts'
+import type { RemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
 import type { GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { updatesOfBranches } from '#backend/sync/engine/renamed-branch.ts'
 import { claimWorktreeLock } from '#backend/tasks/locks/worktree-locks.ts'
@@ -27,6 +28,7 @@ import { createCommandRunTelemetry } from '../watchers/command-runs.ts'
 import { readToolEnvironment } from './git-library.ts'
 
 interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insights' | 'placeTrust' | 'telemetry'> {
+  removed: Pick<RemovedWorktrees, 'branchFacts'>
   agent: AgentSessionManager
   terminal: TerminalService
   launching: AgentLaunching
@@ -39,13 +41,18 @@ interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insi
 /** The catalog of repositories, and what keeps it and the pages in line with the disk. Building them runs no git. */
 export function createCatalogServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, background: aborted, onRelease } = context
-  const { lib, git, events, placeTrust, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
+  const { lib, git, removed, events, placeTrust, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
   const logger = context.logger.child('repos')
   const identities = createIdentities({
     db,
     lib,
     events,
-    branchFacts: [keysInRepository(lib), branchesInDatabase(db), updatesOfBranches({ lib, events })],
+    branchFacts: [
+      keysInRepository(lib),
+      branchesInDatabase(db),
+      updatesOfBranches({ lib, events }),
+      removed.branchFacts,
+    ],
     async moveWhatRuns(formerWorktreeId, worktree) {
       terminal.followWorktree(formerWorktreeId, worktree)
       await agent.followWorktree(formerWorktreeId, worktree)

@@ -108,6 +108,7 @@ async function cleanUp(
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
       const { guard, reasons, keptCounts } = await inspect(parts, target, path, options, mayLoseWork)
+      const inspectedAt = performance.now()
       const isTakenBack = () =>
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
       if (guard.isMainWorktree || isTakenBack()) return undefined
@@ -135,7 +136,7 @@ async function cleanUp(
         force: mayLoseWork,
         unlock: true,
         reclaim: true,
-        isInspected: true,
+        inspectedAt,
       })
       const entry = { ...named, branchDeleted: false }
       deleted.push(entry)

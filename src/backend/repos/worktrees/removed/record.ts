@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, rm, unlink, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, rm, unlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
@@ -72,15 +72,23 @@ export async function writeRecord(root: string, record: RemovedRecord): Promise<
   return { ...record, folder }
 }
 
+/** Its branch has another name. */
+export async function renameKeptBranch({ folder, ...record }: KeptWorktree, branch: string): Promise<void> {
+  const file = join(folder, recordFile)
+  // It may have been let go of meanwhile.
+  if ((await unlessMissing(lstat(file))) !== undefined)
+    await replaceFile(file, JSON.stringify({ ...record, branch }, undefined, 2), 0o600)
+}
+
 /** The latest first. */
-export async function listKept(root: string, dataDir: string): Promise<KeptWorktree[]> {
+export async function listKept(root: string): Promise<KeptWorktree[]> {
   const names = (await unlessMissing(readdir(root))) ?? []
   const found = await Promise.all(
     names.map(async (name): Promise<KeptWorktree[]> => {
       const folder = join(root, name)
       const text = await readOutsideText(join(folder, recordFile)).catch(() => '')
       const record = recordSchema.safeParse(parseJson(text)).data
-      return record && record.dataDir === dataDir ? [{ ...record, folder }] : []
+      return record ? [{ ...record, folder }] : []
     }),
   )
   return found.flat().toSorted((one, other) => other.removedAt.localeCompare(one.removedAt))

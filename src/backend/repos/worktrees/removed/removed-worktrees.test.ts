@@ -40,8 +40,8 @@ async function openWorktree() {
   const dataDir = join(folder.path, 'data')
   const { id: repoId } = db.addRepo({ path: repository.path, name: 'repository', trusted: true })
   const repo = lib.forRepo(repository.path)
-  const start = () =>
-    createRemovedWorktrees({ lib, db, dataDir, logger, onRelease: (release) => void releases.push(release) })
+  const start = (from = dataDir) =>
+    createRemovedWorktrees({ lib, db, dataDir: from, logger, onRelease: (release) => void releases.push(release) })
   const removed = start()
   const at = await repository.addWorktree('topic')
   const store = join(dataDir, 'removed-worktrees')
@@ -49,6 +49,9 @@ async function openWorktree() {
     readdirSync(store, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('.'))
   return {
     repository,
+    repoId,
+    db,
+    dataDir,
     lib,
     removed,
     /** There is one back end at a time for a data folder. */
@@ -152,6 +155,78 @@ test('a removal that was cut off after the folder was moved is finished by the n
   expect(listStore()).toEqual([])
   await putBack()
   expect(read('.env')).toBeUndefined()
+})
+
+test('what a crash has left half removed comes back also before the next start has looked after it', async () => {
+  const { at, repository, lib, remove, start, putBack, read, listStore, store } = await openWorktree()
+  writeFiles(at, { '.env': 'KEY=a' })
+  await remove()
+  await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
+  const [kept] = readdirSync(store).filter((name) => !name.startsWith('.'))
+  mkdirSync(join(repository.path, '.git/worktrees'), { recursive: true })
+  renameSync(join(store, kept!, 'git'), join(repository.path, '.git/worktrees/topic'))
+  await start().finishAt(lib.forRepo(repository.path), at)
+  expect(await repository.git('worktree', 'list')).not.toContain('topic')
+  await putBack()
+  expect(read('.env')).toBe('KEY=a')
+})
+
+interface Home {
+  repoPath: string
+  repoId: string
+  dataDir: string
+  branch: string
+}
+
+type Opened = Awaited<ReturnType<typeof openWorktree>>
+
+test.each<{ name: string; change: (home: Home, opened: Opened) => Partial<Home> | Promise<Partial<Home>> }>([
+  {
+    name: 'its repository has moved',
+    change({ repoPath, repoId }, { db }) {
+      const moved = `${repoPath}-moved`
+      renameSync(repoPath, moved)
+      onTestFinished(() => rmSync(moved, { recursive: true, force: true }))
+      db.relocateRepo(repoId, moved, 'moved')
+      return { repoPath: moved }
+    },
+  },
+  {
+    name: 'its repository has left the catalogue and come back',
+    change({ repoPath, repoId }, { db }) {
+      db.removeRepo(repoId)
+      return { repoId: db.addRepo({ path: repoPath, name: 'repository', trusted: true }).id }
+    },
+  },
+  {
+    name: 'its branch has another name',
+    async change({ repoPath, repoId, branch }, { repository, removed }) {
+      await repository.git('branch', '--move', branch, 'renamed')
+      const repo = { id: repoId, path: repoPath }
+      expect(await removed.branchFacts.listBranches(repo)).toEqual([branch])
+      await removed.branchFacts.renameBranch(repo, branch, 'renamed')
+      return { branch: 'renamed' }
+    },
+  },
+  {
+    name: 'the home folder has another name',
+    change({ dataDir }) {
+      renameSync(dataDir, `${dataDir}-renamed`)
+      return { dataDir: `${dataDir}-renamed` }
+    },
+  },
+])('what lay only there comes back also when $name', async ({ change }) => {
+  const opened = await openWorktree()
+  const { repository, repoId, dataDir, lib, at, remove, read, start, listStore } = opened
+  writeFiles(at, { '.env': 'KEY=a', 'edited.txt': 'mine' })
+  await remove()
+  await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
+  const before = { repoPath: repository.path, repoId, dataDir, branch: 'topic' }
+  const now = { ...before, ...(await change(before, opened)) }
+  const repo = lib.forRepo(now.repoPath)
+  await repo.worktrees.createWorktree(at, { commitish: now.branch })
+  await start(now.dataDir).putBack(repo, { repoId: now.repoId, path: at, branch: now.branch })
+  expect([read('.env'), read('edited.txt')]).toEqual(['KEY=a', 'mine'])
 })
 
 /** On Linux, a disk that is always another one. */

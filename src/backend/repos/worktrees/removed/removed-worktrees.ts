@@ -6,8 +6,10 @@ import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { runGit } from '#backend/repos/facade/run-git.ts'
+import type { BranchFacts } from '#backend/repos/identity/branch-facts.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import type { GitServiceParts } from '#backend/repos/service/parts.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { GuardedPlace } from '../deletion-guard.ts'
 import { describeRemovalFailure, exists } from '../worktree-folder.ts'
 import { bringBack } from './bring-back.ts'
@@ -18,6 +20,7 @@ import {
   keepingFolderInGit,
   listKept,
   prepareRoot,
+  renameKeptBranch,
   writeRecord,
   type KeptWorktree,
 } from './record.ts'
@@ -54,6 +57,10 @@ export interface RemovedWorktrees {
   tidyUp: (kept: KeptWorktree) => void
   /** Never over what is there by now: that stays, and so does what was kept. Never fails. */
   putBack: (repo: RepositoryHandle, place: { repoId: string; path: string; branch: string }) => Promise<void>
+  /** What was kept follows its branch to another name. */
+  branchFacts: BranchFacts
+  /** Finishes a removal that a crash has cut off, before somebody else takes git's entry of the worktree for a stale one. */
+  finishAt: (repo: RepositoryHandle, path: string) => Promise<void>
   /** Finishes what a crash has cut off, and lets go of what is older than 30 days. Never fails. */
   sweep: () => Promise<void>
 }
@@ -78,12 +85,26 @@ export function createRemovedWorktrees({
   const findRootInGit = async (repoPath: string) =>
     join(await lib.provider.findCommonGitDir(repoPath), keepingFolderInGit)
   const listRoots = async (repo: Pick<RepositoryHandle, 'path'>) => [ownRoot, await findRootInGit(repo.path)]
+  /** The data folder may have had another path, such as that of a home folder that was renamed. */
+  const listOwn = async (root: string) =>
+    (await listKept(root)).filter((kept) => root === ownRoot || kept.dataDir === dataDir)
+
+  const findRepo = (repoId: string) => db.getRepos().find(({ id }) => id === repoId)
+  /** Where its repository is by now. */
+  const repoPathOf = ({ repoId, repoPath }: KeptWorktree): string => findRepo(repoId)?.path ?? repoPath
+
+  /** One that left the catalogue and came back has another id. */
+  async function isOfRepository({ repoId, repoPath, head }: KeptWorktree, repo: RepositoryHandle, id: string) {
+    if (repoId === id || findRepo(repoId)) return repoId === id
+    const isAtItsPath = repoPath === lib.provider.cache.getCommonPath(repo.path)
+    return isAtItsPath && head !== null && Boolean(await repo.refs.validateReference(head, { force: true }))
+  }
 
   const diskOf = async (path: string): Promise<number> =>
     (await unlessMissing(lstat(path)))?.dev ?? diskOf(dirname(path))
 
   async function readTracked(kept: KeptWorktree): Promise<TrackedFiles | undefined> {
-    const { repoPath, head, isChecked } = kept
+    const { head, isChecked } = kept
     if (!head) return undefined
     const staged = new Map<string, string | null>()
     if (!isChecked) {
@@ -93,7 +114,7 @@ export function createRemovedWorktrees({
         priority: 'background',
       } as const
       const args = ['diff-index', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', head, '--']
-      const words = splitNul((await runGit(lib, repoPath, args, options)).stdout)
+      const words = splitNul((await runGit(lib, repoPathOf(kept), args, options)).stdout)
       for (let at = 0; at + 1 < words.length; at += 2) {
         const blob = words[at]!.split(' ')[2]!
         staged.set(words[at + 1]!, /^0+$/.test(blob) ? null : blob)
@@ -173,9 +194,24 @@ export function createRemovedWorktrees({
   /** A crash after the folder was moved leaves git's entry of it. */
   async function finishRemoval(kept: KeptWorktree): Promise<void> {
     if (!(await exists(filesOf(kept)))) return rm(kept.folder, { recursive: true, force: true })
-    if (!(await exists(gitEntryOf(kept))) && (await exists(kept.repoPath)) && lib.isPathTrusted(kept.repoPath))
-      await lib.provider.worktrees.releaseWorktree(kept.repoPath, kept.worktreePath, { moveTo: gitEntryOf(kept) })
+    const repoPath = repoPathOf(kept)
+    if (!(await exists(gitEntryOf(kept))) && (await exists(repoPath)) && lib.isPathTrusted(repoPath))
+      await lib.provider.worktrees.releaseWorktree(repoPath, kept.worktreePath, { moveTo: gitEntryOf(kept) })
     tidyUp(kept)
+  }
+
+  /** A removal of this back end, which looks after itself. */
+  const isOurs = ({ removedAt }: KeptWorktree) => Date.parse(removedAt) >= startedAt && Date.now() >= startedAt
+
+  async function listOfRepository(repo: { id: string; path: string }): Promise<KeptWorktree[]> {
+    const all = await Promise.all((await listRoots(repo)).map(listOwn))
+    return all.flat().filter(({ repoId }) => repoId === repo.id)
+  }
+
+  /** Interrupts its tidying. */
+  const takeOver = (kept: KeptWorktree, job: () => Promise<void>): Promise<void> => {
+    wanted.add(kept.folder)
+    return jobs.run(kept.folder, job).finally(() => wanted.delete(kept.folder))
   }
 
   const sweep = () =>
@@ -191,15 +227,15 @@ export function createRemovedWorktrees({
           () => {},
         )
     for (const root of roots) {
-      for (const kept of await listKept(root, dataDir)) {
+      for (const kept of await listOwn(root)) {
         if (ended.signal.aborted) return
-        // A removal that is under way looks after itself.
-        if (Date.parse(kept.removedAt) >= startedAt && Date.now() >= startedAt) continue
+        // A time to come was stored while the clock was wrong.
+        const isOver = Date.now() - Date.parse(kept.removedAt) >= keptForMs
+        if (!isOver && isOurs(kept)) continue
         await jobs
           .run(kept.folder, async () => {
-            // A time to come was stored while the clock was wrong.
-            if (Date.now() - Date.parse(kept.removedAt) < keptForMs) await finishRemoval(kept)
-            else await removeSlowly(Buffer.from(kept.folder), async () => {})
+            if (isOver) await removeSlowly(Buffer.from(kept.folder), async () => {})
+            else await finishRemoval(kept)
           })
           .catch((err: unknown) => logger.warn('a removed worktree could not be looked after', { kept, err }))
       }
@@ -250,16 +286,35 @@ export function createRemovedWorktrees({
     async putBack(repo, { repoId, path, branch }) {
       try {
         for (const root of await listRoots(repo)) {
-          for (const kept of await listKept(root, dataDir)) {
+          for (const kept of await listOwn(root)) {
             const isItsOwn = kept.branch === null ? kept.worktreePath === path : kept.branch === branch
-            if (kept.repoId !== repoId || !isItsOwn) continue
-            wanted.add(kept.folder)
-            await jobs.run(kept.folder, () => putBackOne(kept, path)).finally(() => wanted.delete(kept.folder))
+            if (!isItsOwn || !(await isOfRepository(kept, repo, repoId))) continue
+            await takeOver(kept, () => putBackOne(kept, path))
           }
         }
       } catch (err) {
         logger.warn('putting back the files of a removed worktree failed', { path, err })
       }
+    },
+
+    async finishAt(repo, path) {
+      for (const root of await listRoots(repo)) {
+        for (const kept of await listOwn(root)) {
+          if (isOurs(kept) || locationKey(kept.worktreePath) !== locationKey(path)) continue
+          if (!(await exists(gitEntryOf(kept)))) await jobs.run(kept.folder, () => finishRemoval(kept))
+        }
+      }
+    },
+
+    branchFacts: {
+      listBranches: async (repo) => (await listOfRepository(repo)).flatMap(({ branch }) => branch ?? []),
+      async renameBranch(repo, from, to) {
+        for (const kept of await listOfRepository(repo)) {
+          if (kept.branch !== from) continue
+          await takeOver(kept, () => renameKeptBranch(kept, to))
+          tidyUp(kept)
+        }
+      },
     },
 
     sweep,
