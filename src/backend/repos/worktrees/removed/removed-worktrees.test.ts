@@ -54,6 +54,7 @@ async function openWorktree() {
     dataDir,
     lib,
     removed,
+    start,
     /** There is one back end at a time for a data folder. */
     restart(this: void) {
       for (const release of releases.splice(0)) release()
