@@ -19,7 +19,6 @@ import { findMainWorktree, placeRefusal, type PlaceContext, type PlaceOptions, t
 
 /** It is in the middle of a turn, or about to begin one. */
 export const isAgentAtWork = ({ agent }: PlaceContext, { id, path }: WorktreeEntry): boolean =>
-  agent.isSessionStartingIn(id, path) ||
   agent.getLiveSessionsForWorktree(id, path).some(({ state }) => state === 'spawning' || isBusy(state))
 
 /** An agent that is at work would write on another branch. */

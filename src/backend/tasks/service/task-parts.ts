@@ -28,7 +28,6 @@ export interface TaskParts {
     | 'deleteSession'
     | 'findSessionRecord'
     | 'getLiveSessionsForWorktree'
-    | 'isSessionStartingIn'
     | 'listTaskSessions'
     | 'sessionsStillInWorktree'
     | 'stopTaskAgents'

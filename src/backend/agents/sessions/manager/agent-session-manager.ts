@@ -136,7 +136,6 @@ export function managerOf(rooms: ManagerRooms) {
     countBusySessions: records.countBusySessions,
     hasBusySessions: records.hasBusySessions,
     getLiveSessionsForWorktree: removal.getLiveSessionsForWorktree,
-    isSessionStartingIn: removal.isSessionStartingIn,
     sessionsStillInWorktree: removal.sessionsStillInWorktree,
     getSessionHistory: history.getSessionHistory,
     getSessionHistoryEarlier: history.getSessionHistoryEarlier,

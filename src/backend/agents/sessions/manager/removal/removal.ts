@@ -9,7 +9,7 @@ import { accountRemovalImpact, hasRunningSessions, removeAccountSessions } from 
 import { removeRepositorySessions, closeUntrackedAgentTerminals } from './remove-repository.ts'
 import { restoreSession } from './restore-session.ts'
 import { deleteStoredSession } from './stored-session.ts'
-import { getLiveSessionsForWorktree, isSessionStartingIn, sessionsStillInWorktree } from './worktree-sessions.ts'
+import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './worktree-sessions.ts'
 
 const operations = {
   closeSession,
@@ -27,7 +27,6 @@ const operations = {
   restoreSession,
   deleteStoredSession,
   getLiveSessionsForWorktree,
-  isSessionStartingIn,
   sessionsStillInWorktree,
 }
 

@@ -1,8 +1,7 @@
-import { isOver } from '#common/session/state.ts'
+import { isOver, type SessionState } from '#common/session/state.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
-import type { LiveSession } from '../registry/live-sessions.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
 interface Place {
@@ -10,29 +9,28 @@ interface Place {
   worktreePath: string
 }
 
+const starts = ['start', 'spawn', 'reconnect', 'reattach', 'admission'] as const
+
+/** Those that are only being started count, too: their agents rely on what they were told of the place. */
 export function getLiveSessionsForWorktree(
-  { live }: RemovalRoom,
+  { db, live, operations }: RemovalRoom,
   worktreeId: string,
   worktreePath: string | null,
-): LiveSession[] {
-  return live.values().filter(isAt(worktreeId, worktreePath))
+): { id: string; state: SessionState }[] {
+  const isThere = isAt(worktreeId, worktreePath)
+  const starting = new Set(starts.flatMap((kind) => operations.sessionsWith(kind)).filter((id) => !live.has(id)))
+  return [
+    ...live.values().filter(isThere),
+    ...Array.from(starting, (id) => db.getSessionMetadata(id))
+      .filter((row) => row !== undefined && isThere(row))
+      .map((row) => ({ id: row!.id, state: 'spawning' as const })),
+  ]
 }
 
 const isAt = (worktreeId: string, worktreePath: string | null) => (place: Place) =>
   place.worktreeId === worktreeId || (worktreePath !== null && place.worktreePath === worktreePath)
 
-/** Whether a session is being started there that has no live one yet. Its agent counts on what it was told of the place. */
-export const isSessionStartingIn = (
-  { db, operations }: RemovalRoom,
-  worktreeId: string,
-  worktreePath: string | null,
-): boolean =>
-  operations
-    .sessionsWith('start')
-    .flatMap((id) => db.getSessionMetadata(id) ?? [])
-    .some(isAt(worktreeId, worktreePath))
-
-/** The sessions that still run in the worktree once every stop that is under way has ended. */
+/** The sessions that still run in the worktree, or are about to, once every stop that is under way has ended. */
 export async function sessionsStillInWorktree(
   room: RemovalRoom,
   worktreeId: string,
@@ -51,9 +49,12 @@ export async function sessionsStillInWorktree(
   const unconfirmed = await Promise.all(unconfirmedThere().map((row) => stillUnconfirmed(room, row)))
   const running = liveThere()
     .filter(({ state }) => !isOver(state))
-    .flatMap(({ id }) => live.get(id) ?? [])
-    .map((entry) => records.liveSessionRecord(entry))
-  return [...running, ...unconfirmed.filter((record) => record !== undefined)]
+    .map(({ id }) => {
+      const entry = live.get(id)
+      const row = entry ? undefined : db.getSessionMetadata(id)
+      return entry ? records.liveSessionRecord(entry) : row && records.storedSessionRecord(row)
+    })
+  return [...running, ...unconfirmed].filter((record) => record !== undefined)
 }
 
 async function stillUnconfirmed(
