@@ -17,6 +17,8 @@ export interface CatalogParts {
   placeTrust: PlaceTrust
   events: BackendEventEmitter
   logger: ScopedLogger
+  /** Shuts down. */
+  aborted: AbortSignal
   insights: Pick<InsightsService, 'deletedNames'>
   telemetry: { track(event: UsageEventName, data: UsageEventData): void }
   /** Whether an agent or a terminal works in the repository or folder with this id. */

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, isAbsolute } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
 import {
@@ -45,9 +46,22 @@ interface Released {
   reason: string
 }
 
+const removalId = (repoId: string) => `repository:${repoId}`
+
+/** What is stored of a removal while the agents are ended. */
+interface BegunRemoval {
+  repoId: string
+  trusted: boolean
+  released: Released[]
+}
+
 /** How repositories enter the catalog, change and leave it. */
 export function createRepoRegistry(parts: CatalogParts) {
   const { db, lib, git, events, logger, telemetry, identities } = parts
+  const cutOff = db.listCutOffWork<BegunRemoval>('repository-removal').map(({ details }) => details)
+  const removals = createKeyedQueue()
+  const noteBegunRemoval = (begun: BegunRemoval) =>
+    db.noteBegunWork('repository-removal', removalId(begun.repoId), begun)
   const updateSettings = createRepoSettingsUpdater(parts)
   const rowAt = (path: string) => db.getRepos().find((repo) => locationKey(repo.path) === locationKey(path))
 
@@ -143,14 +157,24 @@ export function createRepoRegistry(parts: CatalogParts) {
    * Ending agents takes seconds. Nobody may start one there meanwhile, or begin a task: without trust, every road to that is
    * closed.
    */
-  async function endWorkIn({ id, path, trusted }: RepoRecord, released: readonly Released[]): Promise<void> {
-    db.updateRepo(id, { trusted: false })
+  async function endWorkIn({ id, path }: RepoRecord, begun: BegunRemoval): Promise<void> {
+    noteBegunRemoval(begun)
+    const released = [...begun.released, ...(await releaseTaskLocks(path, db.listWorktrees(id)))]
+    db.transaction(() => {
+      noteBegunRemoval({ ...begun, released })
+      db.updateRepo(id, { trusted: false })
+    })
     try {
       await parts.removeSessionsOfRepo(id)
       // Those that were on their way when the first were ended.
       await parts.removeSessionsOfRepo(id)
     } catch (err) {
-      db.updateRepo(id, { trusted })
+      // The next start goes on with it.
+      if (parts.aborted.aborted) throw err
+      db.transaction(() => {
+        db.updateRepo(id, { trusted: begun.trusted })
+        db.endBegunWork(removalId(id))
+      })
       for (const lock of released)
         await git
           .worktreeLock(path, lock.path, lock.reason)
@@ -165,17 +189,28 @@ export function createRepoRegistry(parts: CatalogParts) {
    * Its agents, their conversations and the tasks' bindings go with it. No file on the disk changes. A repository stays as
    * long as one of its agents can't be ended.
    */
-  async function removeRepo(repo: RepoRecord): Promise<void> {
-    const { id, name, path } = repo
-    await endWorkIn(repo, await releaseTaskLocks(path, db.listWorktrees(id)))
+  async function endRepo(repo: RepoRecord, cutOffRemoval?: BegunRemoval): Promise<void> {
+    const { id, name, path, trusted } = repo
+    await endWorkIn(repo, cutOffRemoval ?? { repoId: id, trusted, released: [] })
     const worktrees = db.listWorktrees(id)
     const taskIds = new Set(worktrees.flatMap((worktree) => db.boundTaskIds(worktree.id)))
     parts.insights.deletedNames.remember([{ kind: 'repo', id, name: repoDisplayNames(db.getRepos()).get(id) ?? name }])
-    db.removeRepo(id)
+    db.transaction(() => {
+      db.removeRepo(id)
+      db.endBegunWork(removalId(id))
+    })
     for (const place of [path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
     for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
     await parts.closeTerminalsForRepo(id)
   }
+
+  /** One after another: the second would take the repository for one that was never trusted. */
+  const removeRepo = (repoId: string, cutOffRemoval?: BegunRemoval): Promise<void> =>
+    removals.run(repoId, async () => {
+      const repo = db.getRepos().find(({ id }) => id === repoId)
+      if (repo) await endRepo(repo, cutOffRemoval)
+      else db.endBegunWork(removalId(repoId))
+    })
 
   const isPlanned = ({ id }: RepoRecord) =>
     db
@@ -210,9 +245,15 @@ export function createRepoRegistry(parts: CatalogParts) {
 
     updateRepo: (id: string, patch: RepoPatch): RepoRecord => updateSettings(id, patch) ?? requireRepo(db, id),
 
-    async removeRepo(repoId: string): Promise<void> {
-      const repo = db.getRepos().find(({ id }) => id === repoId)
-      if (repo) await removeRepo(repo)
+    removeRepo: (repoId: string): Promise<void> => removeRepo(repoId),
+
+    /** Of removals that a quit or a crash has cut off, with the repository left untrusted. */
+    async resumeRemovals(): Promise<void> {
+      for (const begun of cutOff.splice(0)) {
+        await removeRepo(begun.repoId, begun).catch((err: unknown) =>
+          logger.warn('the removal of a repository could not go on', { ...begun, err }),
+        )
+      }
     },
 
     /** Keeps those in which an open task, an agent or a terminal works or is to work: the page's list may be older than that. */
@@ -220,7 +261,7 @@ export function createRepoRegistry(parts: CatalogParts) {
       const removedRepoIds: string[] = []
       for (const repo of db.getRepos().filter(({ id }) => repoIds.includes(id))) {
         if (isUsed(repo)) continue
-        await removeRepo(repo)
+        await removeRepo(repo.id)
         removedRepoIds.push(repo.id)
       }
       return { removedRepoIds }

@@ -220,6 +220,20 @@ test.each([
   expect(next.db.listTaskSummaries()).toMatchObject([{ id: task.id, worktreeEntries: [{ repoId, branch: 'cart' }] }])
 })
 
+test('a repository whose removal ends with the back end while the agents are ended leaves with the next one', async () => {
+  const page = await openTaskPage()
+  const { root, app, at, prepare, locks, repository } = page
+  await prepare('Work')
+  const reached = vi.spyOn(root.agent, 'removeRepositorySessions').mockImplementation(never)
+  void app.removeRepo(at.repoId)
+  await until(() => reached.mock.calls.length > 0)
+
+  const next = await startAgain(page)
+  await until(() => next.db.listBegunWork('repository-removal').length === 0)
+  expect([next.db.getRepos(), await locks()]).toEqual([[], []])
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(2)
+})
+
 test('a worktree whose approved deletion ends with the back end also leaves its task', async () => {
   const page = await openTaskPage()
   const { root, prepare } = page

@@ -1,6 +1,7 @@
 import type { AdapterInstallService } from '#backend/agents/launch/install-service.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { RepoRegistry } from '#backend/repos/catalog/registry.ts'
 import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { RemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
@@ -16,6 +17,7 @@ interface Neighbours {
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
+  catalog: Pick<RepoRegistry, 'resumeRemovals'>
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   resumeImports: () => void
   removed: Pick<RemovedWorktrees, 'sweep'>
@@ -26,13 +28,13 @@ interface Neighbours {
 
 /**
  * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, approved
- * actions, prompts, account moves, deletions and shared tasks at once, imports from other programs and clean-ups when it is quiet.
+ * actions, prompts, account moves, deletions of tasks and repositories and shared tasks at once, imports from other programs and clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
   neighbours: Neighbours,
 ): Promise<void> {
-  const { agent, approvals, launcher, tasks, taskSharing, discovery, repoCommands, launching } = neighbours
+  const { agent, approvals, catalog, launcher, tasks, taskSharing, discovery, repoCommands, launching } = neighbours
   try {
     await Promise.allSettled([neighbours.recovered])
     if (background.aborted) return
@@ -45,6 +47,7 @@ export async function resumeCutOffWork(
       agent.resumeCutOffPrompts(),
       agent.resumeAccountMoves(),
       tasks.resumeDeletions(),
+      catalog.resumeRemovals(),
       taskSharing.resumeCutOff(),
       repoCommands.resumeSetupCommands(),
     ])

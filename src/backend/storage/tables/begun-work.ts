@@ -6,6 +6,7 @@ const kinds = [
   'launch',
   'clean-up',
   'deletion',
+  'repository-removal',
   'import',
   'import-run',
   'prompt',
