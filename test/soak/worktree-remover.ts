@@ -23,7 +23,12 @@ export async function openRemover(repositoryPath: string, dataDir: string) {
     sweep: removed.sweep,
     async remove() {
       const place = { repoId, path, worktree: await findRegisteredWorktree(repo, path) }
-      await removeWorktree({ lib, removed }, repo, place, { isForced: false, isChecked: true, taskIds: [] })
+      await removeWorktree({ lib, removed }, repo, place, {
+        isForced: false,
+        isChecked: true,
+        losesCommits: false,
+        taskIds: [],
+      })
     },
     async makeAgain() {
       // Git was killed while it wrote the files, before anything was put back.

@@ -29,6 +29,9 @@ export interface LargeRemains {
   isAtLeast?: true
 }
 
+/** By the name of each file that would be lost, a mark of its content. Null where git can't tell what lies there. */
+export type FileMarks = Record<string, string> | null
+
 /** What deleting a worktree, or its branch too, would lose, and who would mind. */
 export interface WorktreeDeletionGuard {
   repoId: string
@@ -42,6 +45,7 @@ export interface WorktreeDeletionGuard {
   branch: string | null
   headSha: string | null
   uncommittedFiles: number
+  fileMarks: FileMarks
   /** Those of them that git ignores, and shows nowhere. */
   ignoredFiles?: string[]
   largeRemains?: LargeRemains
@@ -54,13 +58,14 @@ export interface WorktreeDeletionGuard {
 }
 
 export type WorktreeLoss =
-  | { kind: 'uncommitted'; count: number; ignored?: string[] }
+  /** `files`: those that nobody has agreed to lose, where somebody has agreed to lose others. */
+  | { kind: 'uncommitted'; count: number; ignored?: string[]; files?: string[] }
   | { kind: 'branchLoss'; count: number }
   | { kind: 'detached'; count: number | null }
   | { kind: 'statusUnavailable'; reason?: string }
   | { kind: 'branchUnpublished' }
 
-type GuardedWork = Pick<
+export type GuardedWork = Pick<
   WorktreeDeletionGuard,
   'uncommittedFiles' | 'ignoredFiles' | 'unpushed' | 'headSha' | 'openPullRequest' | 'mergedPullRequest'
 >

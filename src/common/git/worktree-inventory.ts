@@ -1,6 +1,7 @@
 import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { BranchEvidence } from './branch-inventory.ts'
 import type { ConflictForecast } from './branch-sync.ts'
+import type { AgreedLoss } from './agreed-loss.ts'
 import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
 
 /**
@@ -60,6 +61,8 @@ export interface ReclaimTarget {
 export interface ReclaimOptions {
   /** The person accepted the loss, and that live sessions end. No lock is passed by it. */
   force?: boolean
+  /** By the ids of worktrees, what they were shown, and `force` covers no more. Without it, all that is there. */
+  agreed?: Record<string, AgreedLoss>
   deleteBranches?: boolean
 }
 
@@ -72,7 +75,8 @@ export interface ReclaimedWorktree extends ReclaimTarget {
 
 export type ReclaimSkip = { worktreePath: string } & (
   | { kind: 'main-worktree' | 'unlock-failed' }
-  | { kind: 'at-risk'; loss: WorktreeLoss[] | null; liveSessions: number }
+  /** `agreed`: what somebody agrees to who is told of it. */
+  | { kind: 'at-risk'; worktreeId: string; loss: WorktreeLoss[] | null; liveSessions: number; agreed: AgreedLoss }
   | { kind: 'locked'; reason: string | null; orvaneTask: boolean }
   | { kind: 'failed'; error: string }
 )

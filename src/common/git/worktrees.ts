@@ -1,3 +1,5 @@
+import type { AgreedLoss } from './agreed-loss.ts'
+
 /** One worktree as git lists it. */
 export interface WorktreeEntry {
   /** The same for one repository and path, for good: rows, tasks and tools key on it. */
@@ -85,6 +87,8 @@ export interface PrLaunchState {
 export interface WorktreeDeleteOptions {
   /** The person confirmed the loss of what is not committed. That also passes the lock of any task. */
   force?: boolean
+  /** What they were shown, and `force` covers no more. Without it, all that is there. */
+  agreed?: AgreedLoss
   /** The task from which it is deleted; its own lock is passed. */
   taskId?: string
   /** The person confirmed passing the lock, whoever holds it. */

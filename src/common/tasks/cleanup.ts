@@ -1,3 +1,4 @@
+import type { AgreedLoss } from '#common/git/agreed-loss.ts'
 import type { TaskSummary } from './task-summary.ts'
 
 /** What goes with a task that is archived or deleted. */
@@ -5,11 +6,16 @@ export interface ArchiveOptions {
   deleteWorktrees?: boolean
   deleteBranches?: boolean
   deleteRemoteBranches?: boolean
-  /** The person has seen what would be lost. Without it, a worktree with work of its own stays. */
-  confirmed?: boolean
-  /** The person has seen that nothing would be lost with them. They go only while that holds, confirmed or not. */
+  /**
+   * By the ids of worktrees, what somebody was shown and has agreed to lose. What lies there beyond that keeps its worktree, as
+   * all work does of which nobody was told. `true` comes from older pages and approvals, and covers everything.
+   */
+  confirmed?: boolean | Record<string, AgreedLoss>
+  /** Of those that `true` doesn't cover: the person has seen that nothing would be lost with them. */
   losslessWorktreeIds?: string[]
   keepWorktreeIds?: string[]
+  /** Archiving many tasks answers once the worktrees of these are gone or kept, so that the person sees how far it is. */
+  untilCleaned?: boolean
 }
 
 export interface TaskBatchResult {
@@ -45,6 +51,8 @@ export interface CleanupFailure extends CleanedWorktree {
   keptCounts?: Partial<Record<KeptReason, number>>
   /** Those of its uncommitted files that git ignores, and shows nowhere. */
   ignoredFiles?: string[]
+  /** Those that nobody had seen when it was agreed that the worktree goes. */
+  newFiles?: string[]
   remoteReason?: RemoteBranchKeptReason
   error: string
 }

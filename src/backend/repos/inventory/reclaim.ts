@@ -1,5 +1,12 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import {
+  agreementTo,
+  listLossesBeyond,
+  losesSomething,
+  nothingAgreed,
+  type AgreedLoss,
+} from '#common/git/agreed-loss.ts'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type {
   ReclaimAnswer,
   ReclaimedWorktree,
@@ -16,6 +23,10 @@ import type { InventoryParts } from './parts.ts'
 const removedAtOnce = 8
 
 type GuardOrFailure = { guard: WorktreeDeletionGuard; inspectedAt: number } | { failure: string }
+
+/** What somebody has agreed to lose with the worktree. */
+const agreementOn = ({ worktreeId, headSha }: WorktreeDeletionGuard, { force, agreed }: ReclaimOptions): AgreedLoss =>
+  force ? (agreed ? (agreed[worktreeId] ?? nothingAgreed) : { head: headSha, files: null }) : nothingAgreed
 
 /** Removes many worktrees from the disk, each behind its deletion guard. Their tasks can have them made again. */
 export function createWorktreeReclaim(
@@ -37,7 +48,7 @@ export function createWorktreeReclaim(
   function findReasonToKeep(
     guard: WorktreeDeletionGuard,
     { worktreePath }: ReclaimTarget,
-    { force, deleteBranches = false }: ReclaimOptions,
+    options: ReclaimOptions,
   ): ReclaimSkip | undefined {
     const { lock } = guard
     if (guard.isMainWorktree) return { worktreePath, kind: 'main-worktree' }
@@ -46,10 +57,20 @@ export function createWorktreeReclaim(
       const reason = lock.task?.taskName ?? lock.reason
       return { worktreePath, kind: 'locked', reason, orvaneTask: lock.kind !== 'foreign' }
     }
-    const losses = listLosses(guard, { deleteBranch: deleteBranches })
+    const { worktreeId } = guard
+    const deleteBranch = options.deleteBranches === true
+    const losses = listLossesBeyond(guard, { deleteBranch }, agreementOn(guard, options))
     const liveSessions = listLiveSessionPaths().filter((path) => isAtOrBelow(path, guard.worktreePath)).length
-    if (force || (losses.length === 0 && liveSessions === 0)) return undefined
-    return { worktreePath, kind: 'at-risk', loss: losses.length > 0 ? losses : null, liveSessions }
+    if (losses.length === 0 && (options.force || liveSessions === 0)) return undefined
+    const loss = losses.length > 0 ? losses : null
+    return {
+      worktreePath,
+      kind: 'at-risk',
+      worktreeId,
+      loss,
+      liveSessions,
+      agreed: agreementTo(guard, { deleteBranch }),
+    }
   }
 
   /** The repositories are read once for all of their worktrees. */
@@ -86,7 +107,9 @@ export function createWorktreeReclaim(
     const skip = findReasonToKeep(guard, target, options)
     if (skip) return skip
     try {
-      const deletion = { force: options.force, unlock: guard.lock !== null, reclaim: true, inspectedAt }
+      const agreed = agreementOn(guard, options)
+      const confirmed = losesSomething(agreed) && { force: true, agreed }
+      const deletion = { ...confirmed, unlock: guard.lock !== null, reclaim: true, inspectedAt }
       await git.worktreeDelete(requireRepo(db, repoId).path, repoId, worktreePath, deletion)
       return { repoId, worktreePath, worktreeId: guard.worktreeId, branchDeleted: false }
     } catch (err) {
@@ -96,11 +119,12 @@ export function createWorktreeReclaim(
 
   function deleteBranch(
     removed: ReclaimedWorktree,
-    { branch, headSha, mergedPullRequest }: WorktreeDeletionGuard,
-    { force }: ReclaimOptions,
+    guard: WorktreeDeletionGuard,
+    options: ReclaimOptions,
   ): Promise<ReclaimedWorktree> | ReclaimedWorktree {
+    const { branch, headSha, mergedPullRequest } = guard
     if (!branch || !headSha) return removed
-    const unlessLost = !force && !mergedPullRequest
+    const unlessLost = agreementOn(guard, options).head !== headSha && !mergedPullRequest
     return branches.deleteLocalBranch(removed.repoId, branch, { force: true, expected: headSha, unlessLost }).then(
       () => ({ ...removed, branchDeleted: true }),
       (err: unknown) => ({ ...removed, branchError: errorMessage(err) }),

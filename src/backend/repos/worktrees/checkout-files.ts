@@ -14,8 +14,8 @@ export interface CheckoutFiles {
   head: string | null
   /** Null on a detached head. */
   branch: string | null
-  /** What a status shows. */
-  changed: string[]
+  /** What a status shows, with the blob that is staged where it isn't the committed one. */
+  changed: Map<string, string | undefined>
   /** The names of folders end with a slash. */
   ignored: string[]
   unreadable: string[]
@@ -36,7 +36,7 @@ export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<
   const found: CheckoutFiles = {
     head: null,
     branch: null,
-    changed: [],
+    changed: new Map(),
     ignored: [],
     unreadable: [...stderr.matchAll(unopened)].map(([, folder]) => folder!),
   }
@@ -48,10 +48,12 @@ export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<
       if (name === 'branch.oid' && value !== '(initial)') found.head = value
       if (name === 'branch.head' && value !== '(detached)') found.branch = value
     } else if (record.startsWith('! ')) found.ignored.push(record.slice(2))
-    else if (record.startsWith('? ')) found.changed.push(record.slice(2))
+    else if (record.startsWith('? ')) found.changed.set(record.slice(2), undefined)
     else if (record !== '') {
-      const fields = { 1: 8, 2: 9, u: 10 }[record[0]!] ?? 8
-      found.changed.push(record.split(' ').slice(fields).join(' '))
+      const fields = record.split(' ')
+      const from = { 1: 8, 2: 9, u: 10 }[record[0]!] ?? 8
+      const isStaged = record[0] !== 'u' && fields[1]![0] !== '.'
+      found.changed.set(fields.slice(from).join(' '), isStaged ? fields[7] : undefined)
       // The former name of a renamed file follows.
       if (record.startsWith('2 ')) at++
     }

@@ -18,7 +18,8 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { readCheckoutFiles, readIndexMarks } from './checkout-files.ts'
-import { holdsOwnWork, measureLarge, sortIgnoredFiles } from './ignored-files.ts'
+import { markFiles, markOf } from './file-marks.ts'
+import { measureLarge, readOwnWork, sortIgnoredFiles } from './ignored-files.ts'
 import { readRepositoryFacts, type RepositoryFacts } from './repository-facts.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry } from './worktree-folder.ts'
@@ -36,9 +37,12 @@ export interface GuardedPlace {
 
 type GuardParts = Pick<GitServiceParts, 'lib' | 'db' | 'removed'>
 
-type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'ignoredFiles' | 'largeRemains' | 'unpushed'>
+type WorkAtStake = Pick<
+  WorktreeDeletionGuard,
+  'uncommittedFiles' | 'fileMarks' | 'ignoredFiles' | 'largeRemains' | 'unpushed'
+>
 
-const unreadable: WorkAtStake = { uncommittedFiles: 0, unpushed: { kind: 'unavailable' } }
+const unreadable: WorkAtStake = { uncommittedFiles: 0, fileMarks: null, unpushed: { kind: 'unavailable' } }
 const noBranchWork: UnpushedWork = { kind: 'no-upstream', localCommits: 0 }
 
 export const lockReasonOf = ({ locked }: GitWorktree): string | undefined =>
@@ -145,9 +149,9 @@ export async function lookThrough(
   const files = checkout && (await readingOf(readFilesAtStake(parts, repo, checkout, place, ofBranch)))
   if (files?.is === 'unknown') {
     await early?.catch(() => {})
-    return { work: { uncommittedFiles: 0, unpushed: { kind: 'unavailable', reason: files.reason } }, worktree }
+    return { work: { ...unreadable, unpushed: { kind: 'unavailable', reason: files.reason } }, worktree }
   }
-  const { head, branch, ...counted } = files?.value ?? { uncommittedFiles: 0 }
+  const { head, branch, ...counted } = files?.value ?? { uncommittedFiles: 0, fileMarks: {} }
   const now = worktree && head ? { ...worktree, sha: head, branchName: branch ?? undefined } : worktree
   return { work: { ...counted, unpushed: await (early ?? readUnpushed(now)) }, worktree: now }
 }
@@ -186,16 +190,22 @@ async function readFilesAtStake(
   ])
   const [hidden, submodules, ignored] = await Promise.all([
     marks.hidden ? listHiddenEdits(lib, checkout) : [],
-    listSubmodulesAtRisk(lib, repo, place, marks),
+    readSubmodulesAtRisk(lib, repo, place, marks),
     sortIgnoredFiles(lib, path, found),
   ])
   const lost = [...ignored.unreadable, ...(canKeep ? [] : ignored.onlyHere)]
-  const uncommitted = new Set([...found.changed, ...hidden, ...submodules, ...ignored.repositories, ...lost])
+  const repositories = new Map([...submodules, ...ignored.repositories])
+  const files = new Map([...[...hidden, ...lost].map((name) => [name, undefined] as const), ...found.changed])
+  for (const name of repositories.keys()) files.delete(name)
   const largeRemains = isMeasured && canKeep ? await measureLarge(path, ignored.onlyHere) : undefined
   return {
     head: found.head,
     branch: found.branch,
-    uncommittedFiles: uncommitted.size,
+    uncommittedFiles: files.size + repositories.size,
+    fileMarks: {
+      ...(files.size > 0 && (await markFiles(path, files, (found.head?.length ?? 40) / 2))),
+      ...Object.fromEntries(Array.from(repositories, ([name, work]) => [name, markOf(work)])),
+    },
     ...(lost.length > 0 && { ignoredFiles: lost }),
     ...(largeRemains && { largeRemains }),
   }
@@ -206,36 +216,39 @@ async function readFilesAtStake(
  * one. Their unpushed commits show in no status once the worktree has committed them, and their changes none where they are
  * configured as ignored.
  */
-async function listSubmodulesAtRisk(
+async function readSubmodulesAtRisk(
   lib: GitLibrary,
   repo: RepositoryHandle,
   { path, hasSubmodules }: GuardedPlace,
   marks: { submodules: boolean },
-): Promise<string[]> {
-  const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
-  return [...(marks.submodules ? await listRepositoriesAtRisk(lib, path) : []), ...left]
+): Promise<Map<string, string>> {
+  const left = hasSubmodules ? await readUnpushedClones(lib, repo, path) : []
+  return new Map([...(marks.submodules ? await readRepositoriesAtRisk(lib, path) : []), ...left])
 }
 
-async function listRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<string[]> {
+/** Each with the work that only it holds. */
+async function readRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<[string, string][]> {
   const { stdout } = await runGit(lib, join(root, within), ['--git-dir=.git', '--work-tree=.', 'ls-files', '-sz'])
-  const atRisk: string[] = []
+  const atRisk: [string, string][] = []
   for (const [, name] of stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g)) {
     const place = `${within}${name}`
     if (!(await exists(join(root, place, '.git')))) continue
-    if (await holdsOwnWork(lib, join(root, place))) atRisk.push(place)
-    atRisk.push(...(await listRepositoriesAtRisk(lib, root, `${place}/`)))
+    const work = await readOwnWork(lib, join(root, place))
+    if (work) atRisk.push([place, work])
+    atRisk.push(...(await readRepositoriesAtRisk(lib, root, `${place}/`)))
   }
   return atRisk
 }
 
 /** The git directories of submodules stay when another branch is checked out that has none. */
-async function listUnpushedClones(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<string[]> {
+async function readUnpushedClones(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<[string, string][]> {
   const adminEntry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
-  const unpushed: string[] = []
+  const unpushed: [string, string][] = []
   for await (const objects of glob('modules/**/objects', { cwd: adminEntry })) {
     const clone = join(adminEntry!, dirname(objects))
     const args = [`--git-dir=${clone}`, '--work-tree=.', 'rev-list', '-n1', '--all', '--not', '--remotes', '--tags']
-    if ((await runGit(lib, repo.path, args)).stdout) unpushed.push(clone)
+    const { stdout: commit } = await runGit(lib, repo.path, args)
+    if (commit) unpushed.push([clone, commit])
   }
   return unpushed
 }

@@ -2,7 +2,8 @@ import { isAbsolute } from 'node:path'
 import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { sequentialize } from '#common/async/sequentialize.ts'
-import { listLosses, type WorktreeLoss } from '#common/git/deletion-guard.ts'
+import { listLossesBeyond, nothingAgreed, type AgreedLoss } from '#common/git/agreed-loss.ts'
+import type { WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
@@ -32,7 +33,9 @@ interface DeletionOptions extends WorktreeDeleteOptions {
   inspectedAt?: number
 }
 
-function refusalOf(loss: WorktreeLoss, path: string): Error {
+function refusalOf(loss: WorktreeLoss, path: string, hasAgreed: boolean): Error {
+  if (loss.kind === 'uncommitted' && hasAgreed)
+    return commandFailed(`${path} has changes that nobody has agreed to lose: ${loss.files?.join(', ')}`)
   if (loss.kind === 'uncommitted') return new WorktreeDeleteError({ reason: 'uncommittedChanges' })
   if (loss.kind === 'detached')
     return commandFailed(`${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`)
@@ -107,6 +110,7 @@ export function createWorktreeDeletion(
     repo: RepositoryHandle,
     place: GuardedPlace,
     worktrees: readonly GitWorktree[],
+    agreed: AgreedLoss,
     options: DeletionOptions,
   ) {
     const { path, worktree } = place
@@ -123,24 +127,15 @@ export function createWorktreeDeletion(
     // In an ignored folder git would delete it unasked, with all its unsaved work.
     const inner = worktrees.find((other) => !other.prunable && pathBelow(normalizePath(path), other.path))
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
-    if (!options.force && options.inspectedAt === undefined) await assertLosesNothing(repo, place)
+    if (agreed.files && options.inspectedAt === undefined) await assertAgreed(repo, place, agreed)
   }
 
   /** Answers git's entry of the worktree as it is now. */
-  async function assertLosesNothing(repo: RepositoryHandle, place: GuardedPlace) {
+  async function assertAgreed(repo: RepositoryHandle, place: GuardedPlace, agreed: AgreedLoss) {
     const { work, worktree } = await lookThrough({ lib, db, removed }, repo, place, { ofBranch: false })
-    const [loss] = listLosses({ ...work, headSha: null }, { deleteBranch: false })
-    if (loss) throw refusalOf(loss, place.path)
-    return worktree
-  }
-
-  /** An agent may have gone on until it was stopped. Nobody has agreed to lose what it has committed since the check. */
-  async function assertNothingNew(repo: RepositoryHandle, place: GuardedPlace, force: boolean) {
-    if (!force) return assertLosesNothing(repo, { ...place, hasSubmodules: true })
-    const { work, worktree } = await lookThrough({ lib, db, removed }, repo, place, { ofBranch: false })
-    const { unpushed } = work
-    if (worktree?.sha !== place.worktree?.sha && unpushed.kind === 'detached' && unpushed.localCommits !== 0)
-      throw refusalOf({ kind: 'detached', count: unpushed.localCommits }, place.path)
+    const now = { ...work, headSha: worktree?.sha ?? null }
+    const [loss] = listLossesBeyond(now, { deleteBranch: false }, agreed)
+    if (loss) throw refusalOf(loss, place.path, agreed !== nothingAgreed)
     return worktree
   }
 
@@ -213,13 +208,16 @@ export function createWorktreeDeletion(
     repo: RepositoryHandle,
     place: GuardedPlace,
     taskIds: string[],
+    agreed: AgreedLoss,
     { force = false, inspectedAt }: DeletionOptions,
   ): Promise<void> {
     const { path } = place
     using _hidden = await listing.hide(path)
     await endWhatRuns(path)
-    const isSeen = inspectedAt !== undefined && (await isOnItsBranch(place))
-    const worktree = isSeen ? place.worktree : await assertNothingNew(repo, place, force)
+    const isLooked = inspectedAt !== undefined && (agreed === nothingAgreed || agreed.files === null)
+    const isSeen = isLooked && (await isOnItsBranch(place))
+    // An agent may have gone on until it was stopped. Nobody has agreed to lose what it has done since.
+    const worktree = isSeen ? place.worktree : await assertAgreed(repo, { ...place, hasSubmodules: !force }, agreed)
     await removeWorktree(
       { lib, removed },
       repo,
@@ -227,6 +225,7 @@ export function createWorktreeDeletion(
       {
         isForced: force,
         isChecked: !force && !isSeen,
+        losesCommits: agreed.head !== null,
         taskIds,
       },
     )
@@ -248,9 +247,10 @@ export function createWorktreeDeletion(
       worktree = await findAtPath(worktrees, asked)
       path = normalizeLocation(worktree?.path ?? asked)
       const place = { repoId, path, worktree }
-      await assertDeletable(repo, place, worktrees, options)
+      const agreed = options.force ? (options.agreed ?? { head: worktree?.sha ?? null, files: null }) : nothingAgreed
+      await assertDeletable(repo, place, worktrees, agreed, options)
       deletion = beginDeletion(place, options.reclaim)
-      await remove(repo, place, deletion.taskIds, options)
+      await remove(repo, place, deletion.taskIds, agreed, options)
       deletion.complete()
       lib.close(path)
     } catch (cause) {

@@ -2,10 +2,12 @@ import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { LargeRemains } from '#common/git/deletion-guard.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { runGit } from '../facade/run-git.ts'
 import { findRepositoriesWithin } from '../files/repositories-within.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { CheckoutFiles } from './checkout-files.ts'
+import { markFiles } from './file-marks.ts'
 import { isMadeFile, isMadeFolder } from './removed/surely-reproducible.ts'
 
 /** Smaller remains are not worth a decision. */
@@ -13,8 +15,8 @@ const largeBytes = 200 * 1024 * 1024
 const measuringMs = 300
 
 export interface IgnoredFiles {
-  /** Repositories that somebody has cloned into an ignored folder, and that hold work of their own. */
-  repositories: string[]
+  /** Repositories that somebody has cloned into an ignored folder, with the work that only they hold. */
+  repositories: Map<string, string>
   /** They may hold anything, whether git ignores them or they are only new. */
   unreadable: string[]
   /** What nobody can surely have again. The names of folders end with a slash. */
@@ -37,8 +39,11 @@ export async function sortIgnoredFiles(
       }),
     ),
   )
-  const repositories: string[] = []
-  for (const repository of found.flat()) if (await holdsOwnWork(lib, repository)) repositories.push(repository)
+  const repositories = new Map<string, string>()
+  for (const repository of found.flat()) {
+    const work = await readOwnWork(lib, repository)
+    if (work) repositories.set(repository, work)
+  }
   return { repositories, unreadable, onlyHere: await withoutMade(path, ignored) }
 }
 
@@ -82,16 +87,17 @@ export async function measureLarge(path: string, entries: readonly string[]): Pr
   }
 }
 
-/** Of a repository that goes with the worktree around it. */
-export async function holdsOwnWork(lib: GitLibrary, repository: string): Promise<boolean> {
+/** Describes what a repository that goes with the worktree around it holds alone. Empty when that is nothing. */
+export async function readOwnWork(lib: GitLibrary, repository: string): Promise<string> {
   // Named, because git would take the repository above for one that it can't read.
   const read = async (...args: string[]) =>
-    (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args])).stdout !== ''
+    (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args])).stdout
   // A worktree leaves its commits where they are, unless they are on no branch.
   const isWorktree = (await resolveGitDirUris(repository))?.commonUri !== undefined
   const elsewhere = isWorktree ? ['HEAD', '--not', '--branches'] : ['--all', '--not']
-  return (
-    (await read('status', '--porcelain', '--untracked-files=normal')) ||
-    (await read('rev-list', '-n1', ...elsewhere, '--remotes', '--tags'))
-  )
+  const changed = await read('status', '--porcelain', '-z', '--no-renames', '--untracked-files=all')
+  const commit = await read('rev-list', '-n1', ...elsewhere, '--remotes', '--tags')
+  if (!changed) return commit
+  const files = new Map(splitNul(changed).map((line) => [line.slice(3), undefined]))
+  return JSON.stringify([commit, await markFiles(repository, files, 20)])
 }

@@ -8,12 +8,12 @@ import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { getDefaultBranch } from '../facade/default-branch.ts'
-import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { withoutHeadsPrefix, type WorktreeCreation } from './creation.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
 import { forgetWorktree } from './removal.ts'
+import { giveCommitsABranch } from './removed/stray-commits.ts'
 import { findAtPath } from './worktree-entry.ts'
 import { exists } from './worktree-folder.ts'
 
@@ -34,20 +34,11 @@ export function createWorktreeRecreation(
       const message = `There is no folder ${dirname(path)}, and Orvane can't make it. If it is on a disk that is not connected, connect that: the worktree is still there.`
       throw commandFailed(message, errorMessage(err))
     })
-    if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
+    // Git's entry is the last thing that names them.
+    if (stale.type === 'detached' && stale.sha) await giveCommitsABranch({ lib, logger }, repo, stale.sha, branch)
     await removed.finishAt(repo, stale.path)
     await forgetWorktree(lib, repo, stale.path)
     lib.close(stale.path)
-  }
-
-  /** Git's entry is the last thing that names commits on no branch. They get the worktree's branch if that is free. */
-  async function keepDetachedCommits(repo: RepositoryHandle, sha: string, branch: string): Promise<void> {
-    const onlyThere = ['rev-list', '-n1', sha, '--not', '--branches', '--tags', '--remotes', '--']
-    if ((await runGit(lib, repo.path, onlyThere)).stdout === '') return
-    const isTaken = await repo.refs.validateReference(`refs/heads/${branch}`, { force: true })
-    const keptAs = isTaken ? `${branch}-detached-${sha.slice(0, 7)}` : branch
-    await repo.branches.createBranch(keptAs, sha, { noTracking: true })
-    logger.warn("kept a vanished worktree's commits that were on no branch", { repoPath: repo.path, sha, keptAs })
   }
 
   async function findFallbackStart(

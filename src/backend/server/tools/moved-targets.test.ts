@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { WorkspaceToolName } from '#backend/tools/server/tool-names.ts'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
 import { openAgentsOnTasks } from './testing/agent-on-task.ts'
 
@@ -24,8 +25,9 @@ test('nothing is done to a target that moved between the question and the approv
   const isOpen = (taskId: string) => () => db.getTaskSummary(taskId)?.status === 'active'
   const isHeard = (words: string) => JSON.stringify(agent.received('session/prompt')).includes(words)
 
-  async function deleting(move: (path: string) => unknown, reason: string): Promise<Case> {
+  async function deleting(move: (path: string) => unknown, reason: string, files: Files = {}): Promise<Case> {
     const { worktreeId: place, worktreePath } = (await idle()).place
+    writeFiles(worktreePath, files)
     return {
       call: ['worktree_delete', { place }],
       move: () => move(worktreePath),
@@ -71,6 +73,17 @@ test('nothing is done to a target that moved between the question and the approv
       return {
         call: ['task_archive', { taskId, cleanup: true }],
         move: () => writeFileSync(join(place.worktreePath, 'new.txt'), 'work'),
+        reason: "The task's worktrees, or the work they would lose, changed since you asked.",
+        isUndone: isOpen(taskId),
+      }
+    },
+    async 'task-archive, other work in place of the same count'() {
+      const { taskId, place } = await idle()
+      const draft = join(place.worktreePath, 'draft.txt')
+      writeFileSync(draft, 'shown')
+      return {
+        call: ['task_archive', { taskId, cleanup: true }],
+        move: () => writeFileSync(draft, 'not shown'),
         reason: "The task's worktrees, or the work they would lose, changed since you asked.",
         isUndone: isOpen(taskId),
       }
@@ -167,6 +180,10 @@ test('nothing is done to a target that moved between the question and the approv
     'worktree-delete, the branch': () => deleting(git('switch', '-qc', 'elsewhere'), 'another branch'),
     'worktree-delete, the loss': () =>
       deleting((path) => writeFileSync(join(path, 'new.txt'), 'work'), 'would lose changed'),
+    'worktree-delete, other work in place of the same count': () =>
+      deleting((path) => renameSync(join(path, 'shown.txt'), join(path, 'other.txt')), 'would lose changed', {
+        'shown.txt': 'work',
+      }),
   }
 
   for (const [name, prepareCase] of Object.entries(cases)) {

@@ -1,7 +1,8 @@
 import { basename } from 'node:path'
-import { listLosses, type WorktreeDeletionGuard, type WorktreeLoss } from '#common/git/deletion-guard.ts'
+import { listLossesBeyond, losesSomething, nothingAgreed, type AgreedLoss } from '#common/git/agreed-loss.ts'
+import type { WorktreeDeletionGuard, WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { recordOf } from '#common/json/read.ts'
-import type { ArchiveOptions, KeptReason, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import type { ArchiveOptions, CleanupFailure, KeptReason, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { findWorktree } from '../service/task-bindings.ts'
@@ -50,6 +51,17 @@ const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
   statusUnavailable: 'unavailable',
 }
 
+/** What somebody has agreed to lose with a worktree that is at this commit. Nothing when nobody has looked at it. */
+function agreementOn(
+  { confirmed, losslessWorktreeIds }: ArchiveOptions,
+  worktreeId: string,
+  headSha: string | null,
+): AgreedLoss | undefined {
+  if (typeof confirmed === 'object') return confirmed[worktreeId]
+  if (!confirmed) return undefined
+  return losslessWorktreeIds?.includes(worktreeId) ? nothingAgreed : { head: headSha, files: null }
+}
+
 const keptTexts: Record<KeptReason, string> = {
   uncommitted: 'it has uncommitted changes',
   unpushed: 'its branch has commits that were never pushed',
@@ -96,7 +108,6 @@ async function cleanUp(
   const { repoPath, repoId, worktreeId, registered } = target
   const worktreeName = registered?.branch ?? basename(registered?.path ?? worktreeId)
   const named = { repoPath, worktreeId, worktreeName }
-  const mayLoseWork = options.confirmed === true && !options.losslessWorktreeIds?.includes(worktreeId)
   let stage: 'sessions' | 'worktree' | 'branch' = 'sessions'
   try {
     await options.awaitTeardown?.(worktreeId)
@@ -107,23 +118,20 @@ async function cleanUp(
 
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
-      const { guard, reasons, keptCounts } = await inspect(parts, target, path, options, mayLoseWork)
+      const { guard, agreed, reasons, notes } = await inspect(parts, target, path, options)
       const inspectedAt = performance.now()
       const isTakenBack = () =>
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
       if (guard.isMainWorktree || isTakenBack()) return undefined
       if (reasons.length > 0) {
-        const ignoredFiles = reasons.includes('uncommitted') ? guard.ignoredFiles : undefined
+        const { ignoredFiles, newFiles } = notes
         const because = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
-        const error = ignoredFiles ? `${because} Git ignores some of them: ${ignoredFiles.join(', ')}` : because
-        return void kept.push({
-          ...named,
-          stage,
-          kept: reasons,
-          keptCounts,
-          ...(ignoredFiles && { ignoredFiles }),
-          error,
-        })
+        const error = [
+          because,
+          ignoredFiles && `Git ignores some of them: ${ignoredFiles.join(', ')}`,
+          newFiles && `Nobody has agreed to lose ${newFiles.join(', ')}`,
+        ]
+        return void kept.push({ ...named, stage, kept: reasons, ...notes, error: error.filter(Boolean).join(' ') })
       }
       const isResumed = target.removal !== undefined
       const { branch, headSha, mergedPullRequest } = guard
@@ -133,7 +141,7 @@ async function cleanUp(
       if (headSha || !target.removal) target.removal = { branch, headSha, mergedPullRequest, remotePlan }
       noteProgress()
       await git.worktreeDelete(repoPath, repoId, path, {
-        force: mayLoseWork,
+        ...(losesSomething(agreed) && { force: true, agreed }),
         unlock: true,
         reclaim: true,
         inspectedAt,
@@ -142,7 +150,7 @@ async function cleanUp(
       deleted.push(entry)
       if (options.detachDeleted && options.ownerTaskId) detach(parts, options.ownerTaskId, worktreeId)
       stage = 'branch'
-      entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, { isResumed, mayLoseWork })
+      entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, isResumed, worktreeId)
       return target.removal.remotePlan
     })
 
@@ -160,13 +168,20 @@ function detach({ db, events, track }: CleanupParts, taskId: string, worktreeId:
   track('taskResourceRemoved', { taskId, kind: 'worktree' })
 }
 
+interface Inspected {
+  guard: WorktreeDeletionGuard
+  agreed: AgreedLoss
+  reasons: KeptReason[]
+  notes: Pick<CleanupFailure, 'keptCounts' | 'ignoredFiles' | 'newFiles'>
+}
+
 async function inspect(
   { agent, db, git, pullRequests }: CleanupParts,
   { repoPath, repoId, worktreeId }: CleanupTarget,
   path: string,
-  { confirmed, deleteBranches, ownerTaskId, keepIfInUse = true }: CleanupOptions,
-  mayLoseWork: boolean,
-): Promise<{ guard: WorktreeDeletionGuard; reasons: KeptReason[]; keptCounts: Partial<Record<KeptReason, number>> }> {
+  options: CleanupOptions,
+): Promise<Inspected> {
+  const { deleteBranches, ownerTaskId, keepIfInUse = true } = options
   const read = await git.worktreeInspectDeletion(repoPath, repoId, path, ownerTaskId)
   const [guard = read] = await pullRequests.withBranchPullRequests([read])
   const agents = keepIfInUse ? (await agent.sessionsStillInWorktree(worktreeId, path)).length : 0
@@ -174,7 +189,9 @@ async function inspect(
   const others = db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== ownerTaskId).length
   const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && others === 0)
   // Commits that exist only here count even when the branch is to stay, unless somebody has looked at them.
-  const losses = mayLoseWork ? [] : listLosses(guard, { deleteBranch: !confirmed || deleteBranches === true })
+  const agreed = agreementOn(options, worktreeId, guard.headSha)
+  const deleteBranch = !agreed || deleteBranches === true
+  const losses = listLossesBeyond(guard, { deleteBranch }, agreed ?? nothingAgreed)
   const reasons = losses.map(({ kind }) => keptReasonOfLoss[kind])
   if (others > 0) reasons.push('shared')
   if (isLocked) reasons.push('locked')
@@ -185,7 +202,13 @@ async function inspect(
   }
   for (const loss of losses)
     if ('count' in loss && loss.count !== null) keptCounts[keptReasonOfLoss[loss.kind]] = loss.count
-  return { guard, reasons, keptCounts }
+  const ofFiles = losses.find((loss) => loss.kind === 'uncommitted')
+  const notes = {
+    keptCounts,
+    ...(ofFiles?.ignored && { ignoredFiles: ofFiles.ignored }),
+    ...(agreed && ofFiles?.files && { newFiles: ofFiles.files }),
+  }
+  return { guard, agreed: agreed ?? nothingAgreed, reasons, notes }
 }
 
 /** Only while it is at the commit that was inspected. False when it is to stay. */
@@ -193,12 +216,14 @@ async function deleteBranch(
   { branches }: CleanupParts,
   repoId: string,
   { branch, headSha, mergedPullRequest }: NonNullable<CleanupTarget['removal']>,
-  { deleteBranches, deleteMergedBranchesOnly }: CleanupOptions,
-  { isResumed, mayLoseWork }: { isResumed: boolean; mayLoseWork: boolean },
+  options: CleanupOptions,
+  isResumed: boolean,
+  worktreeId: string,
 ): Promise<boolean> {
+  const { deleteBranches, deleteMergedBranchesOnly } = options
   if (!branch || !headSha || !(deleteBranches || deleteMergedBranchesOnly)) return false
   const requireLanded = deleteMergedBranchesOnly && !mergedPullRequest
-  const unlessLost = !mayLoseWork && !mergedPullRequest
+  const unlessLost = agreementOn(options, worktreeId, headSha)?.head !== headSha && !mergedPullRequest
   try {
     await branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, requireLanded, unlessLost })
     return true

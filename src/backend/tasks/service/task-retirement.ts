@@ -127,25 +127,37 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       onSettled?.(result)
     })
 
-  /** All were archived with the same options. Answers when the agents have ended, unless their worktrees go too. */
+  /** All were archived with the same options. `cleaned` settles when their worktrees are gone or kept. */
   async function followArchive(
     cleanups: readonly BegunCleanup[],
     onCleanupSettled?: ArchiveContext['onCleanupSettled'],
-  ): Promise<void> {
+  ): Promise<{ cleaned?: Promise<unknown> }> {
     const plans = cleanups.map(({ plan }) => plan)
     const taskIds = plans.map(({ taskId }) => taskId)
     const [{ options } = {}] = cleanups
-    if (!options) return
+    if (!options) return {}
     if (!options.deleteWorktrees) {
       await agent
         .stopTaskAgents(taskIds, { exceptSessionId: options.exceptSessionId })
         .catch((err: unknown) => logger.warn('failed to stop the agents of an archived task', { taskIds, err }))
       if (!parts.background.aborted) for (const { id } of plans) db.endBegunWork(id)
-      return onCleanupSettled?.({ deleted: [], kept: [], failures: [] })
+      onCleanupSettled?.({ deleted: [], kept: [], failures: [] })
+      return {}
     }
     const teardown = startArchiveTeardown(taskIds)
     const awaitTeardown = (worktreeId: string) => teardown(db.boundTaskIds(worktreeId))
-    void runCleanups(plans, { ...options, awaitTeardown }, onCleanupSettled)
+    return { cleaned: runCleanups(plans, { ...options, awaitTeardown }, onCleanupSettled) }
+  }
+
+  async function archiveAll(taskIds: readonly string[], options: ArchiveOptions) {
+    using _retiring = await guard.beginRetiring(taskIds)
+    const cleanups: BegunCleanup[] = []
+    const result = await changeEach('archiveTasks', taskIds, (taskId) => {
+      const { task, cleanup } = archiveRecord(taskId, options)
+      cleanups.push(cleanup)
+      return task
+    })
+    return { result, ...(await followArchive(cleanups)) }
   }
 
   /** Everything that can refuse comes here, before anything of the task is lost. */
@@ -227,14 +239,8 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       return task
     },
     async archiveTasks(taskIds, options = {}) {
-      using _retiring = await guard.beginRetiring(taskIds)
-      const cleanups: BegunCleanup[] = []
-      const result = await changeEach('archiveTasks', taskIds, (taskId) => {
-        const { task, cleanup } = archiveRecord(taskId, options)
-        cleanups.push(cleanup)
-        return task
-      })
-      await followArchive(cleanups)
+      const { result, cleaned } = await archiveAll(taskIds, options)
+      if (options.untilCleaned) await cleaned
       return result
     },
 

@@ -1,8 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { agreementTo, isWithin } from '#common/git/agreed-loss.ts'
 import { describeWorktreeRemovalLoss, summarizeWorktreeRemovalImpact } from '#common/tasks/removal-impact.ts'
 import { readRepoNames, worktreePlaceName } from '../ports/creation/place-names.ts'
 import { placeListing } from '../ports/places/place-rows.ts'
+import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 import { recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
 import { unknownId } from '../server/refusals.ts'
@@ -18,6 +20,8 @@ const deleteArgs = z.object({
   branch: z.string().nullable(),
   deleteBecauseMerged: z.boolean(),
   loss: z.record(z.string(), z.unknown()),
+  /** An approval that an earlier version has stored lacks it. */
+  agreed: agreedLoss.optional(),
 })
 
 /** Deleting a worktree always needs the person. */
@@ -66,6 +70,7 @@ export function createWorktreeDeleteTool({ db, agent, approvals, creation, place
       if (guard.lock?.kind === 'foreign') throw refusal('was locked by somebody else. Ask the user.')
       const deleteBranch = branch !== null && (args.deleteBranch ?? merged)
       const loss = summarizeWorktreeRemovalImpact(guard, { deleteBranch })
+      const agreed = agreementTo(guard, { deleteBranch })
       const loses = describeWorktreeRemovalLoss(guard, { deleteBranch })
       const text = [
         branch && `The branch ${branch} ${deleteBranch ? 'is deleted too' : 'is kept'}.`,
@@ -75,7 +80,7 @@ export function createWorktreeDeleteTool({ db, agent, approvals, creation, place
       const filed = approvals.request({
         requesterSessionId: callerSessionId,
         kind: 'worktree-delete',
-        args: { taskId, worktreeId, deleteBranch, branch, deleteBecauseMerged, loss },
+        args: { taskId, worktreeId, deleteBranch, branch, deleteBecauseMerged, loss, agreed },
         preconditions: { branchHead: { sha } },
         facts: { kind: 'worktree-delete', name, text: text.filter(Boolean).join(' ') },
       })
@@ -87,18 +92,20 @@ export function createWorktreeDeleteTool({ db, agent, approvals, creation, place
     kind: 'worktree-delete',
     args: deleteArgs,
     preconditions: z.object({ branchHead: z.object({ sha: z.string().nullable() }) }),
-    async recheck({ taskId, worktreeId, deleteBranch, branch, deleteBecauseMerged, loss }, { branchHead }) {
+    async recheck({ taskId, worktreeId, deleteBranch, branch, deleteBecauseMerged, loss, agreed }, { branchHead }) {
       if (!creation.tasksHoldingWorktree(worktreeId).includes(taskId)) return 'The task no longer holds the worktree.'
       const read = await places.worktreeDeletionRead(worktreeId, taskId, deleteBranch)
       if (!read) return 'The worktree is gone.'
       if (read.headSha !== branchHead.sha) return 'The worktree is at another commit than when you asked.'
       if (read.branch !== branch) return 'The worktree is on another branch than when you asked.'
       if (deleteBecauseMerged && !read.merged) return 'The branch is no longer merged.'
-      return isDeepStrictEqual(read.loss, loss) ? null : 'What the deletion would lose changed since you asked.'
+      const isCovered = !agreed || isWithin(agreementTo(read.guard, { deleteBranch }), agreed)
+      if (isCovered && isDeepStrictEqual(read.loss, loss)) return null
+      return 'What the deletion would lose changed since you asked.'
     },
-    async execute({ taskId, worktreeId, deleteBranch }) {
+    async execute({ taskId, worktreeId, deleteBranch, agreed }) {
       const outcome = await places.worktreeDelete(
-        { worktreeId, deleteBranch, confirmed: true },
+        { worktreeId, deleteBranch, confirmed: agreed ? { [worktreeId]: agreed } : true },
         { taskIds: new Set([taskId]) },
       )
       if (outcome.kind === 'deleted') return recordText(outcome.row)

@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { isWithin } from '#common/git/agreed-loss.ts'
 import { describeLostWork } from '#backend/agents/sessions/approvals/approval-summary.ts'
+import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 import { recordAnswer, recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
 import { unknownTask } from '../server/refusals.ts'
@@ -13,7 +15,9 @@ import { resolveTaskId, taskIdArgument } from './task-target.ts'
 const archiveArgs = z.object({
   taskId: z.string(),
   cleanup: z.boolean(),
-  approvedWorktrees: z.array(z.looseObject({ worktreeId: z.string(), loss: z.looseObject({}) })).default([]),
+  approvedWorktrees: z
+    .array(z.looseObject({ worktreeId: z.string(), loss: z.looseObject({}), agreed: agreedLoss.optional() }))
+    .default([]),
 })
 
 /** Archiving ends agents and takes the task off the person's board, so the person always decides. */
@@ -68,8 +72,15 @@ export function createTaskArchiveTool({ db, approvals, creation, family }: TaskT
       const known = new Set([requester, ...liveSessionIds])
       const { length: started } = creation.taskFacts(taskId)?.liveSessions.filter(({ id }) => !known.has(id)) ?? []
       if (started > 0) return `${started} more session(s) started on the task since you asked.`
-      if (!cleanup || isDeepStrictEqual((await creation.taskArchivePlan(taskId, true)).worktrees, approvedWorktrees))
-        return null
+      if (!cleanup) return null
+      const { worktrees } = await creation.taskArchivePlan(taskId, true)
+      const shownOf = (each: { agreed?: unknown }[]) => each.map(({ agreed: _marks, ...shown }) => shown)
+      const isSame = isDeepStrictEqual(shownOf(worktrees), shownOf(approvedWorktrees))
+      const isCovered = worktrees.every(({ agreed: loss }, at) => {
+        const agreed = approvedWorktrees[at]?.agreed
+        return !agreed || isWithin(loss, agreed)
+      })
+      if (isSame && isCovered) return null
       return "The task's worktrees, or the work they would lose, changed since you asked."
     },
     async execute({ taskId, cleanup, approvedWorktrees }, requester) {

@@ -14,6 +14,7 @@ const clean: WorktreeDeletionGuard = {
   branch: 'cart',
   headSha: 'a1',
   uncommittedFiles: 0,
+  fileMarks: {},
   unpushed: { kind: 'counts', aheadBy: 0 },
 }
 const open = { number: 7, url: '', headSha: 'a1' }

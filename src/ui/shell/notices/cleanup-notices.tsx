@@ -59,7 +59,7 @@ export function describeCleanupFailures(
       const detail = stage === 'branch' ? t('dashboard.cleanup.toast.branchFailed', { error }) : asDetail(error)
       return { detail, tone: 'danger' }
     }
-    const { kept: known, keptCounts = {}, ignoredFiles } = failure
+    const { kept: known, keptCounts = {}, ignoredFiles, newFiles } = failure
     if (!known[0]) return { detail: asDetail(error) }
     const { Icon } = keptReasons[known[0]]
     const texts = known.map((reason) => {
@@ -72,7 +72,8 @@ export function describeCleanupFailures(
     const reasons = new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(texts)
     const detail = failed.length > 0 ? t('dashboard.cleanup.toast.keptPrefix', { reasons }) : asDetail(reasons)
     const ignored = ignoredFiles && t('taskDetail.wtDelete.ignored', { names: nameSome(t, ignoredFiles) })
-    return { detail: ignored ? `${detail}. ${ignored}` : detail, icon: <Icon /> }
+    const unseen = newFiles && t('dashboard.cleanup.newFiles', { names: nameSome(t, newFiles) })
+    return { detail: [detail, unseen, ignored].filter(Boolean).join('. '), icon: <Icon /> }
   }
 
   const names = repoDisplayNames(repos)

@@ -3,6 +3,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const dashboard = {
   'dashboard.cleanup.kept.detached': 'it has commits on no branch',
   'dashboard.cleanup.kept.inUse': 'an agent works in it',
+  'dashboard.cleanup.newFiles': 'Changed since you agreed: {names}',
   'dashboard.cleanup.kept.locked': 'it is locked',
   'dashboard.cleanup.kept.shared': 'another task uses it',
   'dashboard.cleanup.kept.unavailable': 'its state could not be read',

@@ -28,4 +28,5 @@ export const taskCleanup = {
   'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
   'taskCleanup.madeByHand': 'Made by hand',
+  'taskCleanup.progress': '{done} of {total} tasks are done',
 } as const satisfies MessageCatalog

@@ -4,6 +4,7 @@ import type { dashboard as english } from '../en/dashboard.ts'
 export const dashboard: TranslationOf<typeof english> = {
   'dashboard.cleanup.kept.detached': 'tiene commits fuera de toda rama',
   'dashboard.cleanup.kept.inUse': 'un agente trabaja en él',
+  'dashboard.cleanup.newFiles': 'Han cambiado desde que lo aceptaste: {names}',
   'dashboard.cleanup.kept.locked': 'está bloqueado',
   'dashboard.cleanup.kept.shared': 'lo usa otra tarea',
   'dashboard.cleanup.kept.unavailable': 'no se pudo leer su estado',

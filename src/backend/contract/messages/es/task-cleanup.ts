@@ -28,4 +28,5 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
   'taskCleanup.madeByHand': 'Creado a mano',
+  'taskCleanup.progress': '{done} de {total} tareas listas',
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, readdir, rm, unlink, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -20,6 +20,8 @@ const recordSchema = z.object({
   removedAt: z.string(),
   /** Git had said that nothing uncommitted or unpushed lies there, also not in its submodules. */
   isChecked: z.boolean(),
+  /** Commits that may be on no branch any more stay for as long as the files, by a ref of ours. */
+  keepsCommits: z.boolean().optional(),
 })
 export type RemovedRecord = z.infer<typeof recordSchema>
 
@@ -72,12 +74,13 @@ export async function writeRecord(root: string, record: RemovedRecord): Promise<
   return { ...record, folder }
 }
 
-/** Its branch has another name. */
-export async function renameKeptBranch({ folder, ...record }: KeptWorktree, branch: string): Promise<void> {
+export const keptCommitsRef = ({ folder }: KeptWorktree): string => `refs/orvane/removed/${basename(folder)}`
+
+export async function changeRecord({ folder, ...record }: KeptWorktree, change: Partial<RemovedRecord>): Promise<void> {
   const file = join(folder, recordFile)
   // It may have been let go of meanwhile.
   if ((await unlessMissing(lstat(file))) !== undefined)
-    await replaceFile(file, JSON.stringify({ ...record, branch }, undefined, 2), 0o600)
+    await replaceFile(file, JSON.stringify({ ...record, ...change }, undefined, 2), 0o600)
 }
 
 /** The latest first. */

@@ -66,7 +66,8 @@ async function openWorktree() {
     inWorktree: (...args: string[]) => repository.git('-C', at, ...args),
     async remove(this: void, isChecked = false) {
       const place = { repoId, path: at, worktree: await findRegisteredWorktree(repo, at) }
-      await removeWorktree({ lib, removed }, repo, place, { isForced: !isChecked, isChecked, taskIds: ['task'] })
+      const facts = { isForced: !isChecked, isChecked, losesCommits: !isChecked, taskIds: ['task'] }
+      await removeWorktree({ lib, removed }, repo, place, facts)
     },
     async putBack(this: void) {
       await repository.git('worktree', 'add', '--quiet', at, 'topic')
@@ -108,6 +109,25 @@ test('changes that somebody agreed to lose are there again with the worktree', a
   expect(Object.fromEntries(Object.keys(mine).map((name) => [name, read(name)]))).toEqual(mine)
   expect(read('deep/same.txt')).toBe('same')
   await vi.waitFor(() => expect(listStore()).toEqual([]))
+})
+
+test('commits on no branch that somebody agreed to lose outlive a gc, and get a branch with the next worktree', async () => {
+  const { repository, repoId, lib, at, remove, restart, inWorktree, listStore } = await openWorktree()
+  await inWorktree('switch', '--quiet', '--detach')
+  await inWorktree('commit', '--quiet', '--allow-empty', '-m', 'Only here')
+  const sha = await inWorktree('rev-parse', 'HEAD')
+  await remove()
+  await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
+  const next = restart()
+  await next.sweep()
+  await repository.git('gc', '--quiet', '--prune=now')
+  await repository.git('worktree', 'add', '--quiet', at, 'topic')
+  await next.putBack(lib.forRepo(repository.path), { repoId, path: at, branch: 'topic' })
+  expect(await repository.git('branch', '--contains', sha, '--format=%(refname:short)')).toBe(
+    `topic-detached-${sha.slice(0, 7)}`,
+  )
+  await vi.waitFor(() => expect(listStore()).toEqual([]))
+  expect(await repository.git('for-each-ref', 'refs/orvane')).toBe('')
 })
 
 test('nothing that is there by now is replaced, and what stands aside stays kept', async () => {
@@ -244,7 +264,12 @@ test.runIf(existsSync(otherDisk))(
     const repo = lib.forRepo(repository.path)
     const place = { repoId: '', path, worktree: await findRegisteredWorktree(repo, path) }
     const remove = () =>
-      removeWorktree({ lib, removed }, repo, place, { isForced: false, isChecked: true, taskIds: [] })
+      removeWorktree({ lib, removed }, repo, place, {
+        isForced: false,
+        isChecked: true,
+        losesCommits: false,
+        taskIds: [],
+      })
     writeFiles(path, { '.env': 'KEY=a', 'node_modules/a.js': '' })
     expect(await removed.canKeep(repo, path)).toBe(false)
     await expect(remove()).rejects.toThrow('uncommitted changes')

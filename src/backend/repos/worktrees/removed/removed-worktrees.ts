@@ -14,17 +14,19 @@ import type { GuardedPlace } from '../deletion-guard.ts'
 import { describeRemovalFailure, exists } from '../worktree-folder.ts'
 import { bringBack } from './bring-back.ts'
 import {
+  changeRecord,
   filesOf,
   gitEntryOf,
   keepingFolder,
   keepingFolderInGit,
+  keptCommitsRef,
   listKept,
   prepareRoot,
-  renameKeptBranch,
   writeRecord,
   type KeptWorktree,
 } from './record.ts'
 import { removeSlowly, sortOut } from './sorting.ts'
+import { giveCommitsABranch } from './stray-commits.ts'
 import { readTrackedFiles, type TrackedFiles } from './tracked-files.ts'
 
 export const keptForDays = 30
@@ -32,12 +34,16 @@ const keptForMs = keptForDays * 24 * 60 * 60_000
 const sweepEveryMs = 24 * 60 * 60_000
 /** In the background, the disk is left to others most of the time. */
 const [workMs, restMs] = [10, 30]
+/** Whoever removes many worktrees has the disk to themselves. */
+const quietMs = 300
 
 export interface RemovalFacts {
   /** Somebody has agreed to lose what lies there. */
   isForced: boolean
   /** Git has just said that nothing uncommitted or unpushed lies there. */
   isChecked: boolean
+  /** With its branch, or because they are on none. */
+  losesCommits: boolean
   /** That worked in it. */
   taskIds: string[]
 }
@@ -131,7 +137,14 @@ export function createRemovedWorktrees({
     return tracked
   }
 
+  async function dropCommits(kept: KeptWorktree): Promise<void> {
+    const repoPath = repoPathOf(kept)
+    if (kept.keepsCommits && (await exists(repoPath)) && lib.isPathTrusted(repoPath))
+      await lib.forRepo(repoPath).refs.deleteReference(keptCommitsRef(kept))
+  }
+
   async function forgetIfEmpty(kept: KeptWorktree): Promise<void> {
+    if (kept.keepsCommits) return
     // Of another branch than the one that was checked out.
     if (!kept.isChecked && (await exists(join(gitEntryOf(kept), 'modules')))) return
     await rmdir(filesOf(kept)).catch(() => {})
@@ -155,8 +168,20 @@ export function createRemovedWorktrees({
     }
   }
 
+  let lastRemovedAt = -Infinity
+  async function untilQuiet(): Promise<void> {
+    while (!ended.signal.aborted) {
+      const waitMs = lastRemovedAt + quietMs - performance.now()
+      if (waitMs <= 0) return
+      await sleep(waitMs, { signal: ended.signal })
+    }
+  }
+
   const tidyUp = (kept: KeptWorktree): void =>
-    void tidying.run('', () => jobs.run(kept.folder, () => (ended.signal.aborted ? Promise.resolve() : tidy(kept))))
+    void tidying.run('', async () => {
+      await untilQuiet()
+      await jobs.run(kept.folder, () => (ended.signal.aborted ? Promise.resolve() : tidy(kept)))
+    })
 
   async function findUnchanged(checkout: string, blobs: ReadonlyMap<string, string>): Promise<ReadonlySet<string>> {
     const read = async (...args: string[]) =>
@@ -171,6 +196,14 @@ export function createRemovedWorktrees({
       if (path !== undefined && blobs.get(path) === blob) unchanged.add(path)
     }
     return unchanged.difference(new Set(changed))
+  }
+
+  async function putCommitsBack(kept: KeptWorktree, repo: RepositoryHandle, branch: string): Promise<KeptWorktree> {
+    if (!kept.keepsCommits || !kept.head) return kept
+    await giveCommitsABranch({ lib, logger }, repo, kept.head, branch)
+    await dropCommits(kept)
+    await changeRecord(kept, { keepsCommits: false })
+    return { ...kept, keepsCommits: false }
   }
 
   async function putBackOne(kept: KeptWorktree, path: string): Promise<void> {
@@ -234,8 +267,9 @@ export function createRemovedWorktrees({
         if (!isOver && isOurs(kept)) continue
         await jobs
           .run(kept.folder, async () => {
-            if (isOver) await removeSlowly(Buffer.from(kept.folder), async () => {})
-            else await finishRemoval(kept)
+            if (!isOver) return finishRemoval(kept)
+            await dropCommits(kept)
+            await removeSlowly(Buffer.from(kept.folder), async () => {})
           })
           .catch((err: unknown) => logger.warn('a removed worktree could not be looked after', { kept, err }))
       }
@@ -256,7 +290,7 @@ export function createRemovedWorktrees({
       return false
     },
 
-    async moveAside(repo, { repoId, path, worktree }, { isChecked, taskIds }) {
+    async moveAside(repo, { repoId, path, worktree }, { isChecked, losesCommits, taskIds }) {
       for (const root of await listRoots(repo)) {
         const kept = await writeRecord(root, {
           dataDir,
@@ -268,11 +302,17 @@ export function createRemovedWorktrees({
           taskIds,
           removedAt: new Date().toISOString(),
           isChecked,
+          ...(losesCommits && worktree?.sha && { keepsCommits: true }),
         })
         try {
+          if (kept.keepsCommits) await repo.refs.updateReference(keptCommitsRef(kept), worktree!.sha!)
           await renameWhenFree(path, filesOf(kept))
+          lastRemovedAt = performance.now()
           return kept
         } catch (err) {
+          await dropCommits(kept).catch((failure: unknown) =>
+            logger.warn('the commits of a worktree that stays are kept twice', { path, err: failure }),
+          )
           await rm(kept.folder, { recursive: true, force: true })
           if (codeOf(err) !== 'EXDEV') throw describeRemovalFailure(path, err, { isTracked: true })
         }
@@ -289,7 +329,7 @@ export function createRemovedWorktrees({
           for (const kept of await listOwn(root)) {
             const isItsOwn = kept.branch === null ? kept.worktreePath === path : kept.branch === branch
             if (!isItsOwn || !(await isOfRepository(kept, repo, repoId))) continue
-            await takeOver(kept, () => putBackOne(kept, path))
+            await takeOver(kept, async () => putBackOne(await putCommitsBack(kept, repo, branch), path))
           }
         }
       } catch (err) {
@@ -311,7 +351,7 @@ export function createRemovedWorktrees({
       async renameBranch(repo, from, to) {
         for (const kept of await listOfRepository(repo)) {
           if (kept.branch !== from) continue
-          await takeOver(kept, () => renameKeptBranch(kept, to))
+          await takeOver(kept, () => changeRecord(kept, { branch: to }))
           tidyUp(kept)
         }
       },

@@ -29,7 +29,7 @@ export interface TrackedFiles {
 export const readContent = (path: Buffer, stats: Stats | BigIntStats, maxBytes: number): Promise<Buffer> =>
   stats.isSymbolicLink() ? readlink(path, { encoding: 'buffer' }) : readOutsideFile(path.toString(), { maxBytes })
 
-const hashBlob = (content: Buffer, hashLength: number): string =>
+export const hashBlob = (content: Buffer, hashLength: number): string =>
   createHash(hashLength === 32 ? 'sha256' : 'sha1')
     .update(`blob ${content.length}\0`)
     .update(content)

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { z } from 'zod'
 import { isFullSha } from '#common/git/revisions.ts'
+import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, optionalText } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
@@ -19,7 +20,7 @@ export const createInventoryHandlers = ({
     reclaimWorktrees: checked(
       [
         z.array(z.object({ repoId: id, worktreePath: absolutePath })),
-        optional(z.object({ force: flag, deleteBranches: flag })),
+        optional(z.object({ force: flag, agreed: z.record(id, agreedLoss).optional(), deleteBranches: flag })),
       ],
       (targets, options) => worktrees.reclaimWorktrees(targets, options),
     ),

@@ -4,6 +4,7 @@ import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
+import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 
 const flag = z.boolean().optional()
 const createParams = z.object({
@@ -14,7 +15,7 @@ const createParams = z.object({
   commitish: id.optional(),
   mode: z.enum(['adopt-or-create-existing', 'create-from-remote']).optional(),
 })
-const deleteOptions = z.object({ force: flag, unlock: flag, taskId: id.optional() })
+const deleteOptions = z.object({ force: flag, agreed: agreedLoss.optional(), unlock: flag, taskId: id.optional() })
 
 export function createWorktreeHandlers({
   db,

@@ -1,6 +1,7 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { agreementTo } from '#common/git/agreed-loss.ts'
 import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { outcomeOf } from '../git/testing/git-page.ts'
@@ -75,6 +76,31 @@ test('what an agent writes after the person was told that nothing is lost is kep
   await until(() => notices.length > 0 && !existsSync(tasks[0]!.place.worktreePath))
   expect(notices).toMatchObject([{ taskName: 'untold', failures: [{ kept: ['uncommitted'] }] }])
   expect(existsSync(join(tasks[1]!.place.worktreePath, 'draft.txt'))).toBe(true)
+})
+
+test('whoever agrees to lose a file agrees to lose no other one that lies there by then', async () => {
+  const { app, prepare, record } = await openTaskPage()
+  const tasks = await Promise.all(['same', 'other', 'rewritten', 'fewer'].map((name) => prepare(name)))
+  const places = tasks.map(({ place }) => place.worktreePath)
+  for (const place of places) writeFiles(place, { 'shown.txt': 'shown', 'second.txt': 'shown' })
+  const guards = Object.values(await app.inspectTasksWorktrees(tasks.map(({ taskId }) => taskId))).flat()
+  const confirmed = Object.fromEntries(
+    guards.map((guard) => [guard.worktreeId, agreementTo(guard, { deleteBranch: true })]),
+  )
+  const [same, other, rewritten, fewer] = places
+  writeFiles(same!, { 'shown.txt': 'shown' })
+  renameSync(join(other!, 'shown.txt'), join(other!, 'mine.txt'))
+  writeFiles(rewritten!, { 'shown.txt': 'mine!' })
+  rmSync(join(fewer!, 'shown.txt'))
+  const notices = record('task-cleanup-failed')
+  await app.archiveTasks(
+    tasks.map(({ taskId }) => taskId),
+    { ...everything, confirmed },
+  )
+  await until(() => notices.length === 2 && !existsSync(same!) && !existsSync(fewer!))
+  const told = notices.map(({ taskName, failures }) => [taskName, failures[0]!.newFiles])
+  expect(Object.fromEntries(told)).toEqual({ other: ['mine.txt'], rewritten: ['shown.txt'] })
+  expect([existsSync(join(other!, 'mine.txt')), existsSync(join(rewritten!, 'second.txt'))]).toEqual([true, true])
 })
 
 test('a clean-up leaves a pushed branch on its remote that was never merged: nothing else has its commits', async () => {

@@ -7,6 +7,7 @@ import { requireTask } from '#backend/tasks/service/task-errors.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, orNull } from '../checked.ts'
+import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
 const ids = z.array(id)
@@ -18,9 +19,10 @@ const archiveOptions = optional(
       deleteWorktrees: z.boolean(),
       deleteBranches: z.boolean(),
       deleteRemoteBranches: z.boolean(),
-      confirmed: z.boolean(),
+      confirmed: z.union([z.boolean(), z.record(id, agreedLoss)]),
       losslessWorktreeIds: ids,
       keepWorktreeIds: ids,
+      untilCleaned: z.boolean(),
     })
     .partial(),
 )

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { WorktreeLoss } from '#common/approvals/facts.ts'
+import { agreementTo, type AgreedLoss } from '#common/git/agreed-loss.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { entityLink } from '#common/links/entity-link.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#common/session/state.ts'
-import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import type { ArchiveOptions, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskRelation } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -31,6 +32,13 @@ export interface TaskCreateRequest extends Omit<TaskCreationRequest, 'targets' |
   places?: readonly (Omit<TaskTarget, 'id'> & { locationId: string })[]
   relation?: TaskRelation['relation']
   reason?: string
+}
+
+/** As the person was shown it. */
+export interface ApprovedWorktree {
+  worktreeId: string
+  loss: object
+  agreed?: AgreedLoss | undefined
 }
 
 export interface ArchiveCleanup {
@@ -101,6 +109,7 @@ export function createTaskCreationPort(parts: CreationParts) {
           worktreeId: guard.worktreeId,
           name: worktreePlaceName(repoNames.get(guard.repoId) ?? guard.repoId, guard.branch),
           loss: lossOf(guard),
+          agreed: agreementTo(guard, { deleteBranch: false }),
         }))
       return { taskName, worktrees }
     },
@@ -110,7 +119,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       callerSessionId: string,
       taskId: string,
       cleanup: boolean,
-      approvedWorktrees: readonly { worktreeId: string; loss: object }[] = [],
+      approvedWorktrees: readonly ApprovedWorktree[] = [],
     ) {
       const { name, worktreeEntries } = requireTask(db, taskId)
       const row = { id: typedId('task', taskId), name, status: 'archived' as const }
@@ -121,11 +130,10 @@ export function createTaskCreationPort(parts: CreationParts) {
       const idsOf = (worktrees: readonly { worktreeId: string }[]) => worktrees.map(({ worktreeId }) => worktreeId)
       const approvedIds = idsOf(approvedWorktrees)
       const keepWorktreeIds = idsOf(worktreeEntries).filter((id) => !approvedIds.includes(id))
-      const losslessWorktreeIds = idsOf(approvedWorktrees.filter(({ loss }) => Object.keys(loss).length === 0))
       const { promise: settled, resolve: onCleanupSettled } = Promise.withResolvers<WorktreeCleanupResult>()
       await tasks.archiveTask(
         taskId,
-        { deleteWorktrees: true, confirmed: true, losslessWorktreeIds, keepWorktreeIds },
+        { deleteWorktrees: true, ...confirmationOf(approvedWorktrees), keepWorktreeIds },
         { deleteMergedBranchesOnly: true, onCleanupSettled },
       )
       return { row, cleanup: settled.then(toArchiveCleanup) }
@@ -224,6 +232,16 @@ function toPlaceRow(place: BoundTaskPlace, repoNames: RepoNames) {
   if (place.kind === 'repo') return { ...head, branch: place.branch, path: place.path }
   const { repoId, branch } = place
   return { ...head, planned: true, repoId: head.id, repoName: repoNames.get(repoId) ?? repoId, branch, path: null }
+}
+
+/** An approval that an earlier version has stored says only whether something is lost. */
+function confirmationOf(
+  approved: readonly ApprovedWorktree[],
+): Pick<ArchiveOptions, 'confirmed' | 'losslessWorktreeIds'> {
+  const agreed = approved.flatMap((each) => (each.agreed ? [[each.worktreeId, each.agreed] as const] : []))
+  if (agreed.length === approved.length) return { confirmed: Object.fromEntries(agreed) }
+  const lossless = approved.filter(({ loss }) => Object.keys(loss).length === 0)
+  return { confirmed: true, losslessWorktreeIds: lossless.map(({ worktreeId }) => worktreeId) }
 }
 
 /** A branch that is not merged stays, so its commits are no loss. */

@@ -1,5 +1,6 @@
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { summarizeWorktreeRemovalImpact, type WorktreeRemovalImpact } from '#common/tasks/removal-impact.ts'
+import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { planWorktreeCleanup } from '#backend/tasks/cleanup/cleanup-plan.ts'
@@ -47,7 +48,11 @@ export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
 
     /** Acts for a task of `family`. Without `confirmed`, a worktree with work of its own is kept. */
     async worktreeDelete(
-      { worktreeId, deleteBranch, confirmed }: { worktreeId: string; deleteBranch: boolean; confirmed: boolean },
+      {
+        worktreeId,
+        deleteBranch,
+        confirmed,
+      }: { worktreeId: string; deleteBranch: boolean } & Required<Pick<ArchiveOptions, 'confirmed'>>,
       family: Pick<ResolvedFamily, 'taskIds'>,
     ): Promise<WorktreeDeletion> {
       const taskId = db.getTasksForWorktree(worktreeId).find((holder) => family.taskIds.has(holder.taskId))?.taskId

@@ -141,13 +141,15 @@ test('a branch that stays although its worktree went is told with its reason', a
   expect(onRemoved).toHaveBeenCalledWith(new Set(['a']))
 })
 
+const atRisk = { kind: 'at-risk', worktreeId: 'a', agreed: { head: null, files: { 'a.txt': 'mark' } } } as const
+
 test('a worktree goes in spite of its work only while that is what the person was told of', async () => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
   let count = 1
   const request = vi.fn<(targets: unknown, options: ReclaimOptions) => Promise<ReclaimAnswer>>()
   request.mockImplementation(async (_targets, { force }) => {
     const loss = [{ kind: 'uncommitted' as const, count }]
-    return { removed: [], skipped: force ? [] : [{ worktreePath: '/w/a', kind: 'at-risk', loss, liveSessions: 0 }] }
+    return { removed: [], skipped: force ? [] : [{ ...atRisk, worktreePath: '/w/a', loss, liveSessions: 0 }] }
   })
   const forced = () => request.mock.calls.filter(([, { force }]) => force).length
   const deleteAnyway = () => warning.mock.lastCall![0].actions![0]!.onClick()
@@ -159,6 +161,7 @@ test('a worktree goes in spite of its work only while that is what the person wa
   expect(forced()).toBe(0)
   void deleteAnyway()
   await vi.waitFor(() => expect(forced()).toBe(1))
+  expect(request.mock.lastCall![1].agreed).toEqual({ a: atRisk.agreed })
 })
 
 test('an update that was pushed and then undone is still on its remote', () => {
@@ -180,8 +183,8 @@ test.each<[reason: BatchUpdateItem['reason'], push: BatchUpdateItem['push'], tex
 
 test('only what the person chose and what loses work or agents can be forced, and once', () => {
   const skips: ReclaimSkip[] = [
-    { worktreePath: '/w/a', kind: 'at-risk', loss: [{ kind: 'uncommitted', count: 2 }], liveSessions: 1 },
-    { worktreePath: '/elsewhere', kind: 'at-risk', loss: [], liveSessions: 1 },
+    { ...atRisk, worktreePath: '/w/a', loss: [{ kind: 'uncommitted', count: 2 }], liveSessions: 1 },
+    { ...atRisk, worktreePath: '/elsewhere', loss: [], liveSessions: 1 },
     { worktreePath: '/w/b', kind: 'locked', reason: 'on a stick', orvaneTask: false },
   ]
   const told = reclaimSkipToast(t, skips, [entry('a'), entry('b')], false)

@@ -65,8 +65,10 @@ export async function runReclaim(
   try {
     const targets = entries.map(({ repoId, path }) => ({ repoId, worktreePath: path }))
     const { removed, skipped } = await request(targets, options)
-    if (agreed.length > 0 && JSON.stringify(skipped) === JSON.stringify(agreed))
-      return await runReclaim(entries, { ...options, force: true }, reclaim)
+    if (agreed.length > 0 && JSON.stringify(skipped) === JSON.stringify(agreed)) {
+      const losses = agreed.flatMap((skip) => (skip.kind === 'at-risk' ? [[skip.worktreeId, skip.agreed]] : []))
+      return await runReclaim(entries, { ...options, force: true, agreed: Object.fromEntries(losses) }, reclaim)
+    }
     if (skipped.length > 0) {
       const { variant, forceable, ...toastOptions } = reclaimSkipToast(t, skipped, entries, options.force ?? false)
       toast[variant]({

@@ -12,13 +12,15 @@ const guard = (worktreeId: string, facts: Partial<WorktreeDeletionGuard> = {}): 
   branch: worktreeId,
   headSha: 'a',
   uncommittedFiles: 0,
+  fileMarks: {},
   unpushed: { kind: 'counts', aheadBy: 0 },
   ...facts,
 })
 
+const edits = { 'a.txt': 'mark', 'b.txt': 'mark' }
 const guards = [
   guard('pushed'),
-  guard('edited', { uncommittedFiles: 2 }),
+  guard('edited', { uncommittedFiles: 2, fileMarks: edits }),
   guard('unread', { unpushed: { kind: 'unavailable' } }),
   guard('ahead', { unpushed: { kind: 'counts', aheadBy: 3 } }),
   guard('shared', { otherTasks: [{ taskId: 'other', taskName: 'Other' }] }),
@@ -27,20 +29,10 @@ const guards = [
 ]
 const choices = { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: false }
 
-test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; chosen: string[]; confirmed?: true }>([
+test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; chosen: string[] }>([
   { name: 'only what holds no work', chosen: ['pushed', 'both'] },
-  {
-    name: 'commits too, when their branch stays',
-    branches: false,
-    chosen: ['pushed', 'ahead', 'both'],
-    confirmed: true,
-  },
-  {
-    name: 'what the person has ticked',
-    decisions: [['edited', true]],
-    chosen: ['edited', 'pushed', 'both'],
-    confirmed: true,
-  },
+  { name: 'commits too, when their branch stays', branches: false, chosen: ['pushed', 'ahead', 'both'] },
+  { name: 'what the person has ticked', decisions: [['edited', true]], chosen: ['edited', 'pushed', 'both'] },
   {
     name: 'nothing that was cleared',
     decisions: [
@@ -49,7 +41,7 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
     ],
     chosen: [],
   },
-])('a clean-up deletes $name', ({ branches = true, decisions = [], chosen, confirmed }) => {
+])('a clean-up deletes $name', ({ branches = true, decisions = [], chosen }) => {
   const chosenNow = { ...choices, deleteBranches: branches }
   const selection = cleanupSelection(guards, ['first', 'second'], chosenNow, new Map(decisions))
   const ids = selection.rows.filter((row) => row.chosen).map((row) => row.guard.worktreeId)
@@ -57,8 +49,8 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   expect(selection.kept.map(({ worktreeId }) => worktreeId)).toEqual(['shared', 'locked'])
   const { deleteWorktrees, keepWorktreeIds, ...options } = cleanupOptions(selection, chosenNow)
   expect(deleteWorktrees).toBe(chosen.length > 0 || undefined)
-  expect(options.confirmed).toBe(confirmed)
-  expect(options.losslessWorktreeIds).toEqual(confirmed && ids.filter((id) => id !== 'edited'))
+  const agreed = chosen.map((id) => [id, { head: null, files: id === 'edited' ? edits : {} }])
+  expect(options.confirmed).toEqual(chosen.length > 0 ? Object.fromEntries(agreed) : undefined)
   const staying = guards.map(({ worktreeId }) => worktreeId).filter((id) => !chosen.includes(id))
   expect(keepWorktreeIds?.toSorted()).toEqual(chosen.length > 0 ? staying.toSorted() : undefined)
 })

@@ -1,4 +1,5 @@
-import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { agreementTo } from '#common/git/agreed-loss.ts'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
 import { worktreeDeletionPlan, type WorktreeDeletionRow } from '#ui/changes/worktrees/deletion-plan.ts'
 import type { CleanupChoices } from './remembered-choices.ts'
@@ -46,21 +47,22 @@ export function cleanupSelection(
   }
 }
 
-/** What the back end is asked for. It checks each worktree once more, unless the person has seen what it holds. */
+/** What the back end is asked for. It checks each worktree once more, and keeps one that holds more than was shown. */
 export function cleanupOptions({ rows, kept }: CleanupSelection, choices: CleanupChoices): ArchiveOptions {
   const chosen = rows.filter((row) => row.chosen)
   if (chosen.length === 0) return {}
   const staying = [...rows.filter((row) => !row.chosen).map(({ guard }) => guard), ...kept]
   // Also what others hold: they may let go of it before the clean-up gets there.
   const keepWorktreeIds = staying.map(({ worktreeId }) => worktreeId)
-  // A branch that stays keeps its commits, but the back end can't know that they were looked at.
-  const confirmed = chosen.some(({ guard }) => listLosses(guard, { deleteBranch: true }).length > 0)
-  const losslessWorktreeIds = chosen.filter((row) => !row.atRisk).map(({ guard }) => guard.worktreeId)
+  const { deleteBranches: deleteBranch } = choices
+  const confirmed = Object.fromEntries(
+    chosen.map(({ guard }) => [guard.worktreeId, agreementTo(guard, { deleteBranch })]),
+  )
   return {
     deleteWorktrees: true,
     deleteBranches: choices.deleteBranches,
     deleteRemoteBranches: choices.deleteBranches && choices.deleteRemoteBranches,
-    ...(confirmed && { confirmed, losslessWorktreeIds }),
+    confirmed,
     ...(keepWorktreeIds.length > 0 && { keepWorktreeIds }),
   }
 }

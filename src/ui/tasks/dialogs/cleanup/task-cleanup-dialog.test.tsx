@@ -15,6 +15,7 @@ const guard: WorktreeDeletionGuard = {
   branch: 'cart',
   headSha: 'a',
   uncommittedFiles: 1,
+  fileMarks: { 'a.txt': 'mark' },
   unpushed: { kind: 'counts', aheadBy: 0 },
 }
 
@@ -52,12 +53,12 @@ test('whoever deletes a task with its worktree is told that one with work stays,
   await expect.element(stays).not.toBeInTheDocument()
 })
 
-test('a worktree with work stays that an agent has made since the person looked', async () => {
+test('the person agrees to lose what they were shown, and nothing that came since', async () => {
   const guards = [guard]
   const deletions = await openDialog(guards)
   await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
   await page.getByRole('checkbox', { name: 'cart' }).click()
-  guards.push({ ...guard, worktreeId: 'new', branch: 'new' })
+  guards.splice(0, 1, { ...guard, fileMarks: { 'b.txt': 'mark' } }, { ...guard, worktreeId: 'new', branch: 'new' })
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
-  await expect.poll(() => deletions).toMatchObject([{ confirmed: true, keepWorktreeIds: ['new'] }])
+  await expect.poll(() => deletions).toMatchObject([{ confirmed: { w: { head: null, files: guard.fileMarks } } }])
 })

@@ -78,9 +78,8 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
 
   async function confirm(): Promise<void> {
     if (!choices || !selection || isChecking) return
-    let options = cleanupOptions(selection, choices)
-    // The back end takes the word of whoever has seen what is lost, so that must still be all.
-    if (options.confirmed) {
+    // Those that hold more by then are kept, so it is better to say so before the tasks are gone.
+    if (lost.length > 0) {
       setChecking(true)
       const { data, isError } = await inspection.refetch()
       setChecking(false)
@@ -88,17 +87,16 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
       const isSame = now && describeRisk(now.rows) === describeRisk(selection.rows)
       setNews(!isSame)
       if (!isSame) return
-      // An agent may have made one more worktree since, with work that nobody has seen.
-      options = cleanupOptions(now, choices)
     }
     if (!inspection.isError) remembered.remember(choices)
-    if (!(await retirement.run(taskIds, options))) return
+    if (!(await retirement.run(taskIds, cleanupOptions(selection, choices), guards))) return
     onClose()
     onDone?.()
   }
 
   const severalRepos = new Set(guards.map(({ repoId }) => repoId)).size > 1
   const repoNames = repoDisplayNames(useRepos().data ?? [])
+  const { progress } = retirement
   const isPending = isChecking || retirement.isPending
   const count = tasks.length
   const name = tasks[0]?.name ?? ''
@@ -182,8 +180,9 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
           </DialogWarning>
         )}
         {hasNews && <p role="alert">{t('taskCleanup.changed')}</p>}
+        {progress && <p role="status">{t('taskCleanup.progress', { done: progress.done, total: progress.total })}</p>}
         <DialogFooter>
-          <Button onClick={onClose} disabled={isPending}>
+          <Button onClick={progress?.cancel ?? onClose} disabled={isPending && !progress}>
             {t('common.cancel')}
           </Button>
           <Button

@@ -13,6 +13,7 @@ const guard: WorktreeDeletionGuard = {
   branch: 'cart',
   headSha: 'a',
   uncommittedFiles: 0,
+  fileMarks: {},
   unpushed: { kind: 'counts', aheadBy: 0 },
 }
 const lock = { kind: 'foreign', reason: null, task: null } as const

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
+import { agreementTo } from '#common/git/agreed-loss.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
@@ -50,7 +51,11 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
         JSON.stringify(fatesOfWorktree(now, deleteBranch)) === JSON.stringify(fatesOfWorktree(guard, deleteBranch))
       setNews(!isSame)
       if (!isSame) return
-      await git.deleteWorktree(repo.path, repo.id, worktreePath, { taskId, force: atRisk, unlock: guard.lock !== null })
+      await git.deleteWorktree(repo.path, repo.id, worktreePath, {
+        taskId,
+        ...(atRisk && { force: true, agreed: agreementTo(guard, { deleteBranch }) }),
+        unlock: guard.lock !== null,
+      })
       onClose()
       const { branch, headSha, mergedPullRequest } = guard
       if (!deleteBranch || branch === null) return
