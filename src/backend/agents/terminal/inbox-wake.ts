@@ -46,7 +46,7 @@ function typedWakeBlocker({ run, retainedPrompt, activityConfirmed, adapter }: T
   if (run.draftLine.dirty) return 'draft'
   if (retainedPrompt) return 'staged-prompt'
   // A program that seems to rest may show a dialog, unless it tells of them or its screen does.
-  const tellsOfDialogs = (activityConfirmed && adapter.hooks?.reportsWaiting !== false) || adapter.terminalDialogPattern
+  const tellsOfDialogs = (activityConfirmed && adapter.hooks?.reportsWaiting !== false) || adapter.terminalKeyFocus
   return tellsOfDialogs ? undefined : 'dialogs-unknown'
 }
 

@@ -20,6 +20,8 @@ const hooked: Partial<AgentAdapter> = {
   hooks: { heldResponses: { programStatusEndsDialog: true } },
   terminalSessionIdArgs: (id) => [id],
 }
+const terminalKeyFocus: AgentAdapter['terminalKeyFocus'] = (screen) =>
+  screen.includes('Allow?') ? 'dialog' : screen.includes('› ') ? 'line' : 'unknown'
 const prompted = { type: 'prompt_submitted', prompt: 'Go' } as const
 const permission = { type: 'permission_request', requestId: 'r', toolName: 'Bash', toolInput: {} } as const
 
@@ -49,7 +51,7 @@ describe('states', () => {
   })
 
   test('a program that falls silent before it has drawn its line gets its prompt 2.5 s after it has', async () => {
-    const { launch, screen } = openTerminalAgents({ terminalReadyPattern: /› / })
+    const { launch, screen } = openTerminalAgents({ terminalReadyByLine: true, terminalKeyFocus })
     const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
     print()
     await pass(2500)
@@ -60,7 +62,7 @@ describe('states', () => {
   })
 
   test('a line that shows only after the program has fallen silent is found without more output', async () => {
-    const { launch, screen } = openTerminalAgents({ terminalReadyPattern: /› / })
+    const { launch, screen } = openTerminalAgents({ terminalReadyByLine: true, terminalKeyFocus })
     const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
     print()
     await pass(2500)
@@ -70,7 +72,7 @@ describe('states', () => {
   })
 
   test('a dialog on a silent screen is a wait, and the key that closes it is neither an interrupt nor a draft', async () => {
-    const { launch, screen, service } = openTerminalAgents({ terminalDialogPattern: /Allow\?/ })
+    const { launch, screen, service } = openTerminalAgents({ terminalKeyFocus })
     const { session, print, type } = await launch()
     type('Go\r')
     for (const silenceMs of [20_000, 1000]) {
@@ -90,7 +92,7 @@ describe('states', () => {
   })
 
   test('a dialog in which the program goes on drawing is a wait until it is gone', async () => {
-    const { launch, screen } = openTerminalAgents({ terminalDialogPattern: /Allow\?/, redrawsDialogs: true })
+    const { launch, screen } = openTerminalAgents({ terminalKeyFocus, redrawsDialogs: true })
     const { session, print, type } = await launch()
     type('Go\r')
     for (const lines of [['Allow?'], []]) {
@@ -589,7 +591,8 @@ describe('typing', () => {
     expect(await session.wakeForInbox()).toBe('skipped')
     type('\x15')
     const woken = session.wakeForInbox()
-    await pass(400)
+    // The key that has cleared the line is read on its own.
+    await pass(800)
     expect([await woken, typed.slice(2)]).toEqual(['released', [expect.stringContaining('Mail'), '\r']])
     expect(inbox.told).toHaveBeenCalledWith(session.id, 7)
   })

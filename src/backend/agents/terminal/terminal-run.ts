@@ -107,6 +107,8 @@ export class TerminalRun {
   programBlockedOn?: ProgramStatusRecord
   /** It has fallen silent in a turn with a dialog on its screen. */
   dialogOnScreen = false
+  /** Its input line was found on its screen, so it is known how that looks. */
+  lineSeen = false
   programIgnoreBefore = 0
   interruptArmedAt?: number
   /** The person has pressed an interrupt key in the open turn. */
@@ -139,6 +141,8 @@ export class TerminalRun {
   keysInDoubt = 0
   storedDraft?: InputDraft
   lastUserInputAt = 0
+  /** What the person typed while the last prompt arrived has gone in. */
+  keysReleased?: Promise<void>
   /** Above 0 while Orvane itself types. */
   ownWrites = 0
   sentPrompt?: SentPrompt

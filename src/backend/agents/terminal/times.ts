@@ -8,6 +8,8 @@ export const defaultTerminalTimes = {
   dialogLookMs: 500,
   /** Output that follows a key so soon is its echo. */
   echoMs: 1500,
+  /** Before its line counts as gone, the screen is looked at again. */
+  lineLookMs: 150,
   /** A program that says it rests is believed after so much silence. */
   demotionQuietMs: 2500,
   /** The hook that ends the turn tells more than the status does, so it is waited for. */
@@ -25,7 +27,7 @@ export const defaultTerminalTimes = {
   enterAfterMs: 400,
   /** Programs read what the person typed meanwhile together with an Enter that comes just before it. */
   keysAfterEnterMs: 200,
-  /** Between the keys that empty the line and what is pasted on it. */
+  /** Between keys and what is pasted behind them. */
   pasteAfterMs: 400,
   submitConfirmMs: 20_000,
   cleanDraftMs: 500,

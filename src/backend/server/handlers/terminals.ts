@@ -19,7 +19,7 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
       const extraEnv = connectionTransportEnv(connectionTransport)
       return terminal.startTerminal({ ...request, ...(extraEnv && { extraEnv }) }).catch(explainStart)
     }),
-    sendInput: checked([id, z.string()], (terminalId, input) => terminal.sendInput(terminalId, input)),
+    sendInput: checked([id, z.string()], (terminalId, keys) => terminal.typeKeys(terminalId, keys)),
     resize: checked([id, size, size], (terminalId, cols, rows) => terminal.resize(terminalId, cols, rows)),
     stageAttachments: checked([id, promptAttachments], (terminalId, attachments) =>
       terminal.stageAttachments(terminalId, attachments),

@@ -85,11 +85,12 @@ test('while keys are held, what Orvane types goes first, and the recorder hears 
   act('a', 2)
   actions.write('Prompt')
   act('b', 1)
+  actions.typeKeys('c')
   letKeysThrough[0]!()
   actions.write('\r')
   expect(sentActions()).toEqual(['a1', 'Prompt', '\r'])
   letKeysThrough[1]!()
-  expect(sentActions()).toEqual(['a1', 'Prompt', '\r', 'a2', 'b1'])
+  expect(sentActions()).toEqual(['a1', 'Prompt', '\r', 'a2', 'b1', 'c'])
   expect(noted).toEqual(sentActions())
 })
 

@@ -79,8 +79,10 @@ export class HostedActions {
   /** What views may ask again, by their producer and number. */
   readonly #orderedActions = new Map<string, { digest: string; receipt: TerminalActionReceipt }>()
   #queuedOwnBytes = 0
-  /** How many want the keys of views to wait. */
+  /** How many want the keys of people to wait. */
   #keyHolds = 0
+  /** Held ones of pages that don't number what they type. */
+  #heldKeys: string[] = []
   #heldCallerActions = 0
   #heldCallerBytes = 0
   /** Some input may have been lost. */
@@ -113,6 +115,12 @@ export class HostedActions {
     } catch (err) {
       logger.debug('write failed', { err, terminalId: id })
     }
+  }
+
+  /** What a person types without the numbers of a view. */
+  typeKeys(keys: string): void {
+    if (this.#keyHolds > 0) this.#heldKeys.push(keys)
+    else this.write(keys)
   }
 
   queueOwnInput(text: string): void {
@@ -225,7 +233,7 @@ export class HostedActions {
     return true
   }
 
-  /** Until the answer is called, what views do waits behind what Orvane types. */
+  /** Until the answer is called, what people do waits behind what Orvane types. */
   holdKeys(): () => void {
     this.#keyHolds += 1
     return () => {
@@ -236,6 +244,7 @@ export class HostedActions {
         entry.unnoted = undefined
       }
       this.drainQueuedActions()
+      for (const keys of this.#heldKeys.splice(0)) this.write(keys)
     }
   }
 

@@ -204,6 +204,10 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     this.#actions.write(text)
   }
 
+  typeKeys(keys: string): void {
+    this.#actions.typeKeys(keys)
+  }
+
   holdKeys(): () => void {
     return this.#actions.holdKeys()
   }

@@ -59,6 +59,8 @@ export interface TerminalService
   resumeMcpAfterDrain(): Promise<void>
   getProtocol(): TerminalProtocolInfo
   sendInput(terminalId: string, input: string): void
+  /** The same for a person, who may have to wait for what Orvane types. */
+  typeKeys(terminalId: string, keys: string): void
   /** Until the answer is called, what people type into an agent's terminal waits behind what Orvane types. */
   holdKeys(terminalId: string): () => void
   resize(terminalId: string, cols: number, rows: number): void
@@ -272,6 +274,11 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     },
     getProtocol: () => ({ version: protocolVersion }),
     sendInput: (terminalId, input) => live.get(terminalId).write(input),
+    typeKeys(terminalId, keys) {
+      const terminal = live.get(terminalId)
+      if (terminal instanceof OrbiterPtySession) terminal.typeKeys(keys)
+      else terminal.write(keys)
+    },
     holdKeys(terminalId) {
       const terminal = live.find(terminalId)
       return terminal instanceof OrbiterPtySession ? terminal.holdKeys() : () => {}

@@ -9,7 +9,7 @@ import type { ConversationStore } from '../members/history.ts'
 import { findFile, isSafeId, latestOfEach, mostRecent } from '../shared/stored-files.ts'
 import { listConversationIds, listConversations, probeConversation, probeLastStep } from './conversations.ts'
 import { forgetCredential, isAuthenticated, readCredential } from './credential.ts'
-import { antigravityId as id, command, dataFolderOf, dialogPattern, flags, mcpFileOf } from './program.ts'
+import { antigravityId as id, command, dataFolderOf, flags, mcpFileOf, readKeyFocus } from './program.ts'
 import { pluginFolder, transcriptPathIn } from './program.ts'
 import { pluginManifest, stageRuleFiles } from './rule-files.ts'
 import { antigravityConversations } from './translate-step.ts'
@@ -66,7 +66,7 @@ export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
         },
       }),
     },
-    terminalDialogPattern: dialogPattern,
+    terminalKeyFocus: readKeyFocus,
     modeLevels: {
       launchAs: { ask: { modeId: 'default' }, full: { modeId: 'allow-all' } },
       modes: {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { ToolKind } from '#common/session/acp.ts'
 import type { Environment } from '../agent-adapter.ts'
+import { readQuestionAtEnd } from '../shared/key-focus.ts'
 import { homeOf } from '../shared/stored-files.ts'
 
 /** What is assumed of the program. It was never seen running: whoever has it corrects this file. */
@@ -21,8 +22,8 @@ export const flags = {
   allowAll: '--dangerously-skip-permissions',
 }
 
-/** Its questions are numbered lists with a marker on one line. */
-export const dialogPattern = /^\s*[>❯›] \d\. \S|Do you trust/m
+/** Its questions are numbered lists with a marker on one line. Its input line has one too, and comes last. */
+export const readKeyFocus = readQuestionAtEnd(/[>❯›] \d\. \S(?!.*[>❯›])|Do you trust/)
 
 export const pluginFolder = '.agents/plugins/orvane'
 export const ruleSizeLimitBytes = 11_000

@@ -51,9 +51,6 @@ export const homeLayout: HomeLayout = {
 export const modelListArgs = ['model', 'list', '--json']
 export const effortFlag = '--reasoning-effort'
 
-/** Its first-run tips swallow what is typed, and whether to index a folder is the person's to answer. */
-export const dialogPattern = /Press return to continue, or esc to skip|Always index this workspace/
-
 /** Below the tenant's address. */
 export const balancePaths = { primary: 'get-credit-info', secondary: 'get-billing-summary' }
 

@@ -7,7 +7,8 @@ import { supportedBuilds } from './loader/builds.ts'
 import { mcpConfigVariable } from './loader/launch-environment.ts'
 import { serversToBringAlong } from './mcp-servers.ts'
 import { checkEffort, effortArgs, effortOptionId } from './models.ts'
-import { classifyVersion, dataFolderEnv, dataFolderOf, dialogPattern, stableVersionOf } from './program.ts'
+import { readBoxedLine } from '../shared/key-focus.ts'
+import { classifyVersion, dataFolderEnv, dataFolderOf, stableVersionOf } from './program.ts'
 
 const listingTimeoutMs = 15_000
 
@@ -39,9 +40,10 @@ export const terminalMembers = {
       files: { 'mcp.json': JSON.stringify({ mcpServers: { ...serversToBringAlong({ cwd, env }), [name]: stdio } }) },
     }),
   },
-  terminalDialogPattern: dialogPattern,
-  // Its input box. On a busy machine it falls silent before it has drawn that.
-  terminalReadyPattern: /^› |to show shortcuts/m,
+  // Its first-run tips swallow what is typed, and whether to index a folder is the person's to answer.
+  terminalKeyFocus: readBoxedLine({ line: /^[›/#!]/, dialog: /\besc\]? (to )?(skip|cancel)\b/i }),
+  // On a busy machine it falls silent before it has drawn its line.
+  terminalReadyByLine: true,
   terminalVersionGate,
 } satisfies TerminalMembers
 
@@ -66,7 +68,7 @@ function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
     terminalModeArgs: undefined,
     terminalKnownDefaults: undefined,
     terminalResumeSystemPrompt: undefined,
-    terminalReadyPattern: undefined,
+    terminalReadyByLine: undefined,
     terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
   }
   if (versionClass === '1.2.1') return { ...ofNewerFamilies, ...ofVersion121 }

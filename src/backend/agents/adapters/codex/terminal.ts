@@ -1,6 +1,7 @@
 import { recordOf } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import type { AgentAdapter } from '../agent-adapter.ts'
+import { readBoxedLine } from '../shared/key-focus.ts'
 import { formatTomlString } from '../shared/toml/values.ts'
 import { isFolderTrusted, markFolderTrusted } from './config/folder-trust.ts'
 import { carryHookTrust, type HookTrust } from './config/hook-trust.ts'
@@ -47,8 +48,10 @@ export const terminalMembers = {
     files.every(({ mimeType, path }) => mimeType.startsWith('image/') && !/["\p{Cc}]/u.test(path))
       ? files.map(({ path }) => `"${path}"`)
       : undefined,
-  // A question is a numbered list with a marker on one line. A command's own screen says in its last line how it closes.
-  terminalDialogPattern: /^\s*› \d\. \S|\besc (close|cancel|back|command center)\b.*\s*(?![^])/m,
+  terminalKeyFocus: readBoxedLine({
+    line: /^[›!]/,
+    dialog: /\b(enter|esc) (to )?(confirm|continue|select|submit|save|cancel|close|back|go back|command center)\b/i,
+  }),
   terminalWakeRoutes: ['typed'],
   terminalFolderTrusted: isFolderTrusted,
   markFolderTrusted,

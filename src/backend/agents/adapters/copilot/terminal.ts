@@ -4,6 +4,7 @@ import type { Environment } from '../agent-adapter.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { AgentHooks } from '../members/hooks.ts'
 import type { TerminalMembers } from '../members/terminal.ts'
+import { readBoxedLine } from '../shared/key-focus.ts'
 import { folderForms } from '../shared/stored-files.ts'
 import { markTrustInJsonFile } from '../shared/trust-marks.ts'
 import { configPath } from './home.ts'
@@ -36,8 +37,10 @@ export const terminalMembers: TerminalMembers = {
   // Ctrl+U stays in its line, and only Backspace joins it to the one above. Hundreds of keys would hold the program up.
   terminalClearInput: `\x15${'\x7f\x15'.repeat(40)}`,
   terminalWakeRoutes: ['typed'],
-  // A command's own screen says in its last line, perhaps above a border, how it closes.
-  terminalDialogPattern: /Do you trust the files|❯ \d\. |\besc (close|cancel)\b.*[─\s]*(?![^])/,
+  terminalKeyFocus: readBoxedLine({
+    line: /^[❯!]/,
+    dialog: /\b(enter|esc) (to )?(confirm|select|submit|cancel|close)\b|any key close|cancel with esc/i,
+  }),
   terminalSessionIdArgs: (id) => [`--session-id=${id}`],
   terminalResumeArgs: (id) => [`--resume=${id}`],
   terminalInteractiveResumeArgs: () => ['--resume'],

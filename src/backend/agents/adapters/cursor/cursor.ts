@@ -3,6 +3,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { createJsonMcpSupport } from '../mcp/json-mcp-support.ts'
+import { readQuestionAtEnd } from '../shared/key-focus.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
 import { askAboutSignIn } from '../shared/sign-in-unknown.ts'
 import { readRecordFile } from '../shared/stored-files.ts'
@@ -89,7 +90,7 @@ export function createCursorAdapter(host: AdapterHost): AgentAdapter {
     terminalModeArgs: (modeId) => (modeId === 'agent' ? [] : [`--mode=${modeId}`]),
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
-    terminalDialogPattern: /Workspace Trust Required|Run this command\?|\(y\)/,
+    terminalKeyFocus: readQuestionAtEnd(/Workspace Trust Required|Run this command\?|\(y\)/),
     terminalResumeArgs: (chatId) => [`--resume=${chatId}`],
     terminalInteractiveResumeArgs: () => ['ls'],
     terminalListSessionIds: ({ cwd, env }) => listTerminalChatIds(cwd, env),

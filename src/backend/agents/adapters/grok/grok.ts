@@ -6,6 +6,7 @@ import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { markFolderTrusted, readFolderTrust } from './folder-trust.ts'
 import { configPath, grokHome, grokId as id } from './home.ts'
+import { keyFocus } from './key-focus.ts'
 import { notifications } from './notifications.ts'
 import { requests } from './requests.ts'
 import { signInMembers } from './sign-in.ts'
@@ -78,8 +79,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     terminalStopClick: clickStop,
     // Ctrl+C empties the whole box, but would quit the program if nothing stood there.
     terminalClearInput: 'x\x03',
-    // Enter in its question for a permission would choose "always approve".
-    terminalDialogPattern: /\d \([●○]\) |\d\/\d:select|Do you trust/,
+    terminalKeyFocus: keyFocus,
     redrawsDialogs: true,
     terminalSessionIdArgs: (sessionId) => ['--session-id', sessionId],
     terminalResumeArgs: (sessionId) => ['--resume', sessionId],

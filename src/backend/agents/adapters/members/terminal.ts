@@ -3,6 +3,7 @@ import type { TerminalInitialPrompt } from '#backend/agents/sessions/submissions
 import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { Environment } from '../agent-adapter.ts'
+import type { KeyFocusReader } from '../shared/key-focus.ts'
 import type { HookProcessIdentity, PreparedNativeHookRun } from './hooks.ts'
 
 /** A program as it is about to be started. */
@@ -55,14 +56,14 @@ export interface TerminalMembers {
   /** What is pasted, part after part, to attach files. Undefined, or without it: their paths as `@"path"`. */
   terminalAttachmentPaste?: (files: readonly { path: string; mimeType: string }[]) => string[] | undefined
   /**
-   * Matches the screen while the program shows a dialog that no hook and no status tells of, such as a first-run tip or
-   * a permission of a program without hooks. Nothing is typed meanwhile: a stray Enter would answer it.
+   * Finds a dialog that no hook and no status tells of, such as a first-run tip or a permission of a program without hooks.
+   * Nothing is typed meanwhile: a stray Enter would answer it.
    */
-  terminalDialogPattern?: RegExp
+  terminalKeyFocus?: KeyFocusReader
   /** The program goes on drawing while it asks, so that silence never tells of a dialog. */
   redrawsDialogs?: boolean
-  /** Matches the screen once the program takes input. For one that falls silent while it is still starting. */
-  terminalReadyPattern?: RegExp
+  /** It falls silent while it is still starting, and takes input once its line is drawn. */
+  terminalReadyByLine?: boolean
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */
   terminalInterruptKeys?: readonly string[]
   /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */

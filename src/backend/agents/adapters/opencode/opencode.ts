@@ -7,6 +7,7 @@ import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { readRecordFile } from '../shared/stored-files.ts'
 import { childSessionMethod, readChildSessionEvent } from './child-sessions.ts'
+import { readKeyFocus } from './key-focus.ts'
 import { dataDir, forgetListings, openCodeId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { launchConfigEnv, loadsPluginsAtOnce, pluginEnv } from './launch-config.ts'
@@ -108,11 +109,10 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     terminalModeArgs: (modeId) => [`--agent=${modeId}`],
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
-    // The lower edge of its input box.
-    terminalReadyPattern: /╹▀| commands/,
+    terminalReadyByLine: true,
     terminalInterruptKeys: ['\x1b', '\x1b'],
     terminalWakeRoutes: ['typed'],
-    terminalDialogPattern: /Allow once\s+Allow always\s+Reject|Update Available/,
+    terminalKeyFocus: readKeyFocus,
     terminalResumeArgs: (sessionId) => ['--session', sessionId],
     terminalForkArgs: (sessionId) => ['--session', sessionId, '--fork'],
     terminalWorkspaceMcp: {

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../agent-adapter.ts'
 import type { TerminalMembers } from '../members/terminal.ts'
+import { readBoxedLine } from '../shared/key-focus.ts'
 import { markTrustInJsonFile } from '../shared/trust-marks.ts'
 import { withLockDirectory } from '../shared/lock-directory.ts'
 import { folderForms } from '../shared/stored-files.ts'
@@ -17,7 +18,8 @@ export const terminalMembers: TerminalMembers = {
   terminalLaunchModelOptionId: 'model',
   terminalPromptsByExtension: true,
   terminalWakeRoutes: ['helper', 'typed'],
-  terminalDialogPattern: /Trust \(this session only\)|Do not trust/,
+  // Nothing marks its line, and its pickers lie between the same rules.
+  terminalKeyFocus: readBoxedLine({ line: /^(?![^]*cancel$)/, dialog: /\bescape\/ctrl\+c (to )?cancel\b/i }),
   terminalSessionIdArgs: (id) => ['--session-id', id],
   terminalResumeArgs: (id) => ['--session', id],
   terminalInteractiveResumeArgs: () => ['--resume'],

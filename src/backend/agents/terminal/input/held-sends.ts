@@ -1,14 +1,14 @@
 import type { HeldTerminalSend } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import { activityOf, mayBeAsking } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalSession } from '../terminal-session.ts'
-import { isInDialog } from './input-line.ts'
 import { stagedPromptAhead } from './staged-prompt.ts'
 
 /** Messages that nobody waits for give way to the person at the terminal, and then go in their order. */
 
 export function isInputOccupied(session: TerminalSession): boolean {
   const { sendingHeld, heldUnattended } = session
-  if (sendingHeld === 'forced') return isInDialog(session)
+  if (sendingHeld === 'forced') return activityOf(session).doing === 'asking'
   return isLineTaken(session) || (!sendingHeld && heldUnattended.length > 0)
 }
 
@@ -16,12 +16,8 @@ function isLineTaken(session: TerminalSession): boolean {
   const { run, retainedPrompt } = session
   // What Orvane is typing right now is on the line too, but only for a moment.
   const isOwnText = run.draftFromEscape || retainedPrompt?.written === true
-  return (run.draftLine.dirty && !isOwnText) || isInDialog(session) || mayBeInDialog(session)
+  return (run.draftLine.dirty && !isOwnText) || mayBeAsking(activityOf(session))
 }
-
-/** The program was found again in a turn. If that has come to a dialog, its hooks have yet to say so again. */
-const mayBeInDialog = ({ run, statusFromOutput }: TerminalSession): boolean =>
-  run.turnOpen && !run.freshProcess && !statusFromOutput && !run.hookSeenSinceSpawn && !run.hooksSilentLapsed
 
 export function holdUnattendedSend(session: TerminalSession, held: HeldTerminalSend, atHead: boolean): void {
   session.heldUnattended = atHead ? [held, ...session.heldUnattended] : [...session.heldUnattended, held]
@@ -35,7 +31,8 @@ export function dropHeldSends(session: TerminalSession): void {
 /** `forced`: the person wants them sent whatever stands on the line. False when none could go. */
 export async function drainHeldUnattendedSends(session: TerminalSession, forced = false): Promise<boolean> {
   if (!session.isRunning) dropHeldSends(session)
-  const isBlocked = (forced ? isInDialog(session) : isLineTaken(session)) || stagedPromptAhead(session) !== 'none'
+  const isBlocked =
+    (forced ? activityOf(session).doing === 'asking' : isLineTaken(session)) || stagedPromptAhead(session) !== 'none'
   const held = session.sendingHeld || isBlocked ? undefined : session.heldUnattended.shift()
   if (!held) return false
   session.sendingHeld = forced ? 'forced' : 'plain'

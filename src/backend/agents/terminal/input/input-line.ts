@@ -1,5 +1,6 @@
 import { emptyInputLine, trackTerminalInputLine } from '#backend/agents/sessions/submissions/terminal-input-line.ts'
 import type { TerminalInputRecorder } from '#backend/terminals/hosted/hosted-terminal.ts'
+import { readKeyFocus } from '../activity/program-activity.ts'
 import { leaveToDialog } from '../requests/open-requests.ts'
 import { commitTerminalState, settleState } from '../states/commit.ts'
 import { armHookSilenceWatch } from '../states/hook-silence.ts'
@@ -69,9 +70,9 @@ function noteTypedInput(session: TerminalSession, data: string): void {
 /** A key that answers a dialog of which only the screen tells leaves the line as clean as it was. */
 async function forgetKeyOfDialog(session: TerminalSession): Promise<void> {
   const { run } = session
-  if (!session.adapter.terminalDialogPattern || run.terminalId === '') return
+  if (!session.adapter.terminalKeyFocus || run.terminalId === '') return
   const key = ++run.keysInDoubt
-  const wasDialog = await showsDialog(session).catch(() => false)
+  const wasDialog = (await readKeyFocus(session).catch(() => 'unknown')) === 'dialog'
   if (run.keysInDoubt !== key) return
   run.keysInDoubt = 0
   if (!wasDialog || !session.isRunning) return
@@ -121,20 +122,3 @@ export function scheduleCleanDraftRecord(session: TerminalSession, inputBytes?: 
     if (session.isRunning && services.terminals.saveAgentRecovery(run.terminalId, record)) run.storedDraft = 'clean'
   })
 }
-
-/** By what the program has told. A key could answer the dialog. */
-export const isInDialog = ({ run }: TerminalSession): boolean =>
-  run.openPrompts.size > 0 || run.programBlockedOn !== undefined
-
-/** Also by what its screen shows. `typed` is Orvane's own text there, which may look like a dialog. */
-export async function showsDialog(session: TerminalSession, typed = ''): Promise<boolean> {
-  const { adapter, services, terminalId } = session
-  const pattern = adapter.terminalDialogPattern
-  if (pattern && typed.search(pattern) === -1) {
-    const { lines } = await services.terminals.readTerminalLines(terminalId, { lines: dialogLines })
-    if (lines.join('\n').search(pattern) !== -1) return true
-  }
-  return isInDialog(session)
-}
-
-const dialogLines = 60

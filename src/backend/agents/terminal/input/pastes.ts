@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { mayBeAsking, readActivity } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import { armInterruptGrace } from '../states/turns.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { addAttachmentsToTask, attachmentParts } from './attachments.ts'
-import { escapeKey, showsDialog, writeOwnInput } from './input-line.ts'
+import { escapeKey, writeOwnInput } from './input-line.ts'
 import type { PromptPayload } from './retained-prompt.ts'
 import { atRest, dropRetainedPrompt, retainPrompt } from './staged-prompt.ts'
 import { releaseStartGate } from './start-gate.ts'
@@ -87,7 +88,7 @@ async function paste(session: TerminalSession, { prompt, attachments }: PromptPa
   const files = await attachmentParts(session, attachments).catch((err: unknown) =>
     services.logger.warn('attachToTerminal: attachment copy failed', { sessionId, err }),
   )
-  if (!files || (await showsDialog(session)) || !session.takesInput) return false
+  if (!files || mayBeAsking(await readActivity(session)) || !session.takesInput) return false
   // Right behind a word, the program would take a file's name for a part of it, and not read the file.
   const space = files.length > 0 && run.draftLine.dirty ? ' ' : ''
   for (const part of [space, ...files, prompt].filter(Boolean)) {
@@ -102,7 +103,7 @@ export async function submitTerminalInput(session: TerminalSession): Promise<boo
   if (!session.takesInput || !run.inputQueue.isOpen) return false
   const isSubmitted = await run.inputQueue.enqueue(async () => {
     await sleep(services.times.enterAfterMs)
-    if ((await showsDialog(session)) || !session.takesInput) return false
+    if (mayBeAsking(await readActivity(session)) || !session.takesInput) return false
     writeOwnInput(session, '\r')
     return true
   })

@@ -1,7 +1,6 @@
+import { readKeyFocus } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalSession } from '../terminal-session.ts'
-
-const screenLines = 60
 
 /** The program takes input: what has waited for that is typed. */
 export function releaseStartGate(session: TerminalSession): void {
@@ -21,17 +20,13 @@ export function releaseStartGateSoon(session: TerminalSession): void {
 
 /** The program has fallen silent. While it is still starting, its screen is looked at again after each silence. */
 export function releaseStartGateWhenDrawn(session: TerminalSession): void {
-  const { adapter, run, services, terminalId } = session
-  const pattern = adapter.terminalReadyPattern
-  if (!pattern || run.inputQueue.isOpen) return releaseStartGate(session)
+  const { adapter, run, services } = session
+  if (!adapter.terminalReadyByLine || run.inputQueue.isOpen) return releaseStartGate(session)
   const lookAgain = () => {
     if (session.isRunning && !run.turnOpen) services.outputTimers.restart(session.id)
   }
-  services.terminals.readTerminalLines(terminalId, { lines: screenLines }).then(
-    ({ lines }) => {
-      if (lines.join('\n').search(pattern) !== -1) releaseStartGate(session)
-      else lookAgain()
-    },
+  readKeyFocus(session).then(
+    (focus) => (focus === 'line' ? releaseStartGate(session) : lookAgain()),
     (err: unknown) => {
       services.logger.debug('terminal screen not read', { sessionId: session.id, err })
       lookAgain()

@@ -3,12 +3,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { TerminalSendOptions } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import { TerminalPromptRejectedError } from '#backend/agents/sessions/manager/session-errors.ts'
+import { mayBeAsking, readActivity } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { SentPrompt } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { attachmentParts } from './attachments.ts'
 import { sendThroughExtension } from './extension-prompts.ts'
-import { resetInputLine, showsDialog, writeOwnInput } from './input-line.ts'
+import { resetInputLine, writeOwnInput } from './input-line.ts'
 import { isCommandPrompt, withContext } from './prompt-context.ts'
 import type { RetainedPrompt } from './retained-prompt.ts'
 import {
@@ -196,14 +197,24 @@ export async function typeTerminalPrompt(
   prompt: SentPrompt,
   options: TypingOptions = {},
 ): Promise<TypingOutcome> {
-  const { terminals, times } = session.services
+  const { run, services } = session
   const files = await attachmentParts(session, options.attachments)
-  const letKeysThrough = terminals.holdKeys(session.terminalId)
+  // Keys that still wait for an earlier prompt come before this one.
+  await run.keysReleased
+  const letKeysThrough = services.terminals.holdKeys(session.terminalId)
+  let outcome: TypingOutcome | undefined
   try {
-    return await typeOnLine(session, prompt, files, options)
+    return (outcome = await typeOnLine(session, prompt, files, options))
   } finally {
-    setTimeout(letKeysThrough, times.keysAfterEnterMs)
+    if (outcome === 'dialog_open' || outcome === 'input_line_not_empty') letKeysThrough()
+    else run.keysReleased = sleep(services.times.keysAfterEnterMs).then(letKeysThrough)
   }
+}
+
+/** Programs overlook keys that they read together with a paste, such as the one that has just cleared the line. */
+async function settleKeys({ run, services }: TerminalSession): Promise<void> {
+  const restMs = run.lastUserInputAt + services.times.pasteAfterMs - Date.now()
+  if (restMs > 0) await sleep(restMs)
 }
 
 async function typeOnLine(
@@ -213,13 +224,13 @@ async function typeOnLine(
   { passesLine = false, beforeWrite }: TypingOptions,
 ): Promise<TypingOutcome> {
   const { run, services } = session
-  if (await showsDialog(session)) return 'dialog_open'
+  await settleKeys(session)
+  if (mayBeAsking(await readActivity(session))) return 'dialog_open'
   if (!session.takesInput) throw notRunning(session)
   if (run.draftFromEscape) {
     writeOwnInput(session, session.adapter.terminalClearInput ?? clearLineKey)
     // A program that puts a prompt back on the line forgets it.
     if (!session.turn?.worked) run.takeBackTold?.()
-    // Grok overlooks keys that it reads together with a paste.
     await sleep(services.times.pasteAfterMs)
     if (!session.takesInput) throw notRunning(session)
   }
@@ -232,7 +243,7 @@ async function typeOnLine(
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
   await sleep(services.times.enterAfterMs)
-  if ((await showsDialog(session, composed.text)) || !session.takesInput) return 'dropped'
+  if ((await readActivity(session, composed.text)).doing === 'asking' || !session.takesInput) return 'dropped'
 
   const isCommand = isCommandPrompt(composed.text)
   run.sentPrompt = isCommand ? undefined : prompt

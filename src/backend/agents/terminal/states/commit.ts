@@ -1,6 +1,7 @@
 import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
 import { tellsOfNetworkLoss } from '#backend/agents/sessions/chat/turn/turn-failure.ts'
 import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
+import { activityOf } from '../activity/program-activity.ts'
 import { storeDialogs } from '../requests/stored-dialogs.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
@@ -15,9 +16,9 @@ export function move(session: TerminalSession, state: SessionState, by: Mover): 
 /** Moves a running session to the state that follows from what is known of its program, and commits. */
 export function settleState(session: TerminalSession, by: Mover, landed = false): void {
   if (!session.isRunning) return
-  const { run, tracker, restState } = session
-  const isWaiting = run.openPrompts.size > 0 || run.programBlockedOn !== undefined || run.dialogOnScreen
-  move(session, isWaiting ? 'waiting' : run.turnOpen || tracker.unreadHeld ? 'running' : restState, by)
+  const { doing } = activityOf(session)
+  const isAtWork = doing === 'working' || doing === 'unknown'
+  move(session, doing === 'asking' ? 'waiting' : isAtWork ? 'running' : session.restState, by)
   commitTerminalState(session, landed)
 }
 

@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
-import { showsDialog } from '../input/input-line.ts'
+import { isAsking, readActivity } from '../activity/program-activity.ts'
 import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { showWaitForDialog } from '../input/staged-prompt.ts'
 import { readPasteMode } from '../input/typed-text.ts'
@@ -46,7 +46,7 @@ export function noteOutputActive(session: TerminalSession): void {
 
 async function lookForDialog(session: TerminalSession): Promise<void> {
   const { run } = session
-  const isDialog = await showsDialog(session).catch(() => false)
+  const isDialog = await isAsking(session)
   const isWaiting = isDialog && followsOutput(session) && run.turnOpen && !run.turnGuessed
   if (isWaiting === run.dialogOnScreen) return
   run.dialogOnScreen = isWaiting
@@ -57,7 +57,7 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   const { run } = session
   const { lastOutputAt } = run
   if (run.failureWatch && (await landOnTranscriptFailure(session))) return
-  const isWaiting = !run.turnGuessed && (await showsDialog(session).catch(() => false))
+  const isWaiting = !run.turnGuessed && (await isAsking(session))
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
   run.dialogOnScreen = isWaiting
   if (isWaiting) settleState(session, 'process')
@@ -66,8 +66,12 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
 
 /** A program that asks for trust or a sign-in draws again once it has its answer, and then falls silent again. */
 async function releaseWithoutDialog(session: TerminalSession): Promise<void> {
-  const isDialog = await showsDialog(session).catch(() => true)
-  if (isDialog) showWaitForDialog(session)
+  // A screen that can't be read may show one.
+  const doing = await readActivity(session).then(
+    (activity) => activity.doing,
+    () => 'asking',
+  )
+  if (doing === 'asking') showWaitForDialog(session)
   else releaseStartGateWhenDrawn(session)
 }
 

@@ -12,6 +12,7 @@ import {
 import { readSideLoadPolicy } from '../config/managed-settings.ts'
 import { claudeConfigDir } from '../home.ts'
 import type { FindProgram } from '#backend/agents/adapters/shared/ask-program.ts'
+import { readBoxedLine } from '#backend/agents/adapters/shared/key-focus.ts'
 import { findLiveSession, listLiveSessions } from '../program.ts'
 import { reporterOf } from '../transcripts/tools/reporters.ts'
 import { terminalSettingsArgs } from './settings.ts'
@@ -42,8 +43,12 @@ export const terminalMembers = (find: FindProgram) =>
     terminalStatusLineTellsReady: true,
     terminalClearInput: clearLineKey.repeat(2 * maxClearedLines),
     terminalWakeRoutes: ['helper', 'typed'],
-    // Its pickers, questions that come before any hook or status, and the screens of its commands, by their last line.
-    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b|\besc to (close|cancel|go back)\s*$/i,
+    terminalKeyFocus: readBoxedLine({
+      // In its list of agents, a box of the same form starts another one.
+      line: /^[❯!](?!\sdescribe a task for a new session)/,
+      dialog:
+        /\b(enter|esc) to (confirm|continue|select|submit|save|open|use|return|cancel|close|go back)\b|transcript ·/i,
+    }),
     terminalWorkspaceMcp: {
       route: 'file',
       launch({ name, url, token }, { dir }) {

@@ -1,0 +1,16 @@
+import type { KeyFocusReader } from '../shared/key-focus.ts'
+
+/** The lower edge of its input box. */
+const boxEdge = /^\s*╹▀{8}/
+/** Its pickers lie over the conversation, with the key that closes them at the end of their title. */
+const pickerTitle = /\S {6,}esc$/
+const question = /Allow once\s+Allow always\s+Reject|⇆ select|\b(enter (confirm|submit)|esc dismiss)\b/
+const maxQuestionLines = 6
+
+export const readKeyFocus: KeyFocusReader = (screen) => {
+  const lines = screen.map((line) => line.trimEnd())
+  if (lines.some((line) => pickerTitle.test(line))) return 'dialog'
+  if (lines.some((line) => boxEdge.test(line))) return 'line'
+  const last = lines.filter((line) => /[^\s┃]/.test(line)).slice(-maxQuestionLines)
+  return question.test(last.join('\n')) ? 'dialog' : 'unknown'
+}

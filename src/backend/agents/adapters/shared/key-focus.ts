@@ -1,0 +1,54 @@
+/**
+ * What takes the keys that go into a program, as far as its screen tells. Only the end of the screen counts, where programs draw
+ * both their input line and their dialogs: further up, anybody's words may look like either.
+ */
+export type KeyFocus = 'line' | 'dialog' | 'unknown'
+
+/** `typed` is text of ours that may stand on the input line. */
+export type KeyFocusReader = (screen: readonly string[], typed: string) => KeyFocus
+
+export interface ScreenMarks {
+  /** The text in the input box, from what marks the line. */
+  line: RegExp
+  /** What the program says last while anything but its line takes the keys: mostly, how to close that. */
+  dialog: RegExp
+}
+
+/** Hints, suggestions and a status line of the person's own may stand below the input box. */
+const maxLinesBelowBox = 16
+
+/** For programs whose input line lies between two rules, which a dialog replaces. */
+export const readBoxedLine =
+  ({ line, dialog }: ScreenMarks): KeyFocusReader =>
+  (screen) => {
+    const lines = screen.map(withoutEdges)
+    const lower = lines.findLastIndex(isRule)
+    const upper = lines.findLastIndex((text, at) => at < lower && isRule(text))
+    const below = lines.slice(lower + 1).filter(Boolean)
+    // A rule within a frame is no edge of the input box.
+    const isBox = upper !== -1 && lines[upper]!.startsWith('╭') === lines[lower]!.startsWith('╰')
+    const text = lines.slice(upper + 1, lower).join('\n')
+    const hasLine = isBox && below.length <= maxLinesBelowBox && line.test(text.trimEnd())
+    if (dialog.test(lastWords(hasLine ? below : lines, 3))) return 'dialog'
+    return hasLine ? 'line' : 'unknown'
+  }
+
+/** For programs of whose input line nothing is known. */
+export const readQuestionAtEnd =
+  (question: RegExp): KeyFocusReader =>
+  (screen, typed) => {
+    const lines = screen.map(withoutEdges).filter((text) => !typed.includes(text.replace(/^[>❯›] /, '')))
+    return question.test(lastWords(lines, 8)) ? 'dialog' : 'unknown'
+  }
+
+const withoutEdges = (line: string) => line.replace(/^[\s│┃]+|[\s│┃█]+$/g, '')
+
+const isRule = (text: string) => /^[╭╰┌└]?─{8}/.test(text)
+
+/** The last lines that say something as one, because a narrow screen wraps them. */
+const lastWords = (lines: readonly string[], count: number) =>
+  lines
+    .filter((text) => text !== '' && !isRule(text))
+    .slice(-count)
+    .join(' ')
+    .replace(/\s+/g, ' ')

@@ -1,0 +1,65 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { KeyFocus } from '#backend/agents/adapters/shared/key-focus.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+
+/** What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here. */
+export interface ProgramActivity {
+  /**
+   * `asking`: a dialog of its own takes the keys. `unknown`: one may, because its hooks have told nothing since it was found
+   * again at work, or because its input line isn't where it was.
+   */
+  doing: 'starting' | 'ready' | 'working' | 'asking' | 'unknown'
+  /** The evidence, best first. `output`: only that it prints, or is silent. */
+  by: 'hook' | 'status' | 'screen' | 'output'
+}
+
+/** By what is known so far. */
+export function activityOf(session: TerminalSession, hasDialog = session.run.dialogOnScreen): ProgramActivity {
+  const { run, tracker } = session
+  if (run.openPrompts.size > 0) return { doing: 'asking', by: 'hook' }
+  if (run.programBlockedOn) return { doing: 'asking', by: 'status' }
+  if (hasDialog) return { doing: 'asking', by: 'screen' }
+  const by = run.turnHooked || tracker.unreadHeld ? 'hook' : run.programDriver ? 'status' : 'output'
+  if (run.turnOpen && owesHookSinceReturn(session)) return { doing: 'unknown', by }
+  if (run.turnOpen || tracker.unreadHeld) return { doing: 'working', by }
+  return { doing: run.inputQueue.isOpen ? 'ready' : 'starting', by }
+}
+
+const owesHookSinceReturn = ({ run, statusFromOutput }: TerminalSession) =>
+  !run.freshProcess && !statusFromOutput && !run.hookSeenSinceSpawn && !run.hooksSilentLapsed
+
+/** Also by what its screen shows now. `typed` is text of ours that stands on its line. */
+export async function readActivity(session: TerminalSession, typed = ''): Promise<ProgramActivity> {
+  const { run, services } = session
+  let focus = await readKeyFocus(session, typed)
+  const isLineGone = () => focus === 'unknown' && run.lineSeen && typed === ''
+  // While a program draws, its line may be missing for a moment.
+  for (let looks = 1; isLineGone() && looks < maxLooks; looks++) {
+    await sleep(services.times.lineLookMs)
+    focus = await readKeyFocus(session, typed)
+  }
+  run.lineSeen ||= focus === 'line'
+  const known = activityOf(session, focus === 'dialog')
+  if (known.doing === 'asking') return known
+  if (isLineGone()) return { doing: 'unknown', by: 'screen' }
+  return known.doing === 'unknown' && focus === 'line' ? { doing: 'working', by: 'screen' } : known
+}
+
+/** Enough for the tallest window. */
+const screenLines = 200
+const maxLooks = 4
+
+export async function readKeyFocus({ adapter, services, terminalId }: TerminalSession, typed = ''): Promise<KeyFocus> {
+  if (!adapter.terminalKeyFocus) return 'unknown'
+  const { lines } = await services.terminals.readTerminalLines(terminalId, { lines: screenLines })
+  return adapter.terminalKeyFocus(lines, typed)
+}
+
+export const mayBeAsking = ({ doing }: ProgramActivity): boolean => doing === 'asking' || doing === 'unknown'
+
+/** Never fails: a screen that can't be read shows no dialog. */
+export const isAsking = (session: TerminalSession): Promise<boolean> =>
+  readActivity(session).then(
+    ({ doing }) => doing === 'asking',
+    () => false,
+  )
