@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 import { isAbsolutePath } from '../paths.ts'
-import type { GitArgument } from './run-options.ts'
+import type { GitArgument, GitRunOptions } from './run-options.ts'
 
 /** A set from words between blanks. */
 export const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
@@ -49,6 +49,7 @@ export interface GitCommandLine extends Omit<GlobalOptions, 'verbIndex'> {
   readOnly: boolean
   subcommand: string | undefined
   rest: string[]
+  bringing?: GitRunOptions['bringing']
 }
 
 export function parseGitCommandLine(args: readonly GitArgument[]): GitCommandLine {

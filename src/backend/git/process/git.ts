@@ -231,6 +231,7 @@ export class Git {
     const args = given.filter((arg) => typeof arg === 'string')
     const line = parseGitCommandLine([...(options.configs ?? []), ...args])
     if (options.refreshesIndex) line.readOnly = false
+    line.bringing = options.bringing
     for (const path of pathsToTrust(options.cwd, line, options.env)) this.assertPathTrusted(path)
     return { options, args, line, text: `git ${args.join(' ')}` }
   }

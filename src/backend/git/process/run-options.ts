@@ -23,6 +23,8 @@ export interface GitResultCache {
 export interface GitRunOptions {
   /** The working folder, and so the repository that the command belongs to. */
   cwd?: string
+  /** What lies in the working folder while HEAD doesn't tell so yet: hooks of the command may start it. */
+  bringing?: { revision: string; branch: string | undefined }
   /** With `ignore`, a failure of git is read from `completion`. A refused path and a missing git are always thrown. */
   errors?: 'throw' | 'ignore'
   /** Global options, before the subcommand: `['-c', 'key=value']`. */

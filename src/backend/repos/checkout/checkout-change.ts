@@ -1,18 +1,19 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
-import { posix } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
-import { normalizePath } from '#backend/git/paths.ts'
+import { normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { copyWholeIndex } from './whole-index.ts'
 import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
@@ -35,6 +36,7 @@ import { copyOperation } from './operation-files.ts'
 import {
   assertUnmoved,
   checkOut,
+  isBranch,
   moveRefs,
   readHead,
   readRefs,
@@ -141,11 +143,9 @@ const freeAttempts = 2
 const firstRetryMs = 1000
 const longestRetryMs = 60_000
 
-const noHooks = `core.hooksPath=${devNull}`
-
 /** Hooks and watchers of the checkout have nothing to do with a draft, and a submodule is somebody else's. */
 const draftConfigs = [
-  noHooks,
+  `core.hooksPath=${devNull}`,
   'core.fsmonitor=false',
   'core.splitIndex=false',
   'core.safecrlf=false',
@@ -183,26 +183,23 @@ export function createCheckoutWriter({
     (
       cwd: string,
       env?: NodeJS.ProcessEnv,
-      { configs, signal }: { configs?: string[]; signal?: AbortSignal } = {},
+      more?: Pick<GitRunOptions, 'bringing' | 'cancellation' | 'configs'>,
     ): RunGit =>
-    async (args, { stdin, env: more } = {}) => {
-      const options = {
-        cwd,
-        env: { ...env, ...more },
-        configs,
-        stdin,
-        cancellation: signal,
-        encoding: 'latin1',
-        timeout: 0,
-      } as const
+    async (args, { stdin, env: ofCommand } = {}) => {
+      const options = { ...more, cwd, env: { ...env, ...ofCommand }, stdin, encoding: 'latin1', timeout: 0 } as const
       return (await provider.git.run(options, ...args)).stdout
     }
 
   async function locate(worktreePath: string): Promise<Place> {
-    const facts = ['--show-toplevel', '--absolute-git-dir', '--show-object-format']
+    const facts = ['--show-toplevel', '--absolute-git-dir', '--show-object-format', '--git-path', 'hooks']
     const { stdout } = await provider.git.run({ cwd: worktreePath }, 'rev-parse', ...facts)
-    const [root = '', gitDir = '', format] = stdout.split(/\r?\n/)
-    return { root: normalizePath(root), gitDir: normalizePath(gitDir), hashLength: format === 'sha256' ? 32 : 20 }
+    const [root = '', gitDir = '', format, hooks = ''] = stdout.split(/\r?\n/)
+    return {
+      root: normalizePath(root),
+      gitDir: normalizePath(gitDir),
+      hooks: resolvePath(worktreePath, hooks),
+      hashLength: format === 'sha256' ? 32 : 20,
+    }
   }
 
   /** On the file system of the files, so that they can be moved, and where git doesn't look. */
@@ -237,7 +234,7 @@ export function createCheckoutWriter({
   ): Promise<Prepared | ChangeRefusal> {
     const { root, gitDir, hashLength } = place
     const [before, draft] = [`${folder}/before`, `${folder}/draft`]
-    const drafting = { configs: draftConfigs, signal }
+    const drafting = { configs: draftConfigs, cancellation: signal }
     const inPlace = gitIn(root, { ...env, GIT_INDEX_FILE: draft }, drafting)
     await copyWholeIndex(gitIn(root), gitDir, before)
     await copyIndex(before, draft)
@@ -293,16 +290,13 @@ export function createCheckoutWriter({
     { steps, size, followsIndex, edited }: Prepared,
     { refs = [], head, whileOn, reason, keepsOldFiles, operationOf }: CheckoutChange,
   ): Promise<ChangeOutcome> {
-    const { root, gitDir, hashLength } = place
+    const { root, gitDir, hooks, hashLength } = place
     const moves = refs.filter(({ from, to }) => from !== to)
     const time = Date.now()
     const hasOperation = operationOf !== undefined
     const journal: Journal = { version: 1, reason, steps, time, moves, head, followsIndex, hasOperation }
     const swap = { root, folder, steps, time }
     const git = gitIn(root)
-    // Whose code a checkout holds is told by its refs, so a hook that comes with the change would run before anybody is asked.
-    const bringsRefHook = steps.some(({ path }) => posix.basename(path) === 'reference-transaction')
-    const refGit = bringsRefHook ? gitIn(root, undefined, { configs: ['-c', noHooks] }) : git
     const hadIndex = await isThere(`${folder}/before`)
     const takeAllBack = async () => {
       const left = await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
@@ -319,6 +313,12 @@ export function createCheckoutWriter({
       }
       await placeIndex(`${folder}/index`, gitDir)
       const done: (() => Promise<void>)[] = []
+      // Whose code a checkout holds is told by its refs, and the hook of their move may start what has just come.
+      const next = head ?? whileOn
+      const to = next !== undefined && isBranch(next) ? refs.find(({ ref }) => ref === next)?.to : next
+      const runsHook = to && steps.length > 0 && (await isThere(`${hooks}/reference-transaction`))
+      const branch = next?.startsWith(headsPrefix) ? next.slice(headsPrefix.length) : undefined
+      const refGit = runsHook ? gitIn(root, undefined, { bringing: { revision: to, branch } }) : git
       try {
         await assertUnmoved(git, refs)
         await moveRefs(refGit, moves, reason).catch(async (err: unknown) => {

@@ -41,7 +41,7 @@ test.each([
       (env?: NodeJS.ProcessEnv): RunGit =>
       async (args) =>
         execFileSync('git', args, { cwd: root, env: { ...process.env, ...env }, encoding: 'latin1' })
-    const place = { root, gitDir: `${root}/.git`, hashLength: 20 }
+    const place = { root, gitDir: `${root}/.git`, hooks: '', hashLength: 20 }
     const done: DoneChange = { place, swap, moves: [], followsIndex: true, git }
     const merged = new Map()
     let end = lines('1').length

@@ -3,6 +3,8 @@ export interface Place {
   root: string
   /** Its own git folder. */
   gitDir: string
+  /** The folder of its hooks, which may lie among its files. */
+  hooks: string
   /** In bytes. */
   hashLength: number
 }

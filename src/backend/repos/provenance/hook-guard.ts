@@ -44,19 +44,16 @@ export function createHookGuard({
     return provenance
   }
 
-  return async (place: string, { verb, rest, configs = [] }: GitCommandLine): Promise<NodeJS.ProcessEnv> => {
+  return async (place: string, { verb, rest, configs = [], bringing }: GitCommandLine): Promise<NodeJS.ProcessEnv> => {
     const folder = checkoutOf(place)
     if (verb === 'clone' || verb === 'init' || configs.some((config) => /^core\.hookspath=/i.test(config))) return {}
     const added =
       verb === 'worktree' && rest[0] === 'add' ? parseCommandOptions(rest.slice(1), addFlags, addValues) : undefined
     // The hooks of a new worktree run there.
     const [, revision] = added?.positionals ?? []
-    const provenance = await (revision === undefined
-      ? provenanceAt(folder)
-      : provenanceOf(folder, {
-          revision,
-          branch: added!.options.some(([name]) => /^-b$/i.test(name)) ? undefined : revision,
-        }))
+    const isNewBranch = added?.options.some(([name]) => /^-b$/i.test(name))
+    const asked = revision === undefined ? bringing : { revision, branch: isNewBranch ? undefined : revision }
+    const provenance = await (asked ? provenanceOf(folder, asked) : provenanceAt(folder))
     if (provenance.is === 'own' || (provenance.is === 'foreign' && provenance.trusted)) return {}
     if (verbsOfHooks.has(verb)) await assertMayRun([folder])
     const held = process.env.GIT_CONFIG_PARAMETERS
@@ -68,7 +65,9 @@ export function createHookGuard({
 async function readState(folder: string): Promise<string | undefined> {
   const gitDir = await resolveGitDirUris(folder).catch(() => undefined)
   if (!gitDir) return undefined
-  const files = [`${gitDir.uri}/HEAD`, `${gitDir.uri}/logs/HEAD`, `${commonGitDirOf(gitDir)}/config`]
+  const commonDir = commonGitDirOf(gitDir)
+  const files = ['HEAD', 'logs/HEAD', 'reftable/tables.list'].map((name) => `${gitDir.uri}/${name}`)
+  files.push(`${commonDir}/config`, `${commonDir}/reftable/tables.list`)
   const stamps = files.map((file) =>
     stat(file).then(
       ({ mtimeMs, size }) => `${mtimeMs} ${size}`,

@@ -369,3 +369,28 @@ test('no hook runs that comes with the branch of a stranger that is switched to 
   await mergeRevision(root.lib, repo, 'reviewed', { env: undefined })
   expect([existsSync(join(at.repoPath, 'more.txt')), existsSync(proof)]).toEqual([true, false])
 })
+
+test('a hook of one’s own doesn’t start the script that a stranger’s merge brings in the place of another', async () => {
+  const { root, at, repository, stranger, trust, folder } = await openPullRequest()
+  const ran = join(folder, 'ran-script')
+  const hook = join(folder, 'hooks', 'reference-transaction')
+  writeFiles(join(hook, '..'), {
+    'reference-transaction': '#!/bin/sh\ncat > /dev/null\n[ $1 != committed ] || sh ./check.sh\n',
+  })
+  chmodSync(hook, 0o755)
+  await repository.commit({ 'check.sh': `echo mine >> '${ran}'` })
+  await repository.git('push', '--quiet', 'origin', 'main')
+  await stranger.git('pull', '--quiet', '--no-rebase', '--no-edit', 'origin', 'main')
+  await stranger.commit({ 'check.sh': `echo theirs >> '${ran}'` })
+  await repository.git('fetch', '--quiet', headRepo.cloneHttps, 'topic:reviewed')
+  await repository.git('config', 'core.hooksPath', join(hook, '..'))
+  const repo = root.lib.forRepo(at.repoPath)
+  const merge = () => mergeRevision(root.lib, repo, 'reviewed', { env: undefined })
+  await merge()
+  expect(readFileSync(ran, 'utf8')).not.toContain('theirs')
+
+  await repository.git('-c', 'core.hooksPath=/dev/null', 'reset', '--quiet', '--hard', 'origin/main')
+  await trust()
+  await merge()
+  expect(readFileSync(ran, 'utf8')).toContain('theirs')
+})
