@@ -153,20 +153,36 @@ test("items follow up their tasks when others change them, and a pull request's 
 
   await repository.addBranch('topic', { 'topic.txt': '' })
   for (const [at, headRepository] of ['acme/app', 'mallory/app'].entries()) {
-    const { number } = github.addPullRequest('acme/app', { headRef: 'topic', headRepository })
+    const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headRepository })
+    const { number } = pullRequest
     await repository.git('push', '--quiet', bare, `topic:refs/pull/${number}/head`)
     const [run] = await check(id, 3 + at)
+    const ref = at === 0 ? `refs/orvane/pull/${number}` : `refs/orvane/strangers-pull/${number}`
     expect(run).toMatchObject({ status: 'done', sourceKind: 'pr' })
     expect(existsSync(join(worktreeOf(run!.taskId), 'topic.txt'))).toBe(at === 0)
-    expect(prompts().at(-1)).toContain(at === 0 ? 'is topic on origin' : `refs/orvane/pull/${number}`)
+    expect(prompts().at(-1)).toContain(at === 0 ? 'is topic on origin' : ref)
     // Also once its agent has taken the code from there.
     const path = worktreeOf(run!.taskId)
-    await repository.git('-C', path, 'merge', '--quiet', '--no-edit', `refs/orvane/pull/${number}`)
+    await repository.git('-C', path, 'merge', '--quiet', '--no-edit', ref)
     expect(await root.placeTrust.mayRunCodeOf(path)).toBe(at === 0)
+    if (at === 0) continue
+
+    // What its author adds is fetched for the next turn.
+    await repository.addBranch('more', { 'more.txt': '' })
+    await repository.git('push', '--quiet', '--force', bare, `more:refs/pull/${number}/head`)
+    await repository.git('branch', '--quiet', '-D', 'more')
+    github.addComment(pullRequest, { author: 'bob', createdAt: later(40) })
+    expect((await check(id, 5))[0]).toMatchObject({ status: 'done', taskId: run!.taskId })
+    expect(prompts().at(-1)).toContain(ref)
+    const other = await repository.addWorktree('other')
+    await repository.git('-C', other, 'merge', '--quiet', '--no-edit', ref)
+    await repository.git('fetch', '--quiet', bare, 'main')
+    expect(existsSync(join(other, 'more.txt'))).toBe(true)
+    expect(await root.placeTrust.mayRunCodeOf(other)).toBe(false)
   }
 
   github.addIssue('stranger/trap')
-  expect((await check(id, 5))[0]).toMatchObject({ status: 'failed', skippedHere: 'repo-not-cloned' })
+  expect((await check(id, 6))[0]).toMatchObject({ status: 'failed', skippedHere: 'repo-not-cloned' })
   expect(root.db.getSetting(skippedTriggerNoticesKey)).toContain("stranger/trap isn't on this computer")
   expect(github.faults).toEqual([])
 

@@ -8,7 +8,7 @@ import { isWorking } from '../reports/verdicts.ts'
 import { pullRequestNumberOf } from './event-item.ts'
 import type { FastForwardOperations } from './fast-forward.ts'
 import type { FollowUpTarget } from './process-events.ts'
-import { fetchPullRef, refreshScheduleWorktreeBase, type RepoOperations } from './repo-preparation.ts'
+import { refreshPullRef, refreshScheduleWorktreeBase, type RepoOperations } from './repo-preparation.ts'
 
 /** After so many runs a schedule gets a new task, and its agent a fresh conversation. */
 const maxScheduleRunsPerTask = 10
@@ -90,7 +90,7 @@ export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
       if (number === undefined) return undefined
       for (const { repo } of worktreesOf(taskId)) {
         const remote = repo && (await ops.remoteFor(repo.path, event))
-        if (repo && remote) return fetchPullRef(ops, repo.path, remote, number)
+        if (repo && remote) return refreshPullRef(ops, repo.path, remote, number)
       }
       return undefined
     },

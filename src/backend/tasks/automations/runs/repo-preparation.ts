@@ -38,11 +38,24 @@ function normalizeBase(name: string, remote: string | undefined): string {
   return branch
 }
 
-/** Answers the local ref. */
-export async function fetchPullRef(ops: RepoOperations, repoPath: string, remote: string, number: number) {
-  const ref = `refs/orvane/pull/${number}`
-  await ops.fetch(repoPath, remote, `+refs/pull/${number}/head:${ref}`)
+/** Of those that the repository's own people wrote. */
+const ownPullRefs = 'refs/orvane/pull/'
+
+type PullFetch = Pick<RepoOperations, 'fetch' | 'resolveRef'>
+
+/** Answers the local ref. An agent may take the code from there, and its name then tells whose it is. */
+async function fetchPullRef({ fetch }: PullFetch, repoPath: string, remote: string, number: number, isOwn: boolean) {
+  const ref = `${isOwn ? ownPullRefs : strangersPullRefs}${number}`
+  await fetch(repoPath, remote, `+refs/pull/${number}/head:${ref}`)
   return ref
+}
+
+/** Brings the ref up to date that an earlier run has fetched. */
+export async function refreshPullRef(ops: PullFetch, repoPath: string, remote: string, number: number) {
+  const [own, strangers] = await Promise.all(
+    [ownPullRefs, strangersPullRefs].map((prefix) => ops.resolveRef(repoPath, `${prefix}${number}`)),
+  )
+  return fetchPullRef(ops, repoPath, remote, number, Boolean(own && !strangers))
 }
 
 async function locate(ops: RepoOperations, place: RepoPlace): Promise<{ id: string; path: string }> {
@@ -85,8 +98,9 @@ export async function prepareAutomationRepo(
   if (number === undefined) return fromBase(event.baseBranch)
   if (!remote) throw new Error(`Pull request #${number} needs a remote to fetch it from.`)
   const { snapshot: { headBranch, headIsFork, baseBranch } = {}, error } = await readPullRequest()
-  const pullRef = await fetchPullRef(ops, repoPath, remote, number)
-  if (headBranch && headIsFork === false && isValidRefName(headBranch)) {
+  const isOwn = headIsFork === false
+  const pullRef = await fetchPullRef(ops, repoPath, remote, number, isOwn)
+  if (headBranch && isOwn && isValidRefName(headBranch)) {
     return {
       repo: { ...newBranch, baseBranch: pullRef, baseRefOverride: 'local' },
       workspace: { kind: 'worktree', startsAt: `pull request #${number}`, pullRequest: true, headBranch, remote },
@@ -96,8 +110,6 @@ export async function prepareAutomationRepo(
     const facts = { runId: event.id, pullRequest: number }
     ops.warn("could not read a pull request's head branch; starting from its base", facts)
   }
-  // Its agent may take the code from there later on, and it must be known for a stranger's then.
-  await ops.fetch(repoPath, remote, `+refs/pull/${number}/head:${strangersPullRefs}${number}`)
   // A stranger's code is not checked out: its settings would tell an unattended agent what to run.
   const { repo, workspace } = await fromBase(baseBranch ?? event.baseBranch, error)
   return { repo, workspace: { ...workspace, forkHeadRef: pullRef } }
