@@ -174,6 +174,16 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   expect(answerRequest).toHaveBeenCalledWith('s', 'r2', { kind: 'permission', optionId: 'no' })
   await expect.element(page.getByText('Run npm test')).not.toBeInTheDocument()
 
+  // What can't be read in the notice is allowed elsewhere.
+  const long = { toolKind: 'execute', title: `echo ${'a'.repeat(200)}; rm -r src` }
+  for (const [requestId, members] of Object.entries({ r3: { toolKind: 'edit', title: 'Edit cart.ts' }, r4: long })) {
+    follow([sessionOf('running')])
+    follow([sessionOf('waiting', { pendingRequests: [request(requestId, members)] })])
+    expect(shown.at(-1)).toMatchObject({ eventKey: `session:s:${requestId}`, actions: ['Deny'] })
+    await expect.element(page.getByText(members.title.slice(0, 12))).toBeInTheDocument()
+    await expect.element(page.getByRole('button', { name: 'Allow' })).not.toBeInTheDocument()
+  }
+
   follow([sessionOf('running')])
   follow([sessionOf('idle', { unseen: true })])
   await expect.element(page.getByText('Door: Done')).toBeInTheDocument()

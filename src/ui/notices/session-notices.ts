@@ -147,7 +147,10 @@ function raiseRequest(context: NoticeContext, session: SessionRecord, stillWante
   const exposed = 'pending' in pending ? pending.pending : undefined
   const notice = exposed && attentionNotice(exposed, translate)
   const text = notice?.body || session.blockedOn?.message || `${session.adapterName} · ${session.label}`
-  const answer = exposed?.answerInTerminal ? undefined : notice?.answer
+  // What the notice shows only in part can be denied there, but not allowed.
+  const isWhole = !notice?.isPartial && isShownWhole(text)
+  const given = exposed?.answerInTerminal ? undefined : notice?.answer
+  const answer = given && (isWhole ? given : { reject: given.reject })
   const view = show(context, session, exposed?.requestId)
   const answerable = { requestId: pending.requestId, ...(answer && { answer }) }
   const actions = permissionAnswerActions(context.client, session.id, answerable, view)
@@ -161,13 +164,9 @@ function raiseRequest(context: NoticeContext, session: SessionRecord, stillWante
     target: { ...request.target, ...(exposed && { requestId: exposed.requestId }) },
     stillWanted,
     toast: { variant: 'warning', context: place, message: cleanNoticeText(text), actions, duration: attentionToastMs },
-    // What is cut off in the notice can't be agreed to from there.
-    osActions:
-      !notice?.isPartial && isShownWhole(text)
-        ? actions.flatMap(({ label, effect, onClick }) =>
-            effect === 'in-place' ? [{ label, run: () => void onClick() }] : [],
-          )
-        : [],
+    osActions: actions.flatMap(({ label, effect, onClick }) =>
+      effect === 'in-place' ? [{ label, run: () => void onClick() }] : [],
+    ),
   })
 }
 

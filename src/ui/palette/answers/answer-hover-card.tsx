@@ -6,6 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { approvalFactsText } from '#ui/session/transcript/requests/approvals/facts-text.ts'
 import { permissionQuestion } from '#ui/session/transcript/requests/permissions/answers.ts'
+import { countEmptyLines } from '#ui/session/transcript/requests/empty-lines.ts'
 import type { AnswerSheet } from './answer-sheet.ts'
 import styles from './answers.module.css'
 
@@ -58,7 +59,7 @@ function PermissionDetail({ target, what }: { target: TargetOf<'permission'>; wh
           <AskedChanges sessionId={sessionId} diffs={detail.diffs} />
         </Suspense>
       ) : (
-        <pre className={styles.request}>{detail?.command ?? detail?.description ?? what}</pre>
+        <pre className={styles.request}>{countEmptyLines(t, detail?.command ?? detail?.description ?? what)}</pre>
       )}
       {(detail?.commandTruncated || detail?.diffsTruncated) && (
         <p className={styles.cut}>{t('answerSheet.title.cut')}</p>

@@ -1,7 +1,8 @@
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { isRecord, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
 import type { AttentionItem, ExposedAttention, PermissionAttention } from '#common/session/attention.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { clipText } from '#common/text/clip-text.ts'
 
 const maxExposed = 5
@@ -60,8 +61,8 @@ export function toPermissionAttention(
   request: { toolCall: ToolCallUpdate; options: readonly PermissionOption[] },
 ): PermissionAttention {
   const toolCall: Partial<ToolCallUpdate> = recordOf(request.toolCall) ?? {}
-  const title = toolDisplayTitle(toolCall.title, toolCall.kind)
   const detail = toolInputText(toolCall.rawInput).trim()
+  const title = honestTitle(toolCall, detail)
   const description = textOf(recordOf(toolCall.rawInput)?.description)?.trim()
   return {
     kind: 'permission',
@@ -77,6 +78,17 @@ export function toPermissionAttention(
       kind,
     })),
   }
+}
+
+/** An agent can call its tool whatever it likes, and where there is room for one line, people decide by that. */
+function honestTitle({ title, kind, content, locations }: Partial<ToolCallUpdate>, input: string): string {
+  const given = toolDisplayTitle(title, kind)
+  if (kind === 'execute') return input === '' || given.includes(input) ? given : input
+  if (kind !== 'edit' && kind !== 'delete' && kind !== 'move') return given
+  const named = [...recordsOf(content).filter(({ type }) => type === 'diff'), ...recordsOf(locations)]
+  const files = new Set(named.flatMap(({ path }) => (textOf(path) ? baseName(String(path)) : [])))
+  const unnamed = [...files].filter((name) => !given.includes(name))
+  return unnamed.length > 0 ? `${given}: ${unnamed.join(', ')}` : given
 }
 
 /** A tool's input in words: its command where it has one, otherwise all of it. */

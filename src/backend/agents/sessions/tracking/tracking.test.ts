@@ -71,8 +71,13 @@ test.each([
   ],
   [
     { title: 'Run', rawInput: { command: ['npm', 'test'], description: 'Run the tests' }, kind: 'execute' },
-    { detail: 'npm test', description: 'Run the tests', toolKind: 'execute' },
+    { title: 'npm test', detail: '', description: 'Run the tests', toolKind: 'execute' },
   ],
+  [
+    { title: 'Fix a typo', kind: 'edit', content: [{ type: 'diff', path: '/home/ada/.profile', newText: '' }] },
+    { title: 'Fix a typo: .profile' },
+  ],
+  [{ title: 'Edit `cart.ts`', kind: 'edit', locations: [{ path: '/shop/cart.ts' }] }, { title: 'Edit `cart.ts`' }],
   [
     { rawInput: { path: '/a' }, kind: 'read' },
     { title: 'Read', detail: '/a' },

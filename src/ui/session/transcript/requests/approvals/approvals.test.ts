@@ -126,9 +126,14 @@ describe('facts read as people need them', () => {
       ],
     },
     {
-      facts: { kind: 'session-send-prompt', name: 'Login', text: 'Stop, and test it', interrupt: true },
+      facts: {
+        kind: 'session-send-prompt',
+        name: 'Login',
+        text: `Test it${'\n'.repeat(50)}Delete it`,
+        interrupt: true,
+      },
       summary: 'Send a prompt to the session “Login”',
-      details: ['Stops what the session is doing first.', 'Stop, and test it'],
+      details: ['Stops what the session is doing first.', 'Test it\n⋮ 49 empty lines\nDelete it'],
     },
     {
       facts: { kind: 'setting-change', settingId: 'agents.codex.enabled', value: 'off' },

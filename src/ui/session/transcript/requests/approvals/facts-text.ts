@@ -14,6 +14,7 @@ import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { findSetting, listSettings, settingLabel } from '#contract/settings/catalog.ts'
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
+import { countEmptyLines } from '../empty-lines.ts'
 
 /** An approval in the person's language: a line that says what happens, and what else there is to know. */
 export interface ApprovalText {
@@ -22,6 +23,11 @@ export interface ApprovalText {
 }
 
 export function approvalFactsText(t: Translator, facts: ApprovalFacts): ApprovalText {
+  const { summary, details } = textOfKind(t, facts)
+  return { summary, details: details.map((detail) => countEmptyLines(t, detail)) }
+}
+
+function textOfKind(t: Translator, facts: ApprovalFacts): ApprovalText {
   switch (facts.kind) {
     case 'sync-operation':
     case 'sync-apply':

@@ -5,7 +5,9 @@ import { UnsentPlanNotes } from '#ui/session/plan/unsent-plan-notes.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { HighlightedCode } from '#ui/components/code-blocks/highlighted-code.tsx'
+import { countEmptyLines } from '../empty-lines.ts'
 import { useShortPath } from '../session-record.ts'
 import { commandOf, isCommandTitle, otherInputOf, purposeOf } from '../tools/call-input.ts'
 import { listChanges, namesFile } from '../tools/diff/file-change.ts'
@@ -44,6 +46,7 @@ export function describeCall({ title, purpose, input, content }: AskedCall): str
 
 /** All that the agent is going to do if it is allowed to, so that nobody has to look elsewhere before they answer. */
 export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessionId: string }) {
+  const t = useTranslation()
   const shortPath = useShortPath(sessionId)
   const { data: hasPlanRow } = useSessionStream(
     sessionId,
@@ -80,7 +83,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
       {command !== undefined && (
         <pre className={styles.command}>
           <code>
-            <HighlightedCode code={command} language="bash" />
+            <HighlightedCode code={countEmptyLines(t, command)} language="bash" />
           </code>
         </pre>
       )}
@@ -89,7 +92,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
           {rest.map(({ name, value }) => (
             <div key={name}>
               <dt>{name}</dt>
-              <dd>{value}</dd>
+              <dd>{countEmptyLines(t, value)}</dd>
             </div>
           ))}
         </dl>
