@@ -255,6 +255,8 @@ export function createServices(context: ServiceContext) {
   const { agent, terminalAgents }: Sessions = createSessions(context, {
     placeTrust,
     finishCheckout,
+    readCommitted: (folder, path) =>
+      lib.provider.revision.showContentCore(folder, path, 'HEAD', { stored: true }).catch(() => undefined),
     isWatched: (path): boolean => repositories.interest.watchesWorkingTree(path),
     observing,
     ...taskGround,

@@ -50,6 +50,7 @@ export function createSessions(
     | 'search'
     | 'submissions'
   > & {
+    readCommitted: ChatSessionServices['readCommitted']
     insights: ManagerPorts['insights'] & Pick<InsightsService, 'recordSessionFact'>
     telemetry: Telemetry | undefined
     agentTerminals: TerminalService
@@ -141,6 +142,7 @@ export function createSessions(
       parseCodeChangePublished,
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       inboxNotTold: (id) => inbox.rearm(id),
+      readCommitted: neighbours.readCommitted,
       panelLocationBlock(id) {
         const location = manager.panelLocationBlock(id)
         return location && `${location}\n${needsYouSummary(needsYouItems(manager.listSessions(), id))}`

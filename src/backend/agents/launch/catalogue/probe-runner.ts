@@ -62,6 +62,7 @@ export function createProbeRunner({
     parseCodeChangePublished: () => undefined,
     placeTrust: { findUntrusted: () => undefined },
     preTrusts: () => false,
+    readCommitted: async () => undefined,
     panelLocationBlock: () => undefined,
     inboxTold: ignore,
     inboxNotTold: ignore,

@@ -1,7 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
+import { isToolUpdate } from '#common/session/acp.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ChatSessionCallbacks } from './session-callbacks.ts'
 import { openBackEnd, settled, transcriptOf, type Road } from './testing/test-session.ts'
@@ -46,6 +47,47 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(onFileWrite).toHaveBeenCalledExactlyOnceWith(session, 'new.txt', 'new.txt')
     session.markRead()
     expect(session.state).toBe('idle')
+  })
+
+  test('shows what it replaces in files without asking, also once it has', async () => {
+    const { start, log, folder } = openBackEnd({ road })
+    const services = { readCommitted: async (_folder: string, path: string) => `${basename(path)} of the commit` }
+    const session = await start({ services })
+    const [slow, quick] = [join(folder, 'slow.txt'), join(folder, 'quick.txt')]
+    const isWritten = join(folder, 'is-written')
+    writeFileSync(slow, 'old')
+    writeFileSync(quick, 'new')
+    const calls = [slow, quick].map((filePath) => ({
+      toolCallId: filePath,
+      kind: 'edit',
+      rawInput: { filePath, content: 'new' },
+    }))
+    const text = { type: 'content', content: { type: 'text', text: 'Wrote.' } }
+    session.sendPrompt(
+      promptOf(
+        ...calls.map(
+          (call) => ({ do: 'update', update: { sessionUpdate: 'tool_call', title: 'write', ...call } }) as const,
+        ),
+        { do: 'wait-for-file', path: isWritten },
+        ...calls.map(({ toolCallId }) => {
+          const update = { sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', content: [text] }
+          return { do: 'update', update } as const
+        }),
+      ),
+    )
+    const contentsOf = (path: string) =>
+      log().flatMap((each) =>
+        each.type === 'session_update' && isToolUpdate(each.update) && each.update.toolCallId === path
+          ? [each.update.content]
+          : [],
+      )
+    await waitUntil(() => contentsOf(quick).length === 2, { what: 'what the commit has' })
+    writeFileSync(slow, 'new')
+    writeFileSync(isWritten, '')
+    await settled(session, 'unread')
+    const shown = (path: string, oldText: string) => ({ type: 'diff', path, oldText, newText: 'new' })
+    expect(contentsOf(slow)).toMatchObject([[shown(slow, 'old')], [shown(slow, 'old'), text]])
+    expect(contentsOf(quick).at(-1)).toMatchObject([shown(quick, 'quick.txt of the commit'), text])
   })
 
   test('gets what waits together, and each sender for itself', async () => {

@@ -43,6 +43,8 @@ export interface ChatSessionServices extends Pick<
   placeTrust: Pick<PlaceTrust, 'findUntrusted'>
   /** The folder is trusted in Orvane itself. */
   preTrusts(folder: string): boolean
+  /** A file as the last commit has it. Undefined when that has none, or can't be read. */
+  readCommitted(folder: string, path: string): Promise<string | undefined>
   /** Where the user of a panel chat is, as a block for the prompt. */
   panelLocationBlock(sessionId: string): string | undefined
   /** Keeps for the insights what a session's transcript doesn't tell. */

@@ -44,6 +44,7 @@ import type { InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './que
 import type { BufferedUpdate } from './queue/steering-window.ts'
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
+import type { ToldCall } from './agent/told-calls.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
 import { publishState } from './stream.ts'
 import type { PromptUsage } from './turn/prompt-usage.ts'
@@ -248,6 +249,8 @@ export abstract class ChatSession {
   titleRetryTimer: NodeJS.Timeout | undefined
   /** Tool calls that the agent has not finished: id to title. */
   readonly toolCallsInFlight = new Map<string, string>()
+  /** What was told last of each call of the turn. */
+  readonly toldCalls = new Map<string, ToldCall>()
 
   /* Modes, models and options */
 

@@ -1,28 +1,37 @@
-import { isAbsolute, resolve } from 'node:path'
+import { readlinkSync } from 'node:fs'
+import { dirname, isAbsolute, resolve } from 'node:path'
 import { fileEditOfToolInput, type FileEdit } from '#common/agents/tool-input.ts'
 import { overwriteMeta } from '#common/session/overwrite-mark.ts'
 import type { ToolCallContent, ToolCallUpdate } from '#common/session/acp.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import { isAtOrBelow } from '#backend/git/paths.ts'
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
 type OnDisk = { is: 'missing' } | { is: 'text'; text: string } | { is: 'unknown' }
 
 /** A larger text takes the log longer to compare than anybody would read in it. */
-const maxComparedBytes = 256 * 1024
+export const maxComparedBytes = 256 * 1024
+
+interface ReadingOptions {
+  maxBytes?: number
+  /** The tool doesn't wait for anybody, and may have written its files already. */
+  isRunning?: boolean
+}
 
 /**
  * What a tool will do to the files as they are now. Many agents tell only the new text of a file that they write, as if there
- * had been none. Ask before the tool runs.
+ * had been none. Ask before the tool runs, or as soon as it is told of.
  */
 export function editOnDisk(
   { content, rawInput }: Pick<ToolCallUpdate, 'content' | 'rawInput'>,
   folder: string,
-  maxBytes = maxComparedBytes,
+  options: ReadingOptions = {},
 ): ToolCallContent[] | undefined {
   const edit = fileEditOfToolInput(rawInput)
   const given = content?.some(({ type }) => type === 'diff') ? content : edit && [diffOf(edit)]
-  return given?.map((entry) => (entry.type === 'diff' ? compare(entry, edit, folder, maxBytes) : entry))
+  return given?.map((entry) => (entry.type === 'diff' ? compare(entry, edit, folder, options) : entry))
 }
 
 const diffOf = (edit: FileEdit): Diff =>
@@ -30,14 +39,24 @@ const diffOf = (edit: FileEdit): Diff =>
     ? { type: 'diff', path: edit.filePath, oldText: null, newText: edit.content }
     : { type: 'diff', path: edit.filePath, oldText: edit.oldString, newText: edit.newString }
 
-function compare(diff: Diff, edit: FileEdit | null, folder: string, maxBytes: number): Diff {
-  const path = resolve(folder, diff.path)
-  const ownEdit = edit && resolve(folder, edit.filePath) === path ? edit : null
+function compare(
+  given: Diff,
+  edit: FileEdit | null,
+  folder: string,
+  { maxBytes = maxComparedBytes, isRunning = false }: ReadingOptions,
+): Diff {
+  const named = resolve(folder, given.path)
+  const ownEdit = edit && resolve(folder, edit.filePath) === named ? edit : null
+  const path = followLinks(named)
+  // A commit can bring a link to any file of the person's.
+  const leavesFolder = isAtOrBelow(named, folder) && !isAtOrBelow(path, followLinks(folder))
+  const diff = leavesFolder ? { ...given, path } : given
   const isWhole = typeof diff.oldText !== 'string' || ownEdit?.kind === 'write'
   const isEverywhere = ownEdit?.kind === 'replace' && ownEdit.replaceAll
   if (!isWhole && !isEverywhere) return diff
 
   const now = diff.newText.length > maxBytes ? unread(path) : readNow(path, maxBytes)
+  if (isRunning && now.is === 'text' && now.text === diff.newText) return diff
   if (isEverywhere) {
     if (now.is !== 'text' || !now.text.includes(ownEdit.oldString)) return diff
     const newText = now.text.replaceAll(ownEdit.oldString, () => ownEdit.newString)
@@ -45,7 +64,7 @@ function compare(diff: Diff, edit: FileEdit | null, folder: string, maxBytes: nu
   }
   switch (now.is) {
     case 'missing':
-      return { ...diff, oldText: null }
+      return { ...diff, oldText: null, _meta: { ...diff._meta, ...overwriteMeta('nothing') } }
     case 'text':
       return {
         ...diff,
@@ -54,6 +73,16 @@ function compare(diff: Diff, edit: FileEdit | null, folder: string, maxBytes: nu
       }
     case 'unknown':
       return { ...diff, oldText: null, _meta: { ...diff._meta, ...overwriteMeta('unread') } }
+  }
+}
+
+/** Also to a file that isn't there yet. */
+function followLinks(path: string, mostLinks = 10): string {
+  const real = realPathSoFar(path)
+  try {
+    return mostLinks > 0 ? followLinks(resolve(dirname(real), readlinkSync(real)), mostLinks - 1) : real
+  } catch {
+    return real
   }
 }
 

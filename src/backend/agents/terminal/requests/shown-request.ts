@@ -40,7 +40,7 @@ export function buildPendingPermission(
 
   const toolCall = held?.previewToolCall?.({ toolName, toolInput, cwd })
   const { title = toolName, kind } = toolCall ?? {}
-  const content = editOnDisk({ content: toolCall?.content, rawInput: toolInput }, cwd, maxShownBytes)
+  const content = editOnDisk({ content: toolCall?.content, rawInput: toolInput }, cwd, { maxBytes: maxShownBytes })
   const call = { toolCallId: toolUseId, title, kind: kind as ToolKind | undefined, rawInput: toolInput }
   return {
     ...toPermissionAttention(requestId, { toolCall: call, options: [] }),

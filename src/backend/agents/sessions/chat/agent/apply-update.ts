@@ -8,6 +8,8 @@ import { emitUpdate, emitAgentOutput, publishState, runEffect } from '../stream.
 import { noteDeferredWork } from '../work/deferred-work.ts'
 import { reportOptions } from './capabilities-snapshot.ts'
 import { nameToolCall } from './name-tool-call.ts'
+import { showChange } from './show-change.ts'
+import { noteToolCall } from './told-calls.ts'
 import { adoptTitle, reportedTitle } from './titles.ts'
 
 const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
@@ -29,6 +31,10 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
     return
   }
   if (isOfBridge(session, update)) return
+  if (isToolUpdate(update)) {
+    showChange(session, update)
+    noteToolCall(session, update)
+  }
   followRetries(session, update)
   if (takeFailure(session, update)) return
   if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true

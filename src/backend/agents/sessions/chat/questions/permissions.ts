@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { editOnDisk } from '#backend/agents/sessions/content/edit-on-disk.ts'
-import { findToolCall } from '#backend/agents/sessions/content/find-tool-call.ts'
 import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { endsWithSession, similarInSession } from '#common/agents/permission-choices.ts'
@@ -12,6 +11,8 @@ import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
 import { readPermissionOptions } from '#common/session/content-forms.ts'
 import { nameToolCall } from '../agent/name-tool-call.ts'
+import { emitChange } from '../agent/show-change.ts'
+import { findToolCall } from '../agent/told-calls.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse } from './open-requests.ts'
@@ -56,7 +57,7 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
 /** The agent waits, so the files are still those that it is about to change. The call's own row then shows it too. */
 function showRealChange(session: ChatSession, toolCall: ToolCallUpdate): void {
   const { toolCallId } = toolCall
-  const announced = findToolCall(session.updates.snapshot().log, toolCallId)
+  const announced = findToolCall(session, toolCallId)
   const isChange = toolCall.content?.some(({ type }) => type === 'diff')
   const rawInput = fileEditOfToolInput(toolCall.rawInput) ? toolCall.rawInput : announced?.rawInput
   const asked = { content: isChange ? toolCall.content : announced?.content, rawInput }
@@ -64,10 +65,7 @@ function showRealChange(session: ChatSession, toolCall: ToolCallUpdate): void {
   if (!content) return
   toolCall.content = content
   if (!announced || isDeepStrictEqual(announced.content, content)) return
-  emitUpdate(session, {
-    type: 'session_update',
-    update: { sessionUpdate: 'tool_call_update', toolCallId, content },
-  })
+  emitChange(session, toolCallId, content)
 }
 
 const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])

@@ -8,6 +8,7 @@ export const quietChatServices = {
   parseCodeChangePublished: () => undefined,
   placeTrust: { findUntrusted: () => undefined },
   preTrusts: () => false,
+  readCommitted: async () => undefined,
   panelLocationBlock: () => undefined,
   inboxTold: () => {},
   inboxNotTold: () => {},

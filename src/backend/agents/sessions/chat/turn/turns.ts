@@ -48,6 +48,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   session.lastSentAt = turn.sentAt
   session.handOverDeclined = false
   session.toolCallsInFlight.clear()
+  session.toldCalls.clear()
   session.turnStartModeId = session.currentModeId
   session.wideAnswer = null
   session.turnStartModelPickGeneration = session.modelPickGeneration

@@ -8,9 +8,8 @@ export type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
 /** What a tool call does to one file, or to a part of it. */
 export interface FileChange {
   path: string
-  isNew: boolean
-  /** The whole file is written anew. `unread`: nobody can see here what it holds now. */
-  overwrites?: OverwriteMark | undefined
+  /** Of a whole file that is written anew, what it held. */
+  overwrites: OverwriteMark | undefined
   oldText: string
   newText: string
   added: number
@@ -55,7 +54,6 @@ export function describeChange(content: DiffContent): FileChange {
 }
 
 function compare({ path, oldText, newText, _meta }: DiffContent): FileChange {
-  const overwrites = readOverwriteMark(_meta)
   const before = withPlainLineEnds(oldText ?? '')
   const after = withPlainLineEnds(newText ?? '')
   const hunks = findHunks(before, after)
@@ -63,8 +61,7 @@ function compare({ path, oldText, newText, _meta }: DiffContent): FileChange {
     hunks.reduce((sum, { lines }) => sum + lines.filter((line) => line.kind === kind).length, 0)
   return {
     path,
-    isNew: !overwrites && (oldText === undefined || oldText === null),
-    overwrites,
+    overwrites: readOverwriteMark(_meta),
     oldText: before,
     newText: after,
     added: count('added'),

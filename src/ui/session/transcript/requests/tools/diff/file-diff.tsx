@@ -30,6 +30,7 @@ interface FileDiffProps {
 /** What changes in one file, line by line, with the words that differ. */
 export function FileDiff({ change, path, startLine, framed = false, sectionId = '' }: FileDiffProps) {
   const t = useTranslation()
+  const { overwrites } = change
   const [isWhole, setWhole] = useState(false)
   const language = languageOf(change.path)
   const oldLines = useHighlightedCode(change.oldText, language)
@@ -43,16 +44,22 @@ export function FileDiff({ change, path, startLine, framed = false, sectionId = 
       {path && (
         <figcaption className={styles.head}>
           <PathLabel path={path} emphasizeBasename className={styles.path} />
-          {(change.isNew || change.overwrites) && (
-            <Badge data-chat-search-skip size="compact" variant={change.overwrites ? 'warning' : 'neutral'}>
-              {t(change.isNew ? 'chat.diff.newFile' : 'chat.diff.overwrites')}
+          {overwrites === 'nothing' && (
+            <Badge data-chat-search-skip size="compact">
+              {t('chat.diff.newFile')}
+            </Badge>
+          )}
+          {(overwrites === 'shown' || overwrites === 'unread') && (
+            <Badge data-chat-search-skip size="compact" variant="warning">
+              {t('chat.diff.overwrites')}
             </Badge>
           )}
           <DiffStats {...change} />
         </figcaption>
       )}
       <pre className={styles.code}>
-        {change.overwrites === 'unread' && <p className={styles.gap}>{t('chat.diff.unreadFile')}</p>}
+        {overwrites === 'unread' && <p className={styles.gap}>{t('chat.diff.unreadFile')}</p>}
+        {overwrites === 'committed' && <p className={styles.gap}>{t('chat.diff.sinceCommit')}</p>}
         {change.hunks.length === 0 && <p className={styles.gap}>{t('chat.diff.noChange')}</p>}
         {shown.map(({ skipped, lines }, index) => (
           <code key={index}>
