@@ -86,6 +86,14 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await question.getByRole('button', { name: 'Discard unstaged changes' }).click()
   await expect.poll(status).toEqual(['M  *', 'M  both.txt', ' M plain.txt', ' M src/a.txt'])
 
+  // What an agent writes while the person is asked is none of what they agree to.
+  await choose('plain.txt', 'Discard changes')
+  await question.getByRole('button', { name: 'Discard unstaged changes' }).waitFor()
+  write('plain.txt', '3\nAn agent wrote it after the question\n')
+  await question.getByRole('button', { name: 'Discard unstaged changes' }).click()
+  await page.getByText('plain.txt changed since you looked').waitFor()
+  expect(await status()).toEqual(['M  *', 'M  both.txt', ' M plain.txt', ' M src/a.txt'])
+
   await choose('src/', 'Discard folder')
   await question.getByText('1 file in src').waitFor()
   write('src/late.txt', 'An agent wrote it after the question\n')

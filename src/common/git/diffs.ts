@@ -23,6 +23,8 @@ export interface ChangedFileDiff {
   /** Octal digits. */
   mode?: string
   oldMode?: string
+  /** Git's id of the new content, where the working tree was read. */
+  id?: string
   /** On a placeholder: the file itself was too large, or the diff's budget was spent before it. */
   truncated?: { cause: 'file' | 'diff'; patchBytes: number }
   surround?: DiffSurround

@@ -17,6 +17,8 @@ export type GitErrorCode =
   | 'INDEX_LOCKED'
   /** A file changed on disk between reading and saving it. */
   | 'STALE_EDIT'
+  /** The other files are done. `data` is a `KeptFilesData`. */
+  | 'CHANGED_SINCE_SEEN'
   /** The pattern of a diff search did not come to an end. */
   | 'SEARCH_TOO_SLOW'
   /** `data` is a `TrashFailedData`. */
@@ -89,6 +91,11 @@ export interface HookOutput {
 export interface IndexLockedData {
   /** The lock file, where it is so old that the git that made it was probably killed. */
   leftLock: string
+}
+
+export interface KeptFilesData {
+  /** The files that are as they were, because they changed after the person had seen them. */
+  kept: readonly string[]
 }
 
 export interface TrashFailedData {

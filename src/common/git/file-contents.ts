@@ -31,6 +31,8 @@ export interface WriteFileRequest {
   text: string
   /** The `editHash` of the text that the edit started from. */
   expectedHash: string
+  /** That text. With it, what somebody else has changed in other lines since is kept. */
+  base?: string
 }
 
 /** Line ends don't count: a save gives the text those of the file, and the next save must still find its hash. */

@@ -1,3 +1,5 @@
+import type { SeenFile, SeenFiles } from './seen-files.ts'
+
 /** By the git command that ends it. `am` applies a series of patches. */
 export type PausedOperationType = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am'
 
@@ -28,6 +30,8 @@ export interface StatusFileEntry {
   status: StatusFileKind
   /** Of a renamed or copied file. */
   oldPath?: string
+  /** Of a staged file, as a `SeenFile` has it. */
+  staged?: string | null
 }
 
 export interface ConflictedFile {
@@ -101,15 +105,20 @@ export interface LastCommit {
   committedAt: string
 }
 
-export interface DiscardOptions {
-  /** `unstaged` goes back to the index; `staged` and `all` (the default) go back to the last commit. */
-  kind?: 'unstaged' | 'staged' | 'all'
+export interface RemovalOptions {
   /** Deletes the present versions instead of moving them to the trash. */
   permanent?: boolean
+  /** What has changed since stays: `CHANGED_SINCE_SEEN`. */
+  seen?: SeenFiles
+}
+
+export interface DiscardOptions extends RemovalOptions {
+  /** `unstaged` goes back to the index; `staged` and `all` (the default) go back to the last commit. */
+  kind?: 'unstaged' | 'staged' | 'all'
 }
 
 export interface CommitOptions {
   amend?: boolean
   /** What the person reviewed; the commit is refused when it no longer holds. */
-  expected?: { stagedPaths: string[]; /** The commit to amend. */ headSha?: string }
+  expected?: { stagedPaths: string[]; /** The commit to amend. */ headSha?: string; files?: readonly SeenFile[] }
 }

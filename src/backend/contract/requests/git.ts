@@ -111,7 +111,7 @@ export const gitRequests = defineRequestGroup('git', {
   },
 
   // Staging, commits and signing
-  stage: { lane: 'interactive', body: namedBody(['repoPath', 'files']) },
+  stage: { lane: 'interactive', body: namedBody(['repoPath', 'files', 'seen']) },
   unstage: { lane: 'interactive', body: namedBody(['repoPath', 'files']) },
   discard: { lane: 'interactive', body: namedBody(['repoPath', 'files', 'options']) },
   commit: { lane: 'interactive', body: namedBody(['repoPath', 'message', 'options']) },

@@ -51,6 +51,8 @@ const version2Layouts: Record<string, { fields: number; previousOid: number; oid
   u: { fields: 10, previousOid: 7, oid: 9 },
 }
 
+const readStagedId = ({ 4: mode, 7: oid }: readonly string[]) => (Number(mode) === 0 ? null : `${mode} ${oid}`)
+
 function parseVersion2(entries: ArrayIterator<string>, isRaw: boolean, repoPath: string): GitStatus {
   const headers = new Map<string, string[]>()
   const files: GitStatusFile[] = []
@@ -75,6 +77,7 @@ function parseVersion2(entries: ArrayIterator<string>, isRaw: boolean, repoPath:
         originalPath: original && readPath(original),
         submodule: entry[5] === 'S' ? { oid: fields[layout.oid]!, previousOid: fields[layout.previousOid] } : undefined,
         ...(fields[2] === 'S..U' && { hasOnlyUntracked: true }),
+        ...(kind !== 'u' && fields[1]![0] !== '.' && { stagedId: readStagedId(fields) }),
       }),
     )
   }

@@ -30,6 +30,8 @@ export interface GitStatusFile {
   wip: boolean
   conflicted: boolean
   submodule?: GitSubmoduleIds
+  /** Mode and id in the index, of a staged file. Null where it is deleted there. */
+  stagedId?: string | null
   /** All that is new in the working tree of the submodule are untracked files: no diff shows them, and none can be staged. */
   hasOnlyUntracked?: boolean
 }
@@ -49,7 +51,7 @@ export function createStatusFile(
   repoPath: string,
   code: string,
   path: string,
-  more: Pick<GitStatusFile, 'originalPath' | 'submodule' | 'hasOnlyUntracked'> = {},
+  more: Pick<GitStatusFile, 'originalPath' | 'submodule' | 'hasOnlyUntracked' | 'stagedId'> = {},
 ): GitStatusFile {
   const conflictStatus = isConflictStatus(code) ? code : undefined
   const letter = (at: number) =>

@@ -14,8 +14,9 @@ import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
-import { copyWholeIndex } from './whole-index.ts'
-import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
+import { copyWholeIndex, placeIndex } from './whole-index.ts'
+import { indexLocked } from '../errors/to-git-command-error.ts'
+import { indexLockOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
   changeFolderPrefix,
   doneMarkOf,
@@ -25,7 +26,6 @@ import {
   keepChangeFolder,
   listChangeFolders,
   ownerOf,
-  placeIndex,
   removeChangeFolder,
   type Journal,
 } from './journal.ts'
@@ -33,6 +33,7 @@ import { createLateWords, takeBack } from './late-words.ts'
 import { readFilters } from './person-programs.ts'
 import { readableName, type Place } from './place.ts'
 import { copyOperation } from './operation-files.ts'
+import { workerOf, workInOwnIndex, type OwnIndex } from './own-index.ts'
 import {
   assertUnmoved,
   checkOut,
@@ -66,6 +67,12 @@ export interface CheckoutWriter {
   change(worktreePath: string, change: CheckoutChange, options?: ChangeOptions): Promise<ChangeOutcome>
   /** Gives files second names, under which they can go to the trash while they stay in their places. */
   hold(worktreePath: string, paths: readonly string[]): Promise<HeldFiles>
+  /**
+   * For a git command that others must not disturb, such as a commit whose hooks take their time. It works in a copy of the
+   * index, which takes the place of the checkout's afterwards, also when the command fails. Until then nobody else can stage
+   * or commit there.
+   */
+  withOwnIndex<Result>(worktreePath: string, work: (index: OwnIndex) => Promise<Result>): Promise<Result>
   /** An empty folder of a checkout's git folder. It goes with the scope, or else at the next start. */
   openFolder(worktreePath: string): Promise<CheckoutFolder>
   /** Before any agent gets a prompt there. */
@@ -422,6 +429,8 @@ export function createCheckoutWriter({
     for (const folder of await listChangeFolders(place)) {
       if (active.has(folder)) continue
       const outcome = await finishCutOffChange(folder, place, { git: (env) => gitIn(place.root, env), thread })
+      // A git that our predecessor has started is still at work, and holds the lock.
+      if (outcome === 'left' && (await isThere(workerOf(folder)))) finishLater(place.root, place)
       if (outcome !== 'left') logger.info(`a change of a checkout that was cut off is ${outcome}`, { root: place.root })
     }
   }
@@ -465,6 +474,25 @@ export function createCheckoutWriter({
         throw err
       }
     },
+    withOwnIndex: (worktreePath, work) =>
+      provider.git.asOne(async () => {
+        const place = await locate(worktreePath)
+        await queue.run(normalizePath(worktreePath), async () => {
+          await lateWords.settle(place.gitDir)
+          await finish(place)
+        })
+        const folder = await makeFolder(place)
+        try {
+          return await provider.indexRefresher.refreshAfter(worktreePath, async () => {
+            if (!(await takeIndexLock(place.gitDir, `${folder}/lock`))) throw indexLocked(indexLockOf(place.gitDir))
+            return workInOwnIndex({ place, folder, thread, git: (env) => gitIn(place.root, env) }, work)
+          })
+        } finally {
+          await removeFolder(folder)
+          provider.hooks.cache.onReset(worktreePath, 'status')
+          provider.announceWrite(worktreePath, ['index'])
+        }
+      }),
     async openFolder(worktreePath) {
       const place = await locate(worktreePath)
       const folder = await makeFolder(place)

@@ -24,6 +24,7 @@ import { createRepository } from '#test/kit/repositories.ts'
 import { bringTree } from './tree-moves.ts'
 
 const killedChange = fileURLToPath(new URL('./testing/killed-change.ts', import.meta.url))
+const killedCommit = fileURLToPath(new URL('./testing/killed-commit.ts', import.meta.url))
 
 async function openCheckout(files?: Files) {
   const kit = createTestLibrary()
@@ -281,4 +282,21 @@ test('another branch that is checked out right after a change keeps its own inde
   const isOver = () => !readdirSync(join(path, '.git')).some((name) => name.startsWith('orvane-change-'))
   await vi.waitUntil(isOver, { timeout: 30_000 })
   expect(await status()).toBe('')
+})
+
+test('a commit whose hook outlives us is made, with what that has staged', async () => {
+  const { repository, path, checkouts, status } = await openCheckout({ a: '1\n' })
+  writeFiles(path, { a: '2\n' })
+  await repository.git('add', 'a')
+  const hook = join(path, '.git/hooks/pre-commit')
+  const wait = 'while [ ! -e .git/go ]; do sleep 0.05; done'
+  writeFiles(path, { '.git/hooks/pre-commit': `#!/bin/sh\nkill -9 $ORVANE_PID; ${wait}; echo 3 > a; git add a\n` })
+  chmodSync(hook, 0o755)
+  const killed = fork(killedCommit, [path], { stdio: 'ignore' })
+  await once(killed, 'exit')
+  await checkouts.finishChanges(path)
+  expect(existsSync(join(path, '.git/index.lock'))).toBe(true)
+  writeFiles(path, { '.git/go': '' })
+  await vi.waitUntil(() => !existsSync(join(path, '.git/index.lock')), { timeout: 60_000 })
+  expect([await repository.git('show', 'HEAD:a'), await status()]).toEqual(['3', ''])
 })

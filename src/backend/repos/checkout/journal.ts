@@ -1,18 +1,18 @@
 import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
-import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
-import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { checkProcessLiveness } from '#backend/foundation/processes/identity.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
-import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
 import { copyOperation } from './operation-files.ts'
+import { closeOwnIndex, ownIndexOf, workerOf } from './own-index.ts'
 import { maxIndexBytes, type Place } from './place.ts'
 import { checkOut, readRefs, type RunGit } from './ref-moves.ts'
 import type { SwapThread } from './swap-thread.ts'
+import { placeIndex } from './whole-index.ts'
 
 const facts = z.string().nullable()
 
@@ -46,8 +46,12 @@ export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | '
 
 /** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
 async function isAbandoned(folder: string): Promise<boolean> {
-  const text = await unlessMissing(readOutsideText(ownerOf(folder)))
-  const owner = identitySchema.safeParse(parseJson(text ?? '')).data
+  const read = async (file: string) =>
+    identitySchema.safeParse(parseJson((await unlessMissing(readOutsideText(file))) ?? '')).data
+  const [owner, worker] = await Promise.all([read(ownerOf(folder)), read(workerOf(folder))])
+  // A commit that waits for its hooks is made all the same.
+  const isAtWork = worker && (await checkProcessLiveness(worker)).liveness !== 'dead'
+  if (isAtWork || (worker?.startIdentity === '' && isPidTaken(worker.pid))) return false
   if (owner && owner.pid !== process.pid) return (await checkProcessLiveness(owner)).liveness === 'dead'
   const pid = Number(folderName.exec(folder.slice(folder.lastIndexOf('/') + 1))?.[1])
   return pid === process.pid || !isPidTaken(pid)
@@ -70,7 +74,8 @@ export async function finishCutOffChange(
   const isLocked = await holdsIndexLock(gitDir, mark)
   if (!journal) {
     // The lock goes first: without its mark, nobody would know it for ours.
-    if (isLocked) await releaseIndexLock(gitDir, mark)
+    if (await isThere(ownIndexOf(folder))) await closeOwnIndex({ place, folder, git, thread })
+    else if (isLocked) await releaseIndexLock(gitDir, mark)
     await removeChangeFolder(folder)
     return 'taken back'
   }
@@ -134,18 +139,6 @@ export async function keepChangeFolder(folder: string): Promise<string> {
   const kept = folder.replace(changeFolderPrefix, 'orvane-kept-')
   await rename(folder, kept)
   return kept
-}
-
-/** Under the lock. Our folder may be on another disk than git's: that of the files. */
-export async function placeIndex(file: string, gitDir: string): Promise<void> {
-  try {
-    await renameWhenFree(file, `${gitDir}/index`)
-  } catch (err) {
-    if (codeOf(err) !== 'EXDEV') throw err
-    const near = `${gitDir}/index.orvane`
-    await copyIndex(file, near)
-    await renameWhenFree(near, `${gitDir}/index`)
-  }
 }
 
 /** All of them move together, so one tells. Somebody may have gone on from there, or may have moved it elsewhere before us. */

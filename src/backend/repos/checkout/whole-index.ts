@@ -1,5 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { devNull } from 'node:os'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import type { RunGit } from './ref-moves.ts'
 
@@ -10,4 +12,16 @@ export async function copyWholeIndex(git: RunGit, gitDir: string, to: string): P
   await copyIndex(`${gitDir}/index`, to)
   if ((await readdir(gitDir)).some((name) => name.startsWith('sharedindex.')))
     await git([...plain, 'update-index', '--force-write-index'], { env: { GIT_INDEX_FILE: to } })
+}
+
+/** Under the lock. Our folder may be on another disk than git's: that of the files. */
+export async function placeIndex(file: string, gitDir: string): Promise<void> {
+  try {
+    await renameWhenFree(file, `${gitDir}/index`)
+  } catch (err) {
+    if (codeOf(err) !== 'EXDEV') throw err
+    const near = `${gitDir}/index.orvane`
+    await copyIndex(file, near)
+    await renameWhenFree(near, `${gitDir}/index`)
+  }
 }

@@ -30,6 +30,7 @@ export function toChangedFileDiffs({ files }: ParsedDiff): { files: ChangedFileD
         deletions: count('-'),
         hunks,
         ...readFileModes(header),
+        ...readNewId(header),
       }
     }),
   }
@@ -41,6 +42,12 @@ export function readFileModes(header: string): Pick<ChangedFileDiff, 'mode' | 'o
   const mode = modeAfter('new (?:file )?mode') ?? unchanged
   const oldMode = modeAfter('(?:deleted file|old) mode') ?? unchanged
   return { ...(mode && { mode }), ...(oldMode && { oldMode }) }
+}
+
+/** Only where git was asked for ids in full. */
+function readNewId(header: string): Pick<ChangedFileDiff, 'id'> {
+  const id = /^index [0-9a-f]{40,}\.\.(?!0+\b)([0-9a-f]{40,})/m.exec(header)?.[1]
+  return id ? { id } : {}
 }
 
 const convert = (text: string) => toChangedFileDiffs(parseDiffFiles(text)).files

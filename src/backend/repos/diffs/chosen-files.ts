@@ -37,8 +37,11 @@ async function readDiffOfPaths(
   paths: readonly string[],
   isWhole: boolean,
 ): Promise<ChangedFileDiff[]> {
+  // By these ids a page says later what it showed.
+  const fullIds = rev === uncommittedRevision
   const read = async (some: readonly string[], context?: number) =>
-    (await repo.diff.getDiff(rev, from, { paths: some, context, renames: true, errors: 'throw' }))?.contents ?? ''
+    (await repo.diff.getDiff(rev, from, { paths: some, context, renames: true, fullIds, errors: 'throw' }))?.contents ??
+    ''
   const parse = (text: string, { length }: readonly string[]) =>
     parseDiffWithBudget(text, maxFileDiffLength * length).files
 
@@ -93,7 +96,7 @@ function joinTypeChanges(files: readonly ChangedFileDiff[]): ChangedFileDiff[] {
 
 function joinSections(removed: ChangedFileDiff, added: ChangedFileDiff): ChangedFileDiff {
   const { path, deletions, oldMode } = removed
-  const { additions, mode } = added
+  const { additions, mode, id } = added
   const truncated = removed.truncated ?? added.truncated
   const [before, after] = [removed.hunks[0], added.hunks[0]]
   const rangeOf = (header: string, at: 1 | 2) => header.split(' ')[at]!
@@ -111,6 +114,7 @@ function joinSections(removed: ChangedFileDiff, added: ChangedFileDiff): Changed
     hunks: truncated || !hunk ? [] : [hunk],
     ...(oldMode && { oldMode }),
     ...(mode && { mode }),
+    ...(id && { id }),
     ...(truncated && { truncated }),
   }
 }

@@ -38,7 +38,7 @@ export function toStatusRecord(
   operation: PausedOperationType | undefined,
 ): WorkingTreeStatus {
   const entriesOf = (side: 'indexStatus' | 'workingTreeStatus') =>
-    files.flatMap(({ path, originalPath, hasOnlyUntracked, [side]: letter }): StatusFileEntry[] => {
+    files.flatMap(({ path, originalPath, hasOnlyUntracked, stagedId, [side]: letter }): StatusFileEntry[] => {
       if (!letter || letter === '?' || letter === '!') return []
       if (hasOnlyUntracked && side === 'workingTreeStatus') return []
       return [
@@ -46,6 +46,7 @@ export function toStatusRecord(
           path,
           status: fileKinds[letter] ?? 'modified',
           ...((letter === 'R' || letter === 'C') && { oldPath: originalPath }),
+          ...(side === 'indexStatus' && stagedId !== undefined && { staged: stagedId }),
         },
       ]
     })

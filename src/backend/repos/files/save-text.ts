@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
 // oxlint-disable-next-line no-restricted-imports -- only files that it creates are opened
-import { open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { link, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { mergeLines } from '#common/text/merge-lines.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
@@ -13,15 +14,26 @@ import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 const maxEditedBytes = 64 * 1024 * 1024
 const byteOrderMark = '\uFEFF'
 
+/** An agent may write the file without a pause. */
+const mergeAttempts = 5
+
 /**
- * Replaces a file's text, unless it changed since the edit began. Saves of one target must not overlap. What a kill leaves of
+ * Replaces a file's text, unless it changed since the edit began. Changes in other lines are merged. Saves of one target must not overlap. What a kill leaves of
  * a save lies in the worktree's git directory, if that is on the same disk: beside the file, the next commit would take it.
  */
-export async function saveText(
+export async function saveText(target: string, request: WriteFileRequest, gitDir: string): Promise<void> {
+  for (let left = request.base === undefined ? 0 : mergeAttempts; ; left--) {
+    if (await trySaving(target, request, gitDir)) return
+    if (left === 0) throw new GitCommandError('STALE_EDIT', `${request.path} changed on disk since it was read`)
+  }
+}
+
+/** False when the file changed while it was saved. */
+async function trySaving(
   target: string,
-  { path, text, expectedHash }: WriteFileRequest,
+  { path, text, expectedHash, base }: WriteFileRequest,
   gitDir: string,
-): Promise<void> {
+): Promise<boolean> {
   const [bytes, before] = await Promise.all([readOutsideFile(target, { maxBytes: maxEditedBytes }), stat(target)])
   let stored: string
   try {
@@ -31,12 +43,22 @@ export async function saveText(
   }
   const mark = stored.startsWith(byteOrderMark) ? byteOrderMark : ''
   const oldText = stored.slice(mark.length)
-  const stale = () => new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
-  if (editHash(oldText) !== expectedHash) throw stale()
+  const stale = new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
+  const isAsRead = editHash(oldText) === expectedHash
+  const [ancestor, ours, theirs] = [base ?? '', text, oldText].map((each) => each.replaceAll('\r\n', '\n'))
+  const newText = isAsRead ? text : base === undefined ? undefined : mergeLines(ancestor!, ours!, theirs!)
+  if (newText === undefined) throw stale
   // Flushing the new text can take long, and an agent may write the file meanwhile.
-  await replaceFile(target, mark + withLineEndsOf(oldText, text), before, gitDir, async () => {
-    if (!bytes.equals(await readOutsideFile(target, { maxBytes: maxEditedBytes }))) throw stale()
+  const replaced = replaceFile(target, mark + withLineEndsOf(oldText, newText), before, gitDir, async (file) => {
+    if (!bytes.equals(await readOutsideFile(file, { maxBytes: maxEditedBytes }))) throw stale
   })
+  return replaced.then(
+    () => true,
+    (err: unknown) => {
+      if (err !== stale) throw err
+      return false
+    },
+  )
 }
 
 /** An editor ends every line alike. A line that the file holds keeps its own end; a new one gets the usual one. */
@@ -67,7 +89,8 @@ async function replaceFile(
   content: string,
   { mode, uid, gid, dev }: Stats,
   gitDir: string,
-  lastCheck: () => Promise<void>,
+  /** Fails where the file has changed. */
+  check: (file: string) => Promise<void>,
 ): Promise<void> {
   const isOnSameDisk = (await stat(gitDir).catch(() => undefined))?.dev === dev
   if (isOnSameDisk) await removeLeftovers(gitDir)
@@ -93,8 +116,24 @@ async function replaceFile(
       await file.sync()
     }
     const checkAndRename = async (from: string, to: string) => {
-      await lastCheck()
-      await rename(from, to)
+      await check(to)
+      const old = `${from}-old`
+      // Not every disk has second names.
+      const isKept = await link(to, old).then(
+        () => true,
+        () => false,
+      )
+      try {
+        await rename(from, to)
+        if (!isKept) return
+        // Somebody may have added to the file since the last look.
+        await check(old).catch(async (err: unknown) => {
+          await rename(old, to)
+          throw err
+        })
+      } finally {
+        await rm(old, { force: true })
+      }
     }
     await renameWhenFree(temporary.path, target, { rename: checkAndRename })
   } catch (err) {

@@ -3,6 +3,7 @@ import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { CommitOptions, LastCommit } from '#common/git/status.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { unlessMissingRevision } from '#backend/git/providers/failed-reads.ts'
+import type { OwnIndex } from '../checkout/own-index.ts'
 import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -16,10 +17,15 @@ async function checkExpectation(repo: RepositoryHandle, { amend, expected }: Com
   if (amend && expected.headSha && (await repo.refs.validateReference('HEAD', { force: true })) !== expected.headSha)
     throw new GitCommandError('HEAD_CHANGED', 'The last commit changed since you chose to amend it')
   const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
-  const stagedPaths = files.filter(({ staged }) => staged).map(({ path }) => path)
-  if (new Set(stagedPaths).symmetricDifference(new Set(expected.stagedPaths)).size > 0)
+  const staged = files.filter((file) => file.staged)
+  const stagedPaths = staged.map(({ path }) => path)
+  const others = new Set(stagedPaths).symmetricDifference(new Set(expected.stagedPaths))
+  const seen = new Map(expected.files?.map((file) => [file.path, file.staged]))
+  const edited = staged.filter(({ path, stagedId }) => ![undefined, stagedId].includes(seen.get(path)))
+  const changedPaths = [...others, ...edited.map(({ path }) => path)]
+  if (changedPaths.length > 0)
     throw new GitCommandError('INDEX_CHANGED', 'The staged changes changed since you reviewed them', {
-      data: { stagedPaths },
+      data: { stagedPaths, changedPaths },
     })
 }
 
@@ -54,17 +60,21 @@ export function createCommitOperations({
   const commitInTurn = repositoryOperation(
     lib,
     async (repo, message: string, options: CommitOptions, caller: GitCaller, signal: AbortSignal) => {
-      const commit = async () => {
-        const check = () => checkExpectation(repo, options)
-        await check()
-        const env = await credentials.gitCredentialEnvironment()
+      const commitIndex = async (index: OwnIndex, given: NodeJS.ProcessEnv) => {
+        await checkExpectation(repo, options)
         const { amend = false } = options
         const before = await headOf(repo)
         try {
-          await repo.operations.commit(message, { amend }, { env, cancellation: signal, beforeIndexLockRetry: check })
+          const run = { ...index, env: { ...given, ...index.env }, cancellation: signal }
+          await repo.operations.commit(message, { amend }, run)
         } catch (err) {
           if (!(await wasMade(lib, repo, message, { before, amend }))) throw err
         }
+      }
+      // With its hooks a commit may take minutes. What an agent stages meanwhile must not get into it.
+      const commit = async () => {
+        const env = await credentials.gitCredentialEnvironment()
+        await lib.checkouts.withOwnIndex(repo.path, (index) => commitIndex(index, env))
       }
       const started = Promise.withResolvers<void>()
       const done = queue.run(repo.path, async () => {

@@ -14,6 +14,7 @@ import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
+import { findUnseen, throwIfKept } from './seen-files.ts'
 
 /** What discarding one file takes; all lists hold paths relative to the root. */
 interface DiscardStep {
@@ -86,9 +87,9 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
     repo: RepositoryHandle,
     root: string,
     paths: readonly string[],
-    kind: DiscardOptions['kind'],
+    { kind, seen }: DiscardOptions,
     toTrash: boolean,
-  ): Promise<DiscardStep[]> {
+  ): Promise<{ steps: DiscardStep[]; unseen: Set<string> }> {
     const resolved = await Promise.all(paths.map((path) => resolveWorktreeFilePath(root, path, 'discard')))
     const chosen = new Map(resolved.map(({ target }, at) => [normalizePath(relative(root, target)) || '.', paths[at]!]))
     const names = [...chosen.keys()]
@@ -99,13 +100,20 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
     const changed = [...status.files, ...untracked]
     const changedBelow = groupByChosenPath(names, status.files, changed)
     const untrackedBelow = groupByChosenPath(names, untracked, changed)
+    const unseen = await findUnseen(
+      repo,
+      root,
+      untracked.map((file) => file.path),
+      seen,
+    )
     const steps: DiscardStep[] = []
     for (const [name, path] of chosen) {
       const below = untrackedBelow.get(name)?.map((file) => file.path) ?? []
-      const files = below.filter((file) => !file.endsWith('/'))
-      const holdsRepository = files.length < below.length
+      const ownFiles = below.filter((file) => !file.endsWith('/'))
+      const files = ownFiles.filter((file) => !unseen.has(file))
+      const holdsRepository = ownFiles.length < below.length
       if (holdsRepository) steps.push({ path, remove: [], unstage: [], restore: [] })
-      const mayGoWhole = toTrash && name !== '.' && files.length > 1 && !holdsRepository
+      const mayGoWhole = toTrash && name !== '.' && files.length > 1 && files.length === below.length
       const goesWhole = mayGoWhole && (await holdsOnlyUntracked(repo, name))
       for (const file of goesWhole ? [name] : files) steps.push({ path, remove: [file], unstage: [], restore: [] })
       for (const file of changedBelow.get(name) ?? []) {
@@ -125,7 +133,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
       steps.every(({ remove, unstage, restore }) => [remove, unstage, restore].flat().length === 0)
     )
       throw commandFailed(`Refusing to discard a repository of its own: ${steps[0]!.path}`)
-    return steps
+    return { steps, unseen }
   }
 
   return {
@@ -147,58 +155,63 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
       async (
         repo,
         paths: readonly string[],
-        { kind = 'all', permanent }: DiscardOptions = {},
+        { kind = 'all', permanent, seen }: DiscardOptions = {},
       ): Promise<{ trashed: boolean }> => {
         const root = await realpath(repo.path)
         const bin = permanent ? undefined : trash
-        const steps = await plan(repo, root, paths, kind, bin !== undefined)
+        const planned = await plan(repo, root, paths, { kind, seen }, bin !== undefined)
         // An untracked file just goes. Any other gets its successor in one moment, and has a second name until then.
         const isTracked = ({ unstage, restore }: DiscardStep) => unstage.length + restore.length > 0
-        const tracked = steps.filter(isTracked).flatMap(({ remove }) => remove)
+        const listTracked = (some: readonly DiscardStep[]) => some.filter(isTracked).flatMap(({ remove }) => remove)
+        const unseen = planned.unseen.union(await findUnseen(repo, root, listTracked(planned.steps), seen))
+        const steps = planned.steps.filter(({ remove }) => !remove.some((path) => unseen.has(path)))
+        const tracked = listTracked(steps)
+        // Once the second names are gone: that changes the files' times, and views must know the last ones.
+        using announcement = new DisposableStack()
+        announcement.defer(() => {
+          const scope = steps
+            .flatMap(({ remove, restore }) => [...remove, ...restore])
+            .map(scopeOfFilePath)
+            .reduce(broaderScope, 'working-tree')
+          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
+        })
         await using held = await lib.checkouts.hold(repo.path, tracked)
         const heldFiles = new Map(tracked.map((path, at) => [path, held.files[at]!]))
         const entries = steps.map((step) => {
           const origins = step.remove.map((name) => join(root, name))
           return { ...step, origins, targets: step.remove.map((name, at) => heldFiles.get(name)?.name ?? origins[at]!) }
         })
-        try {
-          const { completed: done, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
-          const removed = done.flatMap(({ remove }) => remove)
-          const restored = done.flatMap(({ restore }) => restore)
-          const gone = removed.filter((path) => !heldFiles.has(path))
-          await removeEmptyFolders(root, gone, restored)
-          const replaced = removed.flatMap((path) => {
-            const file = heldFiles.get(path)
-            return file ? [{ path, facts: file.facts }] : []
-          })
-          const missing = restored.filter((path) => !replaced.some((file) => file.path === path))
-          const free = await onlyFree(root, missing)
-          const outcome = await lib.checkouts.change(repo.path, {
-            reason: 'discard',
-            keepsOldFiles: bin && true,
-            async prepare(draft) {
-              const unstage = done.flatMap((step) => step.unstage)
-              await repo.staging.unstageFiles(unstage, { index: draft })
-              const occupied = new Set(missing).difference(new Set(free))
-              await stageFromIndex(
-                draft,
-                restored.filter((path) => !occupied.has(path)),
-              )
-              const files = [...replaced, ...free.map((path) => ({ path, facts: null }))]
-              return files.map(({ path, facts }) => ({ path: Buffer.from(path).toString('latin1'), facts }))
-            },
-          })
-          throwUnlessDone(outcome)
-          if (failure) throw failure
-          const occupied = missing.find((path) => !free.includes(path))
-          if (occupied) throw commandFailed(`${occupied} was not restored, because something else is in its place`)
-        } finally {
-          const scope = steps
-            .flatMap(({ remove, restore }) => [...remove, ...restore])
-            .map(scopeOfFilePath)
-            .reduce(broaderScope, 'working-tree')
-          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
-        }
+        const { completed: done, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
+        const removed = done.flatMap(({ remove }) => remove)
+        const restored = done.flatMap(({ restore }) => restore)
+        const gone = removed.filter((path) => !heldFiles.has(path))
+        await removeEmptyFolders(root, gone, restored)
+        const replaced = removed.flatMap((path) => {
+          const file = heldFiles.get(path)
+          return file ? [{ path, facts: file.facts }] : []
+        })
+        const missing = restored.filter((path) => !replaced.some((file) => file.path === path))
+        const free = await onlyFree(root, missing)
+        const outcome = await lib.checkouts.change(repo.path, {
+          reason: 'discard',
+          keepsOldFiles: bin && true,
+          async prepare(draft) {
+            const unstage = done.flatMap((step) => step.unstage)
+            await repo.staging.unstageFiles(unstage, { index: draft })
+            const occupied = new Set(missing).difference(new Set(free))
+            await stageFromIndex(
+              draft,
+              restored.filter((path) => !occupied.has(path)),
+            )
+            const files = [...replaced, ...free.map((path) => ({ path, facts: null }))]
+            return files.map(({ path, facts }) => ({ path: Buffer.from(path).toString('latin1'), facts }))
+          },
+        })
+        throwUnlessDone(outcome)
+        if (failure) throw failure
+        const occupied = missing.find((path) => !free.includes(path))
+        if (occupied) throw commandFailed(`${occupied} was not restored, because something else is in its place`)
+        throwIfKept(unseen)
         return { trashed: bin !== undefined && entries.some(({ targets }) => targets.length > 0) }
       },
     ),

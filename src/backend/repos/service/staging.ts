@@ -1,18 +1,24 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ConflictSide } from '#common/git/status.ts'
+import type { SeenFile } from '#common/git/seen-files.ts'
+import type { ConflictSide, RemovalOptions } from '#common/git/status.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
-import { isUnreadableName } from '#backend/git/process/safe-arguments.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
+import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
+import type { OwnIndex } from '../checkout/own-index.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
 import { moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
+import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
 import type { GitServiceParts } from './parts.ts'
+import { findUnseen, throwIfKept } from './seen-files.ts'
 
 const submoduleMode = '160000'
 
@@ -25,12 +31,76 @@ const mayExist = async (path: string) =>
   )
 
 /** A worktree of the repository itself stays out: it would be committed as a submodule that nobody can fetch. */
-async function stageWithoutWorktrees(repo: RepositoryHandle, paths: readonly string[]): Promise<string[]> {
-  const nested = await repo.staging.stageFiles(paths)
+async function stageWithoutWorktrees(
+  repo: RepositoryHandle,
+  paths: readonly string[],
+  index: OwnIndex,
+): Promise<string[]> {
+  const nested = await repo.staging.stageFiles(paths, { index })
   const worktrees = nested.length > 0 ? await repo.worktrees.getWorktrees({ force: true }) : []
   const found = await Promise.all(nested.map((path) => findAtPath(worktrees, join(repo.path, path))))
-  await repo.staging.unstageFiles(nested.filter((_, at) => found[at]))
+  await repo.staging.unstageFiles(
+    nested.filter((_, at) => found[at]),
+    { index },
+  )
   return nested
+}
+
+/** More are looked up in one list: git compares each file with each name. */
+const mostNamedFiles = 100
+
+async function stageChosen(repo: RepositoryHandle, paths: readonly string[], index: OwnIndex): Promise<string[]> {
+  if (paths.length === 0) return stageWithoutWorktrees(repo, ['.'], index)
+  const chosen = new Set(paths.map((path) => normalizePath(path)))
+  const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
+  const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
+  // A rename in the working tree has two halves.
+  const changed = files
+    .filter(({ path, wip, conflicted }) => (wip || conflicted) && isChosen(path))
+    .flatMap(({ path, originalPath, workingTreeStatus }) =>
+      workingTreeStatus === 'R' && originalPath ? [path, originalPath] : path,
+    )
+  const inIndex = files.filter(({ indexStatus }) => indexStatus !== 'D').map(({ path }) => path)
+  const others = chosen.difference(new Set([...changed, ...inIndex]))
+  await repo.staging.stageFiles(changed, { index, listed: 'tracked' })
+  if (others.size > mostNamedFiles) {
+    const untracked = (await repo.status.getUntrackedFiles())
+      .map(({ path }) => path)
+      .filter((path) => others.delete(path))
+    await repo.staging.stageFiles(untracked, { index, listed: 'untracked' })
+  }
+  const rest = [...others]
+  const exists = await Promise.all(rest.map((path) => mayExist(join(repo.path, path))))
+  return stageWithoutWorktrees(
+    repo,
+    rest.filter((_, at) => exists[at]),
+    index,
+  )
+}
+
+/** Answers the files that are no longer what the person saw. They stay as the checkout's own index has them. */
+async function takeOutUnseen(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  seen: readonly SeenFile[],
+  { env }: OwnIndex,
+): Promise<string[]> {
+  const shown = new Map(seen.flatMap(({ path, working }) => (working ? [[path, working]] : [])))
+  if (shown.size === 0) return []
+  const listEntries = async (of?: NodeJS.ProcessEnv) => {
+    const list = ['ls-files', '--stage', '-z', '--', ...[...shown.keys()].map(literalPathspec)]
+    const { stdout } = await runGit(lib, repo.path, list, { env: of })
+    return Map.groupBy(splitNul(stdout), (entry) => entry.slice(entry.indexOf('\t') + 1))
+  }
+  const [before, now] = await Promise.all([listEntries(), listEntries(env)])
+  const unseen = [...shown].flatMap(([path, id]) => {
+    const [old, staged] = [before, now].map((entries) => entries.get(path)?.join('\0'))
+    return old === staged || staged?.split(' ')[1] === id ? [] : [path]
+  })
+  const entries = unseen.flatMap((path) => [`0 ${'0'.repeat(40)}\t${path}`, ...(before.get(path) ?? [])])
+  const stdin = entries.map((entry) => `${entry}\0`).join('')
+  if (unseen.length > 0) await runGit(lib, repo.path, ['update-index', '-z', '--index-info'], { env, stdin })
+  return unseen
 }
 
 export function createStagingOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
@@ -39,31 +109,26 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
      * Without paths, everything. A path that an agent has removed meanwhile is passed over. Answers the repositories among
      * the files, whose own ones are not staged.
      */
-    stage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<string[]> => {
-      if (paths.length === 0) return stageWithoutWorktrees(repo, ['.'])
-      const chosen = new Set(paths.map((path) => normalizePath(path)))
-      const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
-      const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
-      // A rename in the working tree has two halves.
-      const changed = files
-        .filter(({ path, wip, conflicted }) => (wip || conflicted) && isChosen(path))
-        .flatMap(({ path, originalPath, workingTreeStatus }) =>
-          workingTreeStatus === 'R' && originalPath ? [path, originalPath] : path,
-        )
-      const inIndex = files.filter(({ indexStatus }) => indexStatus !== 'D').map(({ path }) => path)
-      const others = [...chosen.difference(new Set([...changed, ...inIndex]))]
-      const exists = await Promise.all(others.map((path) => mayExist(join(repo.path, path))))
-      const present = others.filter((_, at) => exists[at])
-      await repo.staging.stageFiles(changed, { tracked: true })
-      return stageWithoutWorktrees(repo, present)
-    }),
+    stage: repositoryOperation(
+      lib,
+      async (repo, paths: readonly string[] = [], seen: readonly SeenFile[] = []): Promise<string[]> => {
+        const unseen: string[] = []
+        const nested = await lib.checkouts.withOwnIndex(repo.path, async (index) => {
+          const found = await stageChosen(repo, paths, index)
+          unseen.push(...(await takeOutUnseen(lib, repo, seen, index)))
+          return found
+        })
+        throwIfKept(unseen)
+        return nested
+      },
+    ),
 
     resolveConflicts: repositoryOperation(
       lib,
-      async (repo, paths: readonly string[], side: ConflictSide, options?: { permanent?: boolean }) => {
+      async (repo, paths: readonly string[], side: ConflictSide, options?: RemovalOptions) => {
         if (paths.length === 0) throw commandFailed('Choose at least one file to resolve')
         const conflicts = new Map((await repo.status.getConflictingFiles()).map((file) => [file.path, file]))
-        const chosen = [...new Set(paths)].map((path) => {
+        const asked = [...new Set(paths)].map((path) => {
           const conflict = conflicts.get(path)
           if (!conflict) throw commandFailed(`Not a conflicted file: ${path}`)
           return { path, version: conflict[side] }
@@ -71,7 +136,15 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
 
         const bin = options?.permanent ? undefined : trash
         const root = await realpath(repo.path)
-        for (const { path } of chosen) await resolveWorktreeFilePath(root, path, 'resolve')
+        for (const { path } of asked) await resolveWorktreeFilePath(root, path, 'resolve')
+        const unseen = await findUnseen(repo, root, [...new Set(paths)], options?.seen)
+        const chosen = asked.filter(({ path }) => !unseen.has(path))
+        // Once the second names are gone: that changes the files' times, and views must know the last ones.
+        using announcement = new DisposableStack()
+        announcement.defer(() => {
+          const scope = chosen.map(({ path }) => scopeOfFilePath(path)).reduce(broaderScope, 'worktree-state')
+          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
+        })
         await using held = await lib.checkouts.hold(
           repo.path,
           chosen.map(({ path }) => path),
@@ -85,29 +158,25 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
         const { files = [], removed = [] } = Object.groupBy(resolved, ({ version }) =>
           !version ? 'removed' : version.mode === submoduleMode ? 'submodules' : 'files',
         )
-        try {
-          const outcome = await lib.checkouts.change(root, {
-            reason: 'resolve',
-            keepsOldFiles: bin && true,
-            async prepare(draft) {
-              const paths = files.map(({ path }) => path)
-              await stageFromIndex(draft, paths, side === 'current' ? '--ours' : '--theirs')
-              const lines = resolved.map(({ version, bytes }) => {
-                const gone = `0 ${'0'.repeat(40)}\t${bytes}\0`
-                return version ? `${gone}${version.mode} ${version.oid}\t${bytes}\0` : gone
-              })
-              const stdin = Buffer.from(lines.join(''), 'latin1')
-              if (lines.length > 0) await draft.inPlace(['update-index', '-z', '--index-info'], { stdin })
-              // A submodule keeps the commit that it has checked out, whichever side was chosen.
-              return [...files, ...removed].map(({ bytes, facts }) => ({ path: bytes, facts }))
-            },
-          })
-          throwUnlessDone(outcome)
-        } finally {
-          const scope = chosen.map(({ path }) => scopeOfFilePath(path)).reduce(broaderScope, 'worktree-state')
-          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
-        }
+        const outcome = await lib.checkouts.change(root, {
+          reason: 'resolve',
+          keepsOldFiles: bin && true,
+          async prepare(draft) {
+            const paths = files.map(({ path }) => path)
+            await stageFromIndex(draft, paths, side === 'current' ? '--ours' : '--theirs')
+            const lines = resolved.map(({ version, bytes }) => {
+              const gone = `0 ${'0'.repeat(40)}\t${bytes}\0`
+              return version ? `${gone}${version.mode} ${version.oid}\t${bytes}\0` : gone
+            })
+            const stdin = Buffer.from(lines.join(''), 'latin1')
+            if (lines.length > 0) await draft.inPlace(['update-index', '-z', '--index-info'], { stdin })
+            // A submodule keeps the commit that it has checked out, whichever side was chosen.
+            return [...files, ...removed].map(({ bytes, facts }) => ({ path: bytes, facts }))
+          },
+        })
+        throwUnlessDone(outcome)
         if (failure) throw failure
+        throwIfKept(unseen)
         return { trashed: bin !== undefined && copies.some(({ targets }) => targets.length > 0) }
       },
     ),

@@ -2,6 +2,7 @@ import { lstat, realpath, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { editHash, type FileContentsRequest, type WriteFileRequest } from '#common/git/file-contents.ts'
+import type { RemovalOptions } from '#common/git/status.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
@@ -17,6 +18,7 @@ import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
+import { findUnseen, throwIfKept } from './seen-files.ts'
 
 /** Listing, reading, saving and deleting the files of a worktree. */
 export function createWorktreeFileOperations({
@@ -91,16 +93,21 @@ export function createWorktreeFileOperations({
 
     deleteWorktreeFiles: repositoryOperation(
       lib,
-      async (repo, paths: readonly string[], options?: { permanent?: boolean }): Promise<{ trashed: boolean }> => {
+      async (repo, paths: readonly string[], options?: RemovalOptions): Promise<{ trashed: boolean }> => {
         const root = await realpath(repo.path)
         const files = await Promise.all(
           [...new Set(paths)].map(async (path) => ({ path, ...(await resolveWorktreeFilePath(root, path, 'delete')) })),
         )
-        const entries = files.map(({ path, target, stats }) => ({ path, targets: stats ? [target] : [] }))
+        const names = files.map(({ path }) => path)
+        const unseen = await findUnseen(repo, root, names, options?.seen)
+        const entries = files
+          .filter(({ path }) => !unseen.has(path))
+          .map(({ path, target, stats }) => ({ path, targets: stats ? [target] : [] }))
         const bin = options?.permanent ? undefined : trash
         try {
           const { failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
           if (failure) throw failure
+          throwIfKept(unseen)
         } finally {
           announce(
             repo,

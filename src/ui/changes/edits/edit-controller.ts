@@ -9,7 +9,7 @@ import type { ViewerItem } from '../code/viewer-item.ts'
 import { whyUneditable, withoutByteOrderMark } from './editable-text.ts'
 import { followCarets } from './follow-carets.ts'
 import type { KeptEdit, KeptEdits } from './kept-edits.ts'
-import { mergeLines } from './merge-lines.ts'
+import { mergeLines } from '#common/text/merge-lines.ts'
 
 /** `refused`: the file changed on disk since the edit began. The edit stays, as it does after `failed`. */
 export type SaveOutcome = 'saved' | 'refused' | 'failed'
@@ -192,7 +192,9 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   /** Over the text that the edit began from, or one that this view has sent since without hearing that it arrived. */
   async function write(edit: ItemEdit, text: string, baseHash: string): Promise<{ hash: string }> {
     const unanswered = (edit.unanswered ??= new Set())
-    const saveOver = (expectedHash: string) => save({ path: edit.path, text, expectedHash })
+    const saveOver = (expectedHash: string, base?: string) =>
+      save({ path: edit.path, text, expectedHash, ...(base !== undefined && { base }) })
+    const { base } = edit
     try {
       let saving = saveOver(baseHash)
       for (const hash of unanswered) {
@@ -201,6 +203,11 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
           throw err
         })
       }
+      // Somebody else has written there. Only now, since what came of our own saves would be merged as another's work.
+      saving = saving.catch((err: unknown) => {
+        if (base !== undefined && isRefusal(err)) return saveOver(baseHash, base)
+        throw err
+      })
       const saved = await saving
       unanswered.clear()
       return saved

@@ -182,6 +182,7 @@ function openService(changes: Changes, git: Record<string, unknown>, edited: str
     state,
     readStatus: () => statusOf(changes),
     refreshStatus: async () => {},
+    readSeen: () => undefined,
     edits: {
       editedItems: () => edited.map((path) => ({ itemId: path, path, isSaving: false })),
       dropPaths: (paths) => void dropped.push(...paths),

@@ -34,6 +34,10 @@ export const changesOverlay = {
   'changesOverlay.branchedHere': 'branched here',
   'changesOverlay.cancelCommit': 'Cancel commit',
   'changesOverlay.cancellingCommit': 'Cancelling…',
+  'changesOverlay.changedSinceSeen': {
+    one: '{path} changed since you looked, so it was left as it is',
+    other: '{count} files changed since you looked, {path} among them, so they were left as they are',
+  },
   'changesOverlay.changeOf': 'Change {index} of {total}',
   'changesOverlay.changeOfInFile': 'Change {index} of {total} in {file}',
   'changesOverlay.chooseSession': 'Choose a session',
@@ -128,6 +132,10 @@ export const changesOverlay = {
   'changesOverlay.commitFailed': 'Commit failed: {reason}',
   'changesOverlay.commitFailedShow': 'Show',
   'changesOverlay.commitFailedToast': 'Unable to commit to {branch}',
+  'changesOverlay.commitFilesChanged': {
+    one: '{path} was staged anew since you looked. Check it, then commit again.',
+    other: '{count} staged files changed since you looked, {path} among them. Check them, then commit again.',
+  },
   'changesOverlay.commitHeadChanged':
     'The last commit changed since you chose to amend it. Check Amend again to amend the new one.',
   'changesOverlay.commitHookFailed': 'A Git hook stopped the commit',

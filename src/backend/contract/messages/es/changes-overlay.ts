@@ -35,6 +35,10 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.branchedHere': 'la rama empieza aquí',
   'changesOverlay.cancelCommit': 'Cancelar el commit',
   'changesOverlay.cancellingCommit': 'Cancelando…',
+  'changesOverlay.changedSinceSeen': {
+    one: '{path} ha cambiado desde que lo viste, así que se ha dejado como está',
+    other: '{count} archivos han cambiado desde que los viste, entre ellos {path}, así que se han dejado como están',
+  },
   'changesOverlay.changeOf': 'Cambio {index} de {total}',
   'changesOverlay.changeOfInFile': 'Cambio {index} de {total} en {file}',
   'changesOverlay.chooseSession': 'Elige una sesión',
@@ -130,6 +134,11 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.commitFailed': 'El commit ha fallado: {reason}',
   'changesOverlay.commitFailedShow': 'Mostrar',
   'changesOverlay.commitFailedToast': 'No se pudo hacer commit en {branch}',
+  'changesOverlay.commitFilesChanged': {
+    one: '{path} se ha vuelto a preparar desde que lo viste. Revísalo y vuelve a hacer commit.',
+    other:
+      '{count} archivos preparados han cambiado desde que los viste, entre ellos {path}. Revísalos y vuelve a hacer commit.',
+  },
   'changesOverlay.commitHeadChanged':
     'El último commit ha cambiado desde que elegiste corregirlo. Vuelve a marcar «Corregir» para corregir el nuevo.',
   'changesOverlay.commitHookFailed': 'Un hook de Git ha detenido el commit',

@@ -12,7 +12,8 @@ import type {
 import type { ContentKind, FileContents, FileContentsRequest, WriteFileRequest } from '#common/git/file-contents.ts'
 import type { BranchRenameRequest, MergeBaseAnswer, MergeTargetState } from '#common/git/merge-targets.ts'
 import type { RepoRemote } from '#common/git/network.ts'
-import type { ConflictSide, StatusAnswer } from '#common/git/status.ts'
+import type { SeenFile } from '#common/git/seen-files.ts'
+import type { ConflictSide, RemovalOptions, StatusAnswer } from '#common/git/status.ts'
 
 /** What the changes view reads and writes: status, log, diffs, files, and a branch's target and upstream. */
 export interface ChangesSignatures {
@@ -48,16 +49,19 @@ export interface ChangesSignatures {
   'git.deleteWorktreeFiles': (
     repoPath: string,
     paths: readonly string[],
-    options?: { permanent?: boolean },
+    options?: RemovalOptions,
   ) => { trashed: boolean }
 
-  /** Without files, everything. Answers the repositories among them, whose own files are not staged. */
-  'git.stage': (repoPath: string, files?: readonly string[]) => string[]
+  /**
+   * Without files, everything. Answers the repositories among them, whose own files are not staged. What differs from what was
+   * seen is not staged either: `CHANGED_SINCE_SEEN`.
+   */
+  'git.stage': (repoPath: string, files?: readonly string[], seen?: readonly SeenFile[]) => string[]
   'git.resolveConflicts': (
     repoPath: string,
     paths: readonly string[],
     side: ConflictSide,
-    options?: { permanent?: boolean },
+    options?: RemovalOptions,
   ) => { trashed: boolean }
 
   'git.mergeBase': (repoPath: string, target?: string) => MergeBaseAnswer

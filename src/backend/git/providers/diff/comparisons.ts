@@ -71,9 +71,9 @@ export function createComparisons({ git, provider }: SubProviderContext): Compar
 
   const comparisons: Comparisons = {
     async getDiff(repoPath, asked, askedFrom, options = {}, signal) {
-      const { paths, uris, context = 3, renames, similarityThreshold, index } = options
+      const { paths, uris, context = 3, renames, similarityThreshold, fullIds, index } = options
       if (paths?.length === 0) return undefined
-      const args = [`-U${context}`, '--no-ext-diff']
+      const args = [`-U${context}`, '--no-ext-diff', ...(fullIds ? ['--full-index'] : [])]
       if (renames !== undefined) args.push(renames ? renameArgument(similarityThreshold) : '--no-renames')
       const range = splitRange(asked)
       const [to, givenFrom, notation] = range

@@ -22,6 +22,8 @@ export interface DiffOptions {
   renames?: boolean
   similarityThreshold?: number
   notation?: RangeNotation
+  /** Names the content of each file by its id in full. */
+  fullIds?: boolean
   /** An index to compare in place of the worktree's own. */
   index?: { env: NodeJS.ProcessEnv }
   errors?: 'throw'

@@ -12,6 +12,7 @@ import {
   refuseOptionLike,
 } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
+import { goOnWithout } from '../failed-reads.ts'
 
 /** An index beside the worktree's own. Pass `env` to git, and dispose it in every case. */
 export interface TemporaryIndex extends AsyncDisposable {
@@ -31,13 +32,13 @@ export interface StagingGitSubProvider {
   /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
   createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
   /**
-   * Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. Answers the
-   * repositories among the files, whose own ones are not staged.
+   * Also stages that a file was deleted. Answers the repositories among the files, whose own ones are not staged. `listed` is for
+   * single files that git has named as `tracked` or `untracked`: thousands take no longer than git needs to read them.
    */
   stageFiles(
     repoPath: string,
     paths: readonly string[],
-    options?: StagingOptions & { tracked?: boolean },
+    options?: StagingOptions & { listed?: 'tracked' | 'untracked' },
   ): Promise<string[]>
   unstageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
   /** From the index and the working tree. */
@@ -74,9 +75,15 @@ export function createStagingSubProvider({
     git.assertPathTrusted(repoPath)
     const names = paths.map((path) => getRelativePath(path, repoPath) || '.')
     const run = { cwd: repoPath, env: index?.env, cancellation }
+    const isPlain = args[0] === 'update-index'
     // Each process reads and writes the whole index.
-    const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(await findBytes(run, names))
+    const input =
+      !isPlain && (await git.supports('git:pathspec-from-file')) && pathspecInput(await findBytes(run, names))
     const write = async () => {
+      if (isPlain) {
+        const stdin = (await findBytes(run, names)).map((name) => `${name}\0`).join('')
+        return (await git.run({ ...run, stdin, stdinEncoding: 'latin1' }, ...args)).stderr
+      }
       if (input)
         return (await git.run({ ...run, stdin: input.stdin, stdinEncoding: 'latin1' }, ...args, ...input.args)).stderr
       let output = ''
@@ -113,7 +120,14 @@ export function createStagingSubProvider({
     },
 
     async stageFiles(repoPath, paths, options) {
-      const how = options?.tracked ? ['--update'] : ['--all', '--ignore-errors']
+      if (options?.listed) {
+        // It gives up at a file that it can't read, or that lies behind a link. The slower way stages the others and says why.
+        const plain = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
+        const staged = await writeIndex(repoPath, plain, paths, options).catch(goOnWithout('staging in one go'))
+        if (staged !== undefined) return []
+      }
+      // Git adds no file in an ignored folder, also where it tracks it.
+      const how = options?.listed === 'tracked' ? ['--update'] : ['--all', '--ignore-errors']
       const args = ['add', ...how, ...(await alsoOutsideSparse())]
       const output = await writeIndex(repoPath, args, paths, options).catch((err: unknown) => {
         const { stderr = '' } = err instanceof GitError && err.exitCode === 1 ? err : {}

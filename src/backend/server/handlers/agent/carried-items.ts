@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import { withPlacesOf } from '#common/reviews/quote-header.ts'
 import { reportError } from '#backend/foundation/crash-privacy/crash-reporter.ts'
 import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
-import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
+import type { BackendServices } from '#backend/server/services.ts'
 
 interface CarriedItems {
   sessionId: string
+  text: string
   promptId: string | undefined
   reviewItemIds: readonly string[] | undefined
 }
@@ -14,15 +16,17 @@ interface CarriedItems {
  * if its agent cannot start yet.
  */
 export async function sendWithItems<Answer>(
-  reviewItems: ReviewItems,
-  { sessionId, promptId = randomUUID(), reviewItemIds }: CarriedItems,
-  send: (carrying: Pick<OutgoingPrompt, 'promptId' | 'reviewItems' | 'onAccepted'>) => Promise<Answer>,
+  { agent, reviewItems, commentLines }: Pick<BackendServices, 'agent' | 'reviewItems' | 'commentLines'>,
+  { sessionId, text, promptId = randomUUID(), reviewItemIds }: CarriedItems,
+  send: (carrying: Pick<OutgoingPrompt, 'text' | 'promptId' | 'reviewItems' | 'onAccepted'>) => Promise<Answer>,
 ): Promise<Answer> {
-  if (!reviewItemIds) return send({ promptId })
+  if (!reviewItemIds) return send({ text, promptId })
   const endSend = reviewItems.beginSend(sessionId, reviewItemIds, promptId)
   const markSent = () => reviewItems.markSent(sessionId, reviewItemIds, promptId)
   try {
+    const folder = agent.findSessionRecord(sessionId)?.worktreePath
     return await send({
+      text: await placeComments({ reviewItems, commentLines }, text, reviewItemIds, folder),
       promptId,
       reviewItems: reviewItemIds,
       onAccepted: () => reportFailure('sendPrompt', markSent),
@@ -30,6 +34,18 @@ export async function sendWithItems<Answer>(
   } finally {
     endSend()
   }
+}
+
+/** A page may have read the comments before an agent moved their lines. */
+export async function placeComments(
+  { reviewItems, commentLines }: Pick<BackendServices, 'reviewItems' | 'commentLines'>,
+  text: string,
+  ids: readonly string[],
+  folder: string | undefined,
+): Promise<string> {
+  const readItems = () => ids.flatMap((id) => reviewItems.get(id) ?? [])
+  for (const taskId of new Set(readItems().map((item) => item.taskId))) await commentLines.follow({ taskId })
+  return withPlacesOf(text, readItems(), folder)
 }
 
 /** Runs what only records a send: the agent has the prompt, whatever becomes of the record. */

@@ -10,18 +10,19 @@ import { distinctIds, promptArguments, promptAttachments } from './prompt-argume
 export function createPromptHandlers({
   agent,
   reviewItems,
+  commentLines,
   submissions,
-}: Pick<BackendServices, 'agent' | 'reviewItems' | 'submissions'>) {
+}: Pick<BackendServices, 'agent' | 'reviewItems' | 'commentLines' | 'submissions'>) {
+  const parts = { agent, reviewItems, commentLines }
   const sendAttempt = createAttemptSends(submissions)
   return {
     sendPrompt: checked(
       [...promptArguments, optionalText],
       (sessionId, prompt, attachments, givenId, reviewItemIds, delivery) =>
         sendAttempt(sessionId, givenId, () =>
-          sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (carrying) =>
+          sendWithItems(parts, { sessionId, text: prompt, promptId: givenId, reviewItemIds }, (carrying) =>
             agent.sendPrompt(sessionId, {
               ...carrying,
-              text: prompt,
               attachments,
               composer: true,
               afterTurn: delivery === 'after-turn',
@@ -30,8 +31,8 @@ export function createPromptHandlers({
         ),
     ),
     interruptAndSend: checked([...promptArguments], (sessionId, prompt, attachments, givenId, reviewItemIds) =>
-      sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (carrying) =>
-        agent.interruptAndSend(sessionId, { ...carrying, text: prompt, attachments }),
+      sendWithItems(parts, { sessionId, text: prompt, promptId: givenId, reviewItemIds }, (carrying) =>
+        agent.interruptAndSend(sessionId, { ...carrying, attachments }),
       ),
     ),
     cancel: checked([id], (sessionId) => agent.cancel(sessionId)),

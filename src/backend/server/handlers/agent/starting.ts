@@ -5,7 +5,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
-import { reportFailure } from './carried-items.ts'
+import { placeComments, reportFailure } from './carried-items.ts'
 import { launchOverrides, sessionPreset } from './pick-arguments.ts'
 import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 
@@ -13,15 +13,26 @@ import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 export const createStartHandlers = ({
   agent,
   reviewItems,
+  commentLines,
   launchParts,
-}: Pick<BackendServices, 'agent' | 'reviewItems' | 'launchParts'>) =>
+}: Pick<BackendServices, 'agent' | 'reviewItems' | 'commentLines' | 'launchParts'>) =>
   ({
     startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
       const { taskId } = request
       const home = taskId ? await materializePlannedPlaces(launchParts, taskId) : undefined
       if (taskId) assertMayStartIn(launchParts, taskId)
+      const { initialPrompt, worktreePath } = request
       const starting = agent.startSession({
         ...request,
+        ...(ids &&
+          initialPrompt && {
+            initialPrompt: await placeComments(
+              { reviewItems, commentLines },
+              initialPrompt,
+              ids,
+              home?.worktreePath ?? worktreePath,
+            ),
+          }),
         ...(home && { repoId: home.repoId, worktreeId: home.worktreeId, worktreePath: home.worktreePath }),
         origin: request.sourceSessionId ? 'from-session' : 'manual-sibling',
         composerFirstTurn: true,

@@ -63,10 +63,11 @@ async function openBusyPage() {
 
 test('every read of a busy worktree agrees with git', async () => {
   const { git, root, path, repository, first, second } = await openBusyPage()
+  const stagedAs = async (name: string) => `100644 ${await repository.git('rev-parse', `:${name}`)}`
   expect(await git.status(path)).toEqual({
     staged: [
-      { path: 'renamed é', oldPath: 'old', status: 'renamed' },
-      { path: 'staged', status: 'modified' },
+      { path: 'renamed é', oldPath: 'old', status: 'renamed', staged: await stagedAs('renamed é') },
+      { path: 'staged', status: 'modified', staged: await stagedAs('staged') },
     ],
     unstaged: [
       { path: 'edited [1].txt', status: 'modified' },

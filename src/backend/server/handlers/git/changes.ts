@@ -3,13 +3,14 @@ import { currentRequestContext } from '#backend/server/request-context.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, optionalText, orNull } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
+import { seen, seenFiles } from '../seen-files.ts'
 
 const ids = z.array(id).readonly()
 const flag = z.boolean().optional()
 const revision = optional(id).or(z.literal(''))
 /** The service words its own refusals of paths and branch names. */
 const text = z.string()
-const permanence = optional(z.object({ permanent: flag }))
+const permanence = optional(z.object({ permanent: flag, seen }))
 
 const range = z.object({ from: id, to: id })
 const sources = [
@@ -63,10 +64,13 @@ export const createChangesHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
     listUntrackedFolderFiles: checked([id, id], git.listUntrackedFolderFiles),
     classifyUntrackedFile: checked([id, text], git.classifyUntrackedFile),
     getFileContents: checked([id, contentsRequest], git.getFileContents),
-    writeWorktreeFile: checked([id, z.object({ path: text, text, expectedHash: text })], git.writeWorktreeFile),
+    writeWorktreeFile: checked(
+      [id, z.object({ path: text, text, expectedHash: text, base: text.optional() })],
+      git.writeWorktreeFile,
+    ),
     deleteWorktreeFiles: checked([id, z.array(text).readonly(), permanence], git.deleteWorktreeFiles),
 
-    stage: checked([id, optional(ids)], git.stage),
+    stage: checked([id, optional(ids), optional(seenFiles)], git.stage),
     resolveConflicts: checked([id, ids, z.enum(['current', 'incoming']), permanence], git.resolveConflicts),
 
     mergeBase: checked([id, revision], git.mergeBase),

@@ -3,13 +3,14 @@ import { invalidRequest } from '#common/server/coded-error.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, orNull } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
+import { seen, seenFiles } from '../seen-files.ts'
 import { currentCaller } from './current-caller.ts'
 
 const ids = z.array(id).readonly()
 const flag = z.boolean().optional()
 const commitOptions = z.object({
   amend: flag,
-  expected: z.object({ stagedPaths: z.array(id), headSha: id.optional() }).optional(),
+  expected: z.object({ stagedPaths: z.array(id), headSha: id.optional(), files: seenFiles }).optional(),
 })
 
 function parseCommitOptions(given: unknown) {
@@ -18,7 +19,7 @@ function parseCommitOptions(given: unknown) {
   return data
 }
 
-const discardOptions = z.object({ kind: z.enum(['unstaged', 'staged', 'all']).optional(), permanent: flag })
+const discardOptions = z.object({ kind: z.enum(['unstaged', 'staged', 'all']).optional(), permanent: flag, seen })
 const lease = z.object({ branch: id, remote: id, remoteBranch: id, expectedUpstreamSha: id, localSha: id.optional() })
 const publish = z.union([z.boolean(), z.object({ remote: id, branch: id })]).optional()
 const pushOptions = z.object({ branch: id.optional(), force: flag, publish, lease: lease.optional() })

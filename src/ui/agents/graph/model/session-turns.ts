@@ -1,5 +1,5 @@
 import type { Translator } from '#contract/messages/translator.ts'
-import { withoutItemIds } from '#ui/session/transcript/requests/reviews/quote-header.ts'
+import { withoutItemIds } from '#common/reviews/quote-header.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 

@@ -8,31 +8,32 @@ import { operationNameKeys } from '#ui/changes/data/worktree-git-state.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 
 export type CommitFailure =
-  | { kind: 'index-locked' | 'index-changed' | 'head-changed' | 'cancelled' }
+  | { kind: 'index-locked' | 'head-changed' | 'cancelled' }
+  | { kind: 'index-changed'; paths: readonly string[] }
   | { kind: 'hook-failed'; output: string; truncated: boolean }
   | { kind: 'trash-failed'; remaining: readonly string[] }
   | { kind: 'other'; message: string }
 
-const plainKinds: Readonly<
-  Record<string, 'index-locked' | 'index-changed' | 'head-changed' | 'cancelled' | undefined>
-> = {
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []
+
+const plainKinds: Readonly<Record<string, 'index-locked' | 'head-changed' | 'cancelled' | undefined>> = {
   INDEX_LOCKED: 'index-locked',
-  INDEX_CHANGED: 'index-changed',
   HEAD_CHANGED: 'head-changed',
   CANCELLED: 'cancelled',
 }
 
 export function readCommitFailure(t: Translator, error: unknown): CommitFailure {
   if (error instanceof CodedError) {
-    const { output, truncated, remaining } = recordOf(error.data) ?? {}
+    const { output, truncated, remaining, changedPaths } = recordOf(error.data) ?? {}
+    if (error.code === 'INDEX_CHANGED') return { kind: 'index-changed', paths: textsOf(changedPaths) }
     const kind = plainKinds[error.code]
     if (kind && !leftLockOf(error)) return { kind }
     if (error.code === 'COMMIT_HOOK_FAILED') {
       return { kind: 'hook-failed', output: textOf(output) ?? '', truncated: truncated === true }
     }
     if (error.code === 'TRASH_FAILED') {
-      const paths = Array.isArray(remaining) ? remaining.filter((path) => typeof path === 'string') : []
-      return { kind: 'trash-failed', remaining: paths }
+      return { kind: 'trash-failed', remaining: textsOf(remaining) }
     }
   }
   return { kind: 'other', message: gitErrorText(t, error) }
@@ -53,6 +54,8 @@ const reasonKeys = {
 export function commitFailureText(t: Translator, failure: CommitFailure): string {
   if (failure.kind === 'other') return failure.message
   if (failure.kind === 'trash-failed') return failure.remaining.join(', ')
+  const [path, ...others] = failure.kind === 'index-changed' ? failure.paths : []
+  if (path !== undefined) return t('changesOverlay.commitFilesChanged', { count: others.length + 1, path })
   return t(reasonKeys[failure.kind])
 }
 

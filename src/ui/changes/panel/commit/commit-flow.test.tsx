@@ -16,7 +16,13 @@ const portsOf = (message: string, git: CommitPorts['git']): CommitPorts => {
     worktree: { resourceId: 'worktree', path: '/shop' },
     message,
     lastSha: undefined,
-    staging: { stagedCount: 1, byPath: new Map(), conflicted: new Set() } as unknown as CommitPorts['staging'],
+    staging: {
+      stagedCount: 1,
+      byPath: new Map(),
+      staged: [],
+      conflicted: new Set(),
+    } as unknown as CommitPorts['staging'],
+    readSeen: () => undefined,
     isHeadPushed: async () => false,
     confirmAmendPushed: async () => false,
     setCommitInFlight: (isCommitting) => state.set({ ...state.read(), isCommitting }),
@@ -50,7 +56,7 @@ test('a commit that the person began to amend in another window, or before a rel
   window.dispatchEvent(new StorageEvent('storage', { key }))
   const commit = vi.fn<CommitPorts['git']['commit']>().mockResolvedValue()
   await commitChanges(portsOf('Earlier', { commit }))
-  const options = { amend: true, expected: { stagedPaths: [], headSha: 'a1' } }
+  const options = { amend: true, expected: { stagedPaths: [], headSha: 'a1', files: [] } }
   expect(commit.mock.calls).toEqual([['/shop', 'Earlier', options]])
   expect(amendedCommits.read()).toEqual({})
 })

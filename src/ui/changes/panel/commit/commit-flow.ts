@@ -1,3 +1,4 @@
+import type { SeenFile, SeenFiles } from '#common/git/seen-files.ts'
 import type { CommitOptions } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -23,6 +24,7 @@ export interface CommitPorts {
   lastSha: string | undefined
   /** As it is on screen. */
   staging: StagingModel
+  readSeen: () => SeenFiles | undefined
   /** Undefined when git doesn't say. */
   isHeadPushed: () => Promise<boolean | undefined>
   confirmAmendPushed: () => Promise<boolean>
@@ -33,16 +35,24 @@ export interface CommitPorts {
   onFailed: (failure: CommitFailure) => void
 }
 
+/** The list may know already that the file was staged again, and its lines are still those of before. */
+function asShown(file: SeenFile, shown: ReadonlyMap<string, string | null | undefined>): SeenFile {
+  const working = shown.get(file.path)
+  return working && file.staged ? { ...file, staged: `${file.staged.split(' ', 1)[0]} ${working}` } : file
+}
+
 /** Commits what the person saw, or says why not. The message stays until it is committed. */
 export async function commitChanges(ports: CommitPorts): Promise<void> {
   const { git, t, worktree, message, staging, say, setCommitInFlight } = ports
   const { resourceId, path } = worktree
   const amend = amendedCommits.read()[resourceId]
-  const { stagedCount, byPath } = staging
+  const { stagedCount, byPath, staged } = staging
+  const shown = new Map(ports.readSeen()?.files?.map((file) => [file.path, file.working]))
   const options: CommitOptions = {
     expected: {
       stagedPaths: [...byPath].flatMap(([file, state]) => (state === false ? [] : [file])),
       ...(amend && { headSha: amend.sha }),
+      files: staged.map((file) => (byPath.get(file.path) === true ? asShown(file, shown) : file)),
     },
     ...(amend && { amend: true }),
   }

@@ -27,6 +27,7 @@ import {
   writeAmendedCommit,
   writeCommitMessage,
 } from './commit-messages.ts'
+import { readSeenFiles } from '#ui/changes/data/seen-files.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
 import { CommitProgress } from './commit-progress.tsx'
@@ -121,6 +122,7 @@ export function CommitForm(props: CommitFormProps) {
       message,
       lastSha: lastCommit?.sha,
       staging,
+      readSeen: () => readSeenFiles(queryClient, path),
       isHeadPushed: () =>
         queryClient
           .fetchQuery({ queryKey: queryKeys.gitHeadPushed(path), queryFn: () => git.isHeadPushed(path) })

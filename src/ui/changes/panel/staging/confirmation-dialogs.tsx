@@ -143,7 +143,7 @@ function DiscardQuestion({ service, data, close }: QuestionProps<'discard'>) {
   )
 }
 
-function DeleteQuestion({ service, data: { paths }, close }: QuestionProps<'delete'>) {
+function DeleteQuestion({ service, data: { paths, seen }, close }: QuestionProps<'delete'>) {
   const t = useTranslation()
   const isOne = paths.length === 1
   const bin = binName(t)
@@ -161,7 +161,7 @@ function DeleteQuestion({ service, data: { paths }, close }: QuestionProps<'dele
         confirmLabel={t(isOne ? 'changesOverlay.deleteConfirmFile' : 'changesOverlay.deleteConfirmFiles')}
         destructive
         close={close}
-        onConfirm={() => void service.deleteFiles(paths, true)}
+        onConfirm={() => void service.deleteFiles(paths, { permanent: true, seen })}
       />
     )
   }
@@ -179,7 +179,7 @@ function DeleteQuestion({ service, data: { paths }, close }: QuestionProps<'dele
       confirmLabel={t('changesOverlay.trashConfirm', { bin })}
       destructive
       close={close}
-      onConfirm={() => void service.deleteFiles(paths, false)}
+      onConfirm={() => void service.deleteFiles(paths, { permanent: false, seen })}
     />
   )
 }
@@ -219,7 +219,7 @@ const replaceTexts = {
   },
 } as const
 
-function ReplaceQuestion({ service, data: { paths, side, isRebasing }, close }: QuestionProps<'replace'>) {
+function ReplaceQuestion({ service, data: { paths, side, isRebasing, seen }, close }: QuestionProps<'replace'>) {
   const t = useTranslation()
   const { one, many, confirm } = replaceTexts[side]
   const [first = ''] = paths
@@ -236,7 +236,7 @@ function ReplaceQuestion({ service, data: { paths, side, isRebasing }, close }: 
       confirmLabel={t(confirm)}
       destructive
       close={close}
-      onConfirm={() => void service.takeSide(paths, side, !service.hasBin())}
+      onConfirm={() => void service.takeSide(paths, side, { permanent: !service.hasBin(), seen })}
     />
   )
 }

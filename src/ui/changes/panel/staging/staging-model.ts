@@ -1,3 +1,4 @@
+import type { SeenFile } from '#common/git/seen-files.ts'
 import type { ConflictedFile, WorkingTreeStatus } from '#common/git/status.ts'
 import { foldersAbove } from '#ui/changes/tree/model/path-order.ts'
 
@@ -17,6 +18,8 @@ export interface StagingModel {
   hiddenFileCount: number
   conflicted: ReadonlyMap<string, ConflictedFile>
   untracked: ReadonlySet<string>
+  /** The staged files as they are in the index. */
+  staged: readonly SeenFile[]
   /** Staged files that the last commit lacks. */
   added: ReadonlySet<string>
 }
@@ -47,6 +50,7 @@ export function buildStagingModel(status: StatusFiles | undefined): StagingModel
     hiddenFileCount,
     conflicted: new Map(conflicted.map((file) => [file.path, file])),
     untracked: new Set([...untracked, ...folderPaths]),
+    staged: staged.map((file) => ({ path: file.path, staged: file.staged })),
     added: new Set(pathsOf(staged.filter((file) => file.status === 'added' || file.status === 'copied'))),
   }
 }

@@ -1,3 +1,4 @@
+import type { SeenFiles } from '#common/git/seen-files.ts'
 import type { ConflictSide, StatusAnswer } from '#common/git/status.ts'
 import { recordOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -26,6 +27,7 @@ export interface StagingPorts {
   readStatus: () => StatusAnswer | undefined
   /** Ends once the views show what git says now. */
   refreshStatus: () => Promise<void>
+  readSeen: () => SeenFiles | undefined
   /** Null where files aren't edited in place. */
   edits: Pick<EditController, 'editedItems' | 'dropPaths'> | null
   /** The unsaved edits in all views of the worktree. */
@@ -44,9 +46,24 @@ function remainingOf(error: unknown): string[] | undefined {
   return Array.isArray(remaining) ? remaining.filter((path) => typeof path === 'string') : []
 }
 
+/** The paths that were left alone, because they had changed since the person saw them. All others are done. */
+function keptOf(error: unknown): readonly string[] | undefined {
+  if (!(error instanceof CodedError) || error.code !== 'CHANGED_SINCE_SEEN') return undefined
+  const kept = recordOf(error.data)?.kept
+  return Array.isArray(kept) ? kept.filter((path) => typeof path === 'string') : []
+}
+
+interface Removal {
+  permanent: boolean
+  seen: SeenFiles | undefined
+}
+
+const optionsOf = ({ permanent, seen }: Removal) => ({ ...(permanent && { permanent }), ...(seen && { seen }) })
+
 /** What a person does to the files of one worktree, up to the message that says how it went. */
 export function createStagingService(ports: StagingPorts) {
-  const { git, repoPath, owner, state, readStatus, refreshStatus, edits, listUnsaved, t, say, warn, fail } = ports
+  const { git, repoPath, owner, state, readStatus, refreshStatus, readSeen, edits, listUnsaved, t, say, warn, fail } =
+    ports
   const readModel = (): StagingModel => buildStagingModel(readStatus())
   const hasBin = () => readStatus()?.canTrash ?? false
   const reportError = (error: unknown) => fail(gitErrorText(t, error), error)
@@ -83,6 +100,18 @@ export function createStagingService(ports: StagingPorts) {
     if (path !== undefined) warn(t('changesOverlay.nestedNotStaged', { count, path }))
   }
 
+  async function warnOfKept(kept: readonly string[]): Promise<void> {
+    warn(t('changesOverlay.changedSinceSeen', { count: kept.length, path: kept[0] ?? '' }))
+    // Otherwise the next try would meet the same files.
+    await refreshStatus()
+  }
+
+  /** The bin has touched the files that it refused. */
+  async function seeAgain(): Promise<SeenFiles | undefined> {
+    await refreshStatus()
+    return readSeen()
+  }
+
   async function setStaged(verb: 'stage' | 'unstage', paths: readonly string[] | undefined): Promise<void> {
     if (paths?.length === 0 || !mayStage(paths)) return
     const model = readModel()
@@ -90,10 +119,14 @@ export function createStagingService(ports: StagingPorts) {
     await whileBusy(state, acted, async () => {
       try {
         if (verb === 'unstage') await git.unstage(repoPath, paths)
-        else warnOfNested(await git.stage(repoPath, paths))
+        else {
+          const shown = readSeen()?.files ?? []
+          warnOfNested(await git.stage(repoPath, paths, ...(shown.length > 0 ? [shown] : [])))
+        }
         await refreshStatus()
       } catch (error) {
-        return reportError(error)
+        const kept = keptOf(error)
+        return kept ? warnOfKept(kept) : reportError(error)
       }
       const resolves = verb === 'stage' && acted.length > 0 && acted.every((path) => model.conflicted.has(path))
       if (resolves) {
@@ -135,55 +168,74 @@ export function createStagingService(ports: StagingPorts) {
     await setStaged('stage', paths)
   }
 
-  async function takeSide(paths: readonly string[], side: ConflictSide, permanent: boolean): Promise<void> {
+  async function takeSide(paths: readonly string[], side: ConflictSide, removal: Removal): Promise<void> {
     if (paths.length === 0) return
     await whileBusy(state, paths, async () => {
       try {
-        const { trashed } = await git.resolveConflicts(repoPath, paths, side, { permanent })
+        const { trashed } = await git.resolveConflicts(repoPath, paths, side, optionsOf(removal))
         dropEdits(paths)
         say(sideText(t, { side, paths, trashed, bin: binName(t) }))
       } catch (error) {
-        const remaining = permanent ? undefined : remainingOf(error)
+        const kept = keptOf(error)
+        if (kept) {
+          dropEdits(paths.filter((path) => !kept.includes(path)))
+          return warnOfKept(kept)
+        }
+        const remaining = removal.permanent ? undefined : remainingOf(error)
         if (!remaining) return reportError(error)
         dropEdits(paths.filter((path) => !remaining.includes(path)))
-        ask('trashFailed', { verb: 'resolve', side, paths: remaining })
+        ask('trashFailed', { seen: await seeAgain(), verb: 'resolve', side, paths: remaining })
       }
     })
   }
 
-  async function deleteFiles(paths: readonly string[], permanent: boolean): Promise<void> {
+  async function deleteFiles(paths: readonly string[], removal: Removal): Promise<void> {
     if (paths.length === 0) return
     await whileBusy(state, paths, async () => {
       try {
-        const { trashed } = await git.deleteWorktreeFiles(repoPath, paths, ...(permanent ? [{ permanent }] : []))
+        const { trashed } = await git.deleteWorktreeFiles(repoPath, paths, optionsOf(removal))
         dropEdits(paths)
         say(deleteText(t, { paths, trashed, bin: binName(t) }))
       } catch (error) {
-        const remaining = permanent ? undefined : remainingOf(error)
+        const kept = keptOf(error)
+        if (kept) {
+          dropEdits(paths.filter((path) => !kept.includes(path)))
+          return warnOfKept(kept)
+        }
+        const remaining = removal.permanent ? undefined : remainingOf(error)
         if (!remaining) return reportError(error)
         dropEdits(paths.filter((path) => !remaining.includes(path)))
-        ask('trashFailed', { verb: 'delete', paths: remaining })
+        ask('trashFailed', { seen: await seeAgain(), verb: 'delete', paths: remaining })
       }
     })
   }
 
-  async function runDiscard(steps: readonly DiscardStep[], kind: DiscardKind, permanent: boolean): Promise<void> {
+  async function runDiscard(steps: readonly DiscardStep[], kind: DiscardKind, removal: Removal): Promise<void> {
     const paths = steps.flatMap((step) => step.paths)
     if (paths.length === 0) return
     const model = readModel()
+    const allKept: string[] = []
     await whileBusy(state, paths, async () => {
       for (const [at, step] of steps.entries()) {
         try {
-          await git.discard(repoPath, step.paths, { kind: step.kind, ...(permanent && { permanent }) })
+          await git.discard(repoPath, step.paths, { kind: step.kind, ...optionsOf(removal) })
           dropEdits(step.paths)
         } catch (error) {
-          const remaining = permanent ? undefined : remainingOf(error)
+          const kept = keptOf(error)
+          if (kept) {
+            dropEdits(step.paths.filter((path) => !kept.some((each) => each.startsWith(path))))
+            allKept.push(...kept)
+            continue
+          }
+          const remaining = removal.permanent ? undefined : remainingOf(error)
           if (!remaining) return reportError(error)
           dropEdits(step.paths.filter((path) => !remaining.includes(path)))
           const left = [{ ...step, paths: remaining }, ...steps.slice(at + 1)]
-          return ask('trashFailed', { verb: 'discard', kind, steps: left, paths: left.flatMap((each) => each.paths) })
+          const [seen, leftPaths] = [await seeAgain(), left.flatMap((each) => each.paths)]
+          return ask('trashFailed', { seen, verb: 'discard', kind, steps: left, paths: leftPaths })
         }
       }
+      if (allKept.length > 0) return warnOfKept(allKept)
       say(
         discardText(t, kind, {
           count: countFiles(model, paths),
@@ -216,18 +268,24 @@ export function createStagingService(ports: StagingPorts) {
       if (paths.length === 0) return
       const model = readModel()
       ask('discard', {
+        seen: readSeen(),
         steps: splitDiscard(model, paths),
         facts: readDiscardFacts(model, paths, scope),
         ...(folder !== undefined && { folder }),
       })
     },
-    discard: ({ steps, facts }: Questions['discard'], permanent: boolean) => runDiscard(steps, facts.kind, permanent),
+    askToDelete: (paths: readonly string[]) => ask('delete', { paths, seen: readSeen() }),
+    askToReplace: (paths: readonly string[], side: ConflictSide, isRebasing: boolean) =>
+      ask('replace', { paths, side, isRebasing, seen: readSeen() }),
+    discard: ({ steps, facts, seen }: Questions['discard'], permanent: boolean) =>
+      runDiscard(steps, facts.kind, { permanent, seen }),
     /** Finishes for good what the bin has refused. */
     async finishWithoutBin(failed: Questions['trashFailed']): Promise<void> {
       ask('trashFailed', null)
-      if (failed.verb === 'delete') await deleteFiles(failed.paths, true)
-      else if (failed.verb === 'resolve') await takeSide(failed.paths, failed.side, true)
-      else await runDiscard(failed.steps, failed.kind, true)
+      const removal = { permanent: true, seen: failed.seen }
+      if (failed.verb === 'delete') await deleteFiles(failed.paths, removal)
+      else if (failed.verb === 'resolve') await takeSide(failed.paths, failed.side, removal)
+      else await runDiscard(failed.steps, failed.kind, removal)
     },
   }
 }

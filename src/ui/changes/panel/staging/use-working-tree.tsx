@@ -9,6 +9,7 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { keptEditsOf } from '#ui/changes/edits/kept-edits.ts'
+import { readSeenFiles } from '#ui/changes/data/seen-files.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { ConfirmationDialogs } from './confirmation-dialogs.tsx'
 import { buildStagingModel, createStageStates } from './staging-model.ts'
@@ -47,6 +48,7 @@ export function useWorkingTree(
         state,
         readStatus: () => queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(worktreePath)),
         refreshStatus: () => queryClient.refetchQueries({ queryKey: queryKeys.gitStatus(worktreePath), exact: true }),
+        readSeen: () => readSeenFiles(queryClient, worktreePath),
         edits,
         listUnsaved: () => keptEditsOf(worktreePath).listOpen(),
         t,
@@ -70,8 +72,8 @@ export function useWorkingTree(
       onUnstage: (paths) => void service.unstage(paths),
       onToggleStage: (paths) => void service.toggle(paths),
       onDiscard: (paths, from) => service.askToDiscard(paths, from),
-      onDelete: (paths) => service.ask('delete', { paths }),
-      onResolveSide: (paths, side) => service.ask('replace', { paths, side, isRebasing }),
+      onDelete: (paths) => service.askToDelete(paths),
+      onResolveSide: (paths, side) => service.askToReplace(paths, side, isRebasing),
       confirmAmendPushed: () => new Promise((answer) => service.ask('amend', { answer })),
     }),
     [staging, stagingBusy, isRebasing, isCommitting, state, service],

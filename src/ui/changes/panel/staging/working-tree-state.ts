@@ -1,24 +1,30 @@
+import type { SeenFiles } from '#common/git/seen-files.ts'
 import type { ConflictMarkerCheck, ConflictSide } from '#common/git/status.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import type { DiscardFacts, DiscardKind, DiscardStep } from './discard-plan.ts'
 
+/** The files as they are when the question comes up. Somebody may write into them before it is answered. */
+interface AsSeen {
+  seen: SeenFiles | undefined
+}
+
 /** What a person is asked before something happens to a worktree. */
 export interface Questions {
-  discard: {
+  discard: AsSeen & {
     steps: readonly DiscardStep[]
     facts: DiscardFacts
     /** The files are all that it holds. */ folder?: string
   }
-  delete: { paths: readonly string[] }
+  delete: AsSeen & { paths: readonly string[] }
   resolve: { paths: readonly string[]; marked: readonly ConflictMarkerCheck[] }
-  replace: { paths: readonly string[]; side: ConflictSide; isRebasing: boolean }
+  replace: AsSeen & { paths: readonly string[]; side: ConflictSide; isRebasing: boolean }
   amend: { answer: (isWanted: boolean) => void }
   /** The bin refused the remaining files. */
-  trashFailed: { paths: readonly string[] } & (
-    | { verb: 'delete' }
-    | { verb: 'resolve'; side: ConflictSide }
-    | { verb: 'discard'; kind: DiscardKind; steps: readonly DiscardStep[] }
-  )
+  trashFailed: AsSeen & { paths: readonly string[] } & (
+      | { verb: 'delete' }
+      | { verb: 'resolve'; side: ConflictSide }
+      | { verb: 'discard'; kind: DiscardKind; steps: readonly DiscardStep[] }
+    )
 }
 
 export type QuestionName = keyof Questions

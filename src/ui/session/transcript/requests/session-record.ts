@@ -1,3 +1,4 @@
+import { shortenPath } from '#common/text/shorten-path.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 
@@ -17,12 +18,6 @@ const folderOf = ({ worktreePath }: SessionRecord) => worktreePath
 export function useShortPath(sessionId: string): (path: string) => string {
   const folder = useSessionFacts(sessionId, folderOf)
   return (path) => shortenPath(path, folder)
-}
-
-export function shortenPath(path: string, folder: string | undefined): string {
-  if (!folder || !path.startsWith(folder)) return path
-  const rest = path.slice(folder.length)
-  return /^[\\/]./.test(rest) ? rest.slice(1) : path
 }
 
 const wholeRecord = (session: SessionRecord) => session

@@ -1,6 +1,6 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
-import { quoteHeaderLine, quoteLineLimit } from './quote-header.ts'
+import { quoteHeaderLine, quoteLineLimit } from '#common/reviews/quote-header.ts'
 
 /** What the agent gets: the person's words, and the comments that go with them. */
 export function buildReviewPrompt(text: string, comments: readonly ReviewItem[], root: string | undefined) {

@@ -1,7 +1,7 @@
 import { use } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
-import { withoutItemIds } from '#ui/session/transcript/requests/reviews/quote-header.ts'
+import { withoutItemIds } from '#common/reviews/quote-header.ts'
 import { SessionPaneContext } from '#ui/session/view/session-pane.ts'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'

@@ -1,5 +1,5 @@
-import type { ReviewItem } from '#common/reviews/review-item.ts'
-import { shortenPath } from '../session-record.ts'
+import { shortenPath } from '#common/text/shorten-path.ts'
+import type { ReviewItem } from './review-item.ts'
 
 /** Lines of a quote that go into a prompt. */
 export const quoteLineLimit = 40
@@ -27,6 +27,14 @@ export function quoteHeaderLine(item: QuotedItem, folder: string | undefined, is
   if (isCut) line += `, first ${quoteLineLimit} lines quoted`
   return isComment || note ? `${line} [${kind}:${id}]` : line
 }
+
+/** Names the places of the comments anew: an agent may have moved their lines since the prompt was written. */
+export const withPlacesOf = (prompt: string, items: readonly QuotedItem[], folder: string | undefined): string =>
+  items.reduce((text, item) => {
+    const header = new RegExp(`^(?:Comment on|Context from) .*${RegExp.escape(`[${item.kind}:${item.id}]`)}$`, 'm')
+    const isCut = /, first \d+ lines quoted/.test(header.exec(text)?.[0] ?? '')
+    return text.replace(header, () => quoteHeaderLine(item, folder, isCut))
+  }, prompt)
 
 /** A prompt as its person reads it: the ids are for agents, who answer a comment by its own. */
 export const withoutItemIds = (prompt: string): string =>

@@ -1,0 +1,94 @@
+import { execFile, execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test, vi } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
+import { installHook, openGitPage } from './testing/git-page.ts'
+
+const waitForFile = (file: string) => vi.waitUntil(() => existsSync(file), { timeout: 60_000 })
+
+test('a commit has what was reviewed and what its hook stages, whatever an agent does meanwhile', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n', c: 'old\n' })
+  const agent = (...args: string[]) => promisify(execFile)('git', args, { cwd: path })
+  writeFiles(path, { a: 'reviewed\n' })
+  await repository.git('add', 'a')
+  installHook(
+    repository,
+    'pre-commit',
+    'touch .git/began; while [ ! -e .git/go ]; do sleep 0.05; done; echo formatted > b; git add b; git -C . diff --cached --quiet && exit 1; exit 0',
+  )
+  const committed = git.commit(path, 'Reviewed')
+  await waitForFile(join(path, '.git/began'))
+  writeFiles(path, { c: 'agent\n', d: 'agent\n' })
+  await expect(agent('add', '-A')).rejects.toThrow('index.lock')
+  await expect(agent('commit', '--no-verify', '-m', 'Mine')).rejects.toThrow('index.lock')
+  writeFiles(path, { '.git/go': '' })
+  await committed
+  expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Reviewed\n\na\nb')
+  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M c', '?? d'])
+
+  // Some agents remove a lock that they meet. What they stage then stays staged.
+  rmSync(join(path, '.git/began'))
+  rmSync(join(path, '.git/go'))
+  writeFiles(path, { a: 'again\n' })
+  await repository.git('add', 'a')
+  const second = git.commit(path, 'Second')
+  await waitForFile(join(path, '.git/began'))
+  rmSync(join(path, '.git/index.lock'))
+  await agent('add', 'd')
+  writeFiles(path, { '.git/go': '', b: '' })
+  await second
+  expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Second\n\na')
+  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M c', 'A  d'])
+})
+
+test('what has changed since it was seen is neither committed nor staged, discarded, resolved or deleted', async () => {
+  const { git, repository, path } = await openGitPage({ notes: 'old\n', other: 'old\n' })
+  const show = async (...names: string[]) => {
+    const diffs = await git.diffFiles(path, { source: { kind: 'working' }, files: names.map((name) => [name]) })
+    return diffs.map(({ files: [file] }) => ({ path: file!.path, working: file!.id! }))
+  }
+  const refusal = (kept: string[]) => ({ code: 'CHANGED_SINCE_SEEN', data: { kept } })
+  const read = (name: string) => readFileSync(join(path, name), 'utf8')
+  writeFiles(path, { notes: 'seen\n', other: 'seen\n' })
+
+  const shown = await show('notes', 'other')
+  writeFiles(path, { notes: 'more\n' })
+  await expect(git.stage(path, ['notes', 'other'], shown)).rejects.toMatchObject(refusal(['notes']))
+  expect(await repository.git('status', '--porcelain')).toBe(' M notes\nM  other')
+
+  await git.stage(path)
+  const { staged } = await git.status(path)
+  const expected = {
+    stagedPaths: staged.map((file) => file.path),
+    files: staged.map((file) => ({ path: file.path, staged: file.staged })),
+  }
+  writeFiles(path, { notes: 'and more\n' })
+  await repository.git('add', 'notes')
+  await expect(git.commit(path, 'Reviewed', { expected })).rejects.toMatchObject({
+    code: 'INDEX_CHANGED',
+    data: { changedPaths: ['notes'] },
+  })
+
+  await repository.git('reset', '--quiet')
+  writeFiles(path, { 'new/a': 'seen\n', 'new/b': 'seen\n' })
+  const { readAt: at } = await git.status(path)
+  const seen = { at, files: await show('notes') }
+  await vi.waitUntil(() => Date.now() > at + 20)
+  writeFiles(path, { notes: 'last\n', 'new/b': 'agent\n' })
+  await expect(git.discard(path, ['notes', 'other', 'new/'], { seen })).rejects.toMatchObject({
+    code: 'CHANGED_SINCE_SEEN',
+  })
+  expect([read('notes'), read('other'), read('new/b'), existsSync(join(path, 'new/a'))]).toEqual([
+    'last\n',
+    'old\n',
+    'agent\n',
+    false,
+  ])
+  await expect(git.deleteWorktreeFiles(path, ['new/b', 'other'], { seen: { at } })).rejects.toMatchObject(
+    refusal(['new/b', 'other']),
+  )
+  await git.deleteWorktreeFiles(path, ['new/b'], { seen: { at: (await git.status(path)).readAt + 1 } })
+  expect(execFileSync('git', ['status', '--porcelain'], { cwd: path, encoding: 'utf8' })).toBe(' M notes\n')
+})
