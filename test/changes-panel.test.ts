@@ -88,9 +88,9 @@ test('files are staged, discarded, committed and resolved from the panel, and no
 
   // What an agent writes while the person is asked is none of what they agree to.
   await choose('plain.txt', 'Discard changes')
-  await question.getByRole('button', { name: 'Discard unstaged changes' }).waitFor()
+  await question.waitFor()
   write('plain.txt', '3\nAn agent wrote it after the question\n')
-  await question.getByRole('button', { name: 'Discard unstaged changes' }).click()
+  await question.getByRole('button', { name: 'Discard changes' }).click()
   await page.getByText('plain.txt changed since you looked').waitFor()
   expect(await status()).toEqual(['M  *', 'M  both.txt', ' M plain.txt', ' M src/a.txt'])
 

@@ -99,3 +99,13 @@ test('a comment goes along when its file is renamed, and back with the branch on
   await repo.git('checkout', '--force', 'main')
   expect(await followed()).toBe('cart.ts:8')
 })
+
+test('a comment is back at its line once a file is whole that was read while somebody wrote it', async () => {
+  const { repo, followed } = await commentOnSecond()
+  writeFiles(repo.path, { 'cart.ts': '' })
+  expect(await followed()).toBe('cart.ts:1')
+  writeFiles(repo.path, fileOf(['one', ...twice.slice(0, 3)]))
+  await followed()
+  writeFiles(repo.path, fileOf(['one', ...twice]))
+  expect(await followed()).toBe('cart.ts:9')
+})

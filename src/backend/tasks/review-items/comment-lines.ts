@@ -55,7 +55,20 @@ export function createCommentLines({
   const turns = createKeyedQueue()
   /** By comment, the file in which it was found last, as it was then. */
   const seen = new Map<string, string>()
+  /**
+   * By comment whose lines went, the text that had them last, and where. They may come back at once: an agent's file can be read
+   * while it is half written.
+   */
+  const lost = new Map<string, LineRange & { text: Uint8Array }>()
   const waiting = new Set<string>()
+
+  async function findAgain(id: string, lines: readonly string[]): Promise<LineRange | undefined> {
+    const last = lost.get(id)
+    const found = last && followLines(linesOf((await decompress(last.text)).toString()), lines, last)
+    if (!found?.isLeft) return undefined
+    lost.delete(id)
+    return found
+  }
 
   const stampOf = async (root: string, path: string) => {
     const found = await unlessMissing(stat(join(root, path), { bigint: true }))
@@ -82,9 +95,12 @@ export function createCommentLines({
     }
     const text = await readOutsideText(join(root, name), maxFollowedBytes)
     const lines = linesOf(text)
-    const found = before
-      ? followLines(before, lines, { startLine, endLine })
-      : findQuoted(toReviewItem({ row, sends: [], replies: [], sendingSessionId: null }), lines)
+    const followed = before && followLines(before, lines, { startLine, endLine })
+    const found =
+      (await findAgain(id, lines)) ??
+      (before ? followed : findQuoted(toReviewItem({ row, sends: [], replies: [], sendingSessionId: null }), lines))
+    if (stored && followed?.isLeft === false && found === followed && !lost.has(id))
+      lost.set(id, { text: stored.text, startLine, endLine })
     // Written on a text that nobody here has seen, or one that has nothing left of it.
     if (!found) return false
     const packed = await compress(text)
