@@ -33,6 +33,7 @@ export const RequestContract = {
     },
     getBuffer: { get: true, path: '/terminal/buffer', lane: 'interactive', query: positionalQuery(['terminalId']) },
     getProtocol: { get: true, path: '/terminal/protocol', lane: 'interactive' },
+    listBusy: { path: '/terminal/busy-list', lane: 'interactive', body: namedBody(['places']) },
     probeBusy: { get: true, path: '/terminal/busy', lane: 'interactive', query: positionalQuery(['terminalId']) },
     getTerminalProgramStatus: {
       get: true,

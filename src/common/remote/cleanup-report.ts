@@ -18,6 +18,8 @@ export interface DaemonUsage {
   agentSessions: readonly DaemonAgentSession[]
   /** Without the one that asks. */
   connectedClients: readonly DaemonClient[]
+  /** What runs in terminals and would end with the server. Absent when there is nothing, and from older servers. */
+  busyTerminals?: readonly string[]
 }
 
 export interface DaemonAgentSession {

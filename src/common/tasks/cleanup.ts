@@ -14,6 +14,8 @@ export interface ArchiveOptions {
   /** Of those that `true` doesn't cover: the person has seen that nothing would be lost with them. */
   losslessWorktreeIds?: string[]
   keepWorktreeIds?: string[]
+  /** Terminals in which something runs that the person was told of, and that may end. Others stay, with their worktree. */
+  endedTerminalIds?: string[]
   /** Archiving many tasks answers once the worktrees of these are gone or kept, so that the person sees how far it is. */
   untilCleaned?: boolean
 }
@@ -23,8 +25,16 @@ export interface TaskBatchResult {
   failures: { taskId: string; error: string }[]
 }
 
-/** `shared`: another task works in it. `in-use`: an agent does. */
-export type KeptReason = 'uncommitted' | 'unpushed' | 'detached' | 'unavailable' | 'shared' | 'locked' | 'in-use'
+/** `shared`: another task works in it. `in-use`: an agent does. `terminal`: something runs in a terminal there. */
+export type KeptReason =
+  | 'uncommitted'
+  | 'unpushed'
+  | 'detached'
+  | 'unavailable'
+  | 'shared'
+  | 'locked'
+  | 'in-use'
+  | 'terminal'
 
 /** `not-from-here`: the remote had the branch first. */
 export type RemoteBranchKeptReason =

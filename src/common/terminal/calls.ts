@@ -42,9 +42,19 @@ export interface PageTerminalStart extends TerminalPlace {
 /** Whether closing a terminal would end something that runs in it. */
 export interface TerminalBusyProbe {
   busy: boolean
-  reason: 'foreground-job' | 'alt-screen' | null
+  reason: 'foreground-job' | 'suspended-job' | 'background-job' | 'alt-screen' | null
   /** Of the job, where it is known. */
   command: string | null
+}
+
+/** A terminal in which something runs that would end with it. */
+export interface BusyTerminal {
+  terminalId: string
+  label: string
+  /** Of what runs there, where it is known. */
+  command: string | null
+  taskId: string | null
+  worktreeId: string
 }
 
 /** Names the form of views, leases and ordered actions that a back end speaks. */

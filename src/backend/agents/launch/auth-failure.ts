@@ -1,4 +1,4 @@
-import { isRecord } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, type JsonRecord } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 
 const signInWording = new RegExp(
@@ -16,6 +16,15 @@ const signInWording = new RegExp(
   'i',
 )
 
+const signInStatuses = new Set([401, 403])
+
+/** A kind of error or a status says more than words, which may quote a tool, a file or another service. */
+function namesOtherFault({ errorKind, status, httpStatusCode }: JsonRecord): boolean {
+  if (typeof errorKind === 'string' && errorKind !== 'unknown') return true
+  const code = finiteNumberOf(status) ?? finiteNumberOf(httpStatusCode)
+  return code !== undefined && !signInStatuses.has(code)
+}
+
 /** Whether an agent's error means that its account is not signed in. */
 export function isAuthFailure(error: unknown): boolean {
   if (typeof error === 'string') return signInWording.test(error)
@@ -24,6 +33,7 @@ export function isAuthFailure(error: unknown): boolean {
   const { data, message } = error
   if (isRecord(data)) {
     if (data.errorKind === 'authentication_failed') return true
+    if (namesOtherFault(data)) return false
     if (typeof data.details === 'string' && signInWording.test(data.details)) return true
   }
   return typeof message === 'string' && signInWording.test(message)

@@ -100,6 +100,9 @@ test.each([
   [{ code: -32603, message: 'The file login.ts was not found' }, false],
   ['The authenticated user lacks access to the sign-in page of the project', false],
   ['rate limited', false],
+  [{ message: 'Unauthorized: 401', data: { status: 500 } }, false],
+  [{ message: 'Internal error', data: { errorKind: 'server_error', details: 'fetch_page: unauthorized' } }, false],
+  [{ message: 'Unauthorized', data: { status: 401 } }, true],
   [null, false],
 ])('%o as a sign-in failure: %s', (error, expected) => {
   expect(isAuthFailure(error)).toBe(expected)

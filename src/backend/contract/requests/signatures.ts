@@ -40,6 +40,7 @@ import type {
 } from '#common/transcript-search/records.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type {
+  BusyTerminal,
   ListedTerminal,
   PageTerminalStart,
   TerminalBusyProbe,
@@ -248,6 +249,8 @@ export interface RequestSignatures
   'terminal.stageAttachments': (terminalId: string, attachments: PromptAttachment[]) => { text: string }
   'terminal.getBuffer': (terminalId: string) => string
   'terminal.getProtocol': () => TerminalProtocolInfo
+  /** What would end with the terminals of these tasks and worktrees. */
+  'terminal.listBusy': (places: { taskIds?: string[]; worktreeIds?: string[] }) => BusyTerminal[]
   'terminal.probeBusy': (terminalId: string) => TerminalBusyProbe
   'terminal.getTerminalProgramStatus': (terminalId: string) => ProgramStatusRecord[]
   'terminal.close': (terminalId: string, options?: { force?: boolean }) => void

@@ -26,6 +26,11 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
     ),
     getBuffer: checked([id], (terminalId) => terminal.getBuffer(terminalId)),
     getProtocol: () => terminal.getProtocol(),
+    listBusy: checked([places], ({ taskIds = [], worktreeIds = [] }) =>
+      terminal.listBusy(
+        ({ taskId, worktreeId }) => (taskId !== null && taskIds.includes(taskId)) || worktreeIds.includes(worktreeId),
+      ),
+    ),
     probeBusy: checked([id], (terminalId) => terminal.probeBusy(terminalId)),
     getTerminalProgramStatus: checked([id], (terminalId) => terminal.getProgramStatusRecords(terminalId)),
     close: checked([id, optional(z.object({ force: flag }))], (terminalId, options) =>
@@ -49,6 +54,8 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
     viewAttached: checked([id], (terminalId) => terminal.markViewAttached(terminalId, caller())),
     viewDetached: checked([id], (terminalId) => terminal.markViewDetached(terminalId, caller())),
   }) satisfies HandlerSet<'terminal'>
+
+const places = z.object({ taskIds: z.array(id), worktreeIds: z.array(id) }).partial()
 
 /** Programs, arguments, environments and who opened a terminal are for the back end alone to say. */
 const startRequest = z.object({

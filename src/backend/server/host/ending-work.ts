@@ -5,17 +5,8 @@ import type { BackendRoot } from '../backend-root.ts'
 /**
  * Terminals whose program ends with this back end, or with persistent shells too. Agents in terminals count as sessions.
  */
-export async function listEndingTerminals(terminals: BackendRoot['terminal'], endsPersistent: boolean) {
-  const ending = terminals
-    .listTerminals()
-    .filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
-    .filter(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane)
-  const probes = await Promise.allSettled(ending.map(({ id }) => terminals.probeBusy(id)))
-  return ending.filter((_, index) => {
-    const probe = probes[index]!
-    return probe.status === 'fulfilled' && probe.value.busy
-  })
-}
+export const listEndingTerminals = (terminals: Pick<BackendRoot['terminal'], 'listBusy'>, endsPersistent: boolean) =>
+  terminals.listBusy(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane === true)
 
 export async function readRestartCost({
   agent,
@@ -29,7 +20,7 @@ export async function readRestartCost({
   return {
     stops: [
       ...agents.map(({ label }) => describe('agent', label)),
-      ...terminals.map(({ label }) => describe('terminal', label)),
+      ...terminals.map(({ label, command }) => describe('terminal', command ?? label)),
     ],
   }
 }

@@ -6,7 +6,7 @@ import type { ServerDrain } from '#common/remote/restart-cost.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { BackendRoot } from '../backend-root.ts'
-import { readRestartCost } from '../host/ending-work.ts'
+import { listEndingTerminals, readRestartCost } from '../host/ending-work.ts'
 import type { EventSockets } from '../sockets/event-sockets.ts'
 import { authenticate } from './contract-route.ts'
 import { issueRemoteSessionToken } from './remote-session-token.ts'
@@ -37,7 +37,8 @@ export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSocket
       throw new CodedError('owner_only', 'Only the owner of this Orvane may do this.', { kind: 'forbidden' })
     }
 
-  function readUsage({ headers }: IncomingMessage): DaemonUsage {
+  async function readUsage({ headers }: IncomingMessage): Promise<DaemonUsage> {
+    const busy = await listEndingTerminals(root.terminal, true)
     const asking = headers[desktopIdHeader]
     return {
       agentSessions: agent
@@ -55,6 +56,7 @@ export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSocket
         .listClients()
         .filter(({ desktopId }) => desktopId === undefined || desktopId !== asking)
         .map(({ clientId, session }) => ({ id: clientId, label: session.label ?? '' })),
+      ...(busy.length > 0 && { busyTerminals: busy.map(({ command, label }) => command ?? label) }),
     }
   }
 

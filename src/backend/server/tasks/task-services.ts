@@ -96,9 +96,14 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     repoQueue: createKeyedQueue(),
     background,
     track: (event, data) => telemetry.track(event, data),
-    async closeTaskTerminals(taskId) {
-      const own = terminal.listTerminals().filter((open) => open.taskId === taskId)
-      await Promise.allSettled(own.map(({ id }) => terminal.closeTerminalAndWait(id, { force: true })))
+    terminals: terminal,
+    async closeTaskTerminals(taskId, options) {
+      const isOwn = (open: { taskId: string | null; agentSessionId?: string }) =>
+        open.taskId === taskId && (!options || open.agentSessionId === undefined)
+      const busy = options ? await terminal.listBusy(isOwn) : []
+      const staying = new Set(busy.map(({ terminalId }) => terminalId)).difference(new Set(options?.mayEnd))
+      const ending = terminal.listTerminals().filter((open) => isOwn(open) && !staying.has(open.id))
+      await Promise.allSettled(ending.map(({ id }) => terminal.closeTerminalAndWait(id, { force: !options })))
     },
   } satisfies TaskParts
   const tasks = createTaskService(parts)

@@ -40,7 +40,17 @@ export const noteBegunCleanup = (db: AppDatabase, cleanup: BegunCleanup): void =
 
 type CleanupParts = Pick<
   TaskParts,
-  'agent' | 'background' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue' | 'track'
+  | 'agent'
+  | 'background'
+  | 'branches'
+  | 'db'
+  | 'events'
+  | 'git'
+  | 'logger'
+  | 'pullRequests'
+  | 'repoQueue'
+  | 'terminals'
+  | 'track'
 >
 
 const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
@@ -70,6 +80,7 @@ const keptTexts: Record<KeptReason, string> = {
   shared: 'another task works in it',
   locked: 'it is locked',
   'in-use': 'an agent still works in it',
+  terminal: 'a program still runs in a terminal there',
 }
 
 /**
@@ -176,7 +187,7 @@ interface Inspected {
 }
 
 async function inspect(
-  { agent, db, git, pullRequests }: CleanupParts,
+  { agent, db, git, pullRequests, terminals }: CleanupParts,
   { repoPath, repoId, worktreeId }: CleanupTarget,
   path: string,
   options: CleanupOptions,
@@ -185,6 +196,8 @@ async function inspect(
   const read = await git.worktreeInspectDeletion(repoPath, repoId, path, ownerTaskId)
   const [guard = read] = await pullRequests.withBranchPullRequests([read])
   const agents = keepIfInUse ? (await agent.sessionsStillInWorktree(worktreeId, path)).length : 0
+  const busy = await terminals.listBusy((terminal) => terminal.worktreeId === worktreeId)
+  const programs = busy.filter(({ terminalId }) => !options.endedTerminalIds?.includes(terminalId)).length
   // After the last wait: the task may have been unarchived meanwhile, and counts like any other then.
   const others = db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== ownerTaskId).length
   const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && others === 0)
@@ -196,6 +209,7 @@ async function inspect(
   if (others > 0) reasons.push('shared')
   if (isLocked) reasons.push('locked')
   if (agents > 0) reasons.push('in-use')
+  if (programs > 0) reasons.push('terminal')
   const keptCounts: Partial<Record<KeptReason, number>> = {
     ...(others > 0 && { shared: others }),
     ...(agents > 0 && { 'in-use': agents }),

@@ -11,6 +11,7 @@ import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { RecordedRemovals } from '../cleanup/recorded-removals.ts'
 import type { TaskContextStore } from './task-context-store.ts'
 
@@ -34,7 +35,9 @@ export interface TaskParts {
     | 'terminate'
   >
   unbindExternalSessions: (taskId: string) => void
-  closeTaskTerminals: (taskId: string) => Promise<void>
+  terminals: Pick<TerminalService, 'listBusy'>
+  /** All of them, or those in which nothing runs and those that may end. */
+  closeTaskTerminals: (taskId: string, options?: { mayEnd: readonly string[] }) => Promise<void>
   insights: Pick<InsightsService, 'deletedNames'>
   taskContext: TaskContextStore
   recordedRemovals: RecordedRemovals

@@ -95,6 +95,13 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     if (isTakenBack) await claimTaskWorktreeLocks(parts, taskId, 'archiveTask')
   }
 
+  /** Of an archived task nobody sees what runs there. A session that goes on may need them still. */
+  const closeTerminals = async (taskIds: readonly string[], { exceptSessionId, endedTerminalIds }: CleanupOptions) => {
+    if (exceptSessionId) return
+    const mayEnd = endedTerminalIds ?? []
+    await Promise.all(taskIds.map((taskId) => parts.closeTaskTerminals(taskId, { mayEnd })))
+  }
+
   /** Ends the tasks' sessions and releases their locks. Answers a wait that fails for tasks whose agent may still run. */
   function startArchiveTeardown(taskIds: readonly string[]): (ofTasks: readonly string[]) => Promise<void> {
     const cache: DiscoveryCache = new Map()
@@ -137,15 +144,24 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     const [{ options } = {}] = cleanups
     if (!options) return {}
     if (!options.deleteWorktrees) {
-      await agent
-        .stopTaskAgents(taskIds, { exceptSessionId: options.exceptSessionId })
-        .catch((err: unknown) => logger.warn('failed to stop the agents of an archived task', { taskIds, err }))
+      const ends = [
+        agent.stopTaskAgents(taskIds, { exceptSessionId: options.exceptSessionId }),
+        closeTerminals(taskIds, options),
+      ]
+      for (const end of await Promise.allSettled(ends)) {
+        if (end.status === 'rejected')
+          logger.warn('not all of an archived task was stopped', { taskIds, err: end.reason })
+      }
       if (!parts.background.aborted) for (const { id } of plans) db.endBegunWork(id)
       onCleanupSettled?.({ deleted: [], kept: [], failures: [] })
       return {}
     }
     const teardown = startArchiveTeardown(taskIds)
-    const awaitTeardown = (worktreeId: string) => teardown(db.boundTaskIds(worktreeId))
+    const closed = closeTerminals(taskIds, options)
+    const awaitTeardown = async (worktreeId: string) => {
+      await teardown(db.boundTaskIds(worktreeId))
+      await closed
+    }
     return { cleaned: runCleanups(plans, { ...options, awaitTeardown }, onCleanupSettled) }
   }
 

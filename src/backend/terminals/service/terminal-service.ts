@@ -8,7 +8,7 @@ import type { AttachmentContent } from '#backend/storage/attachments/attachment-
 import type { ListedProcess } from '#common/orbiter/frames.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
-import type { ListedTerminal, TerminalBusyProbe, TerminalProtocolInfo } from '#common/terminal/calls.ts'
+import type { BusyTerminal, ListedTerminal, TerminalBusyProbe, TerminalProtocolInfo } from '#common/terminal/calls.ts'
 import { parseTerminalColours, terminalColoursKey } from '#common/terminal/colours.ts'
 import type { ProgramStatusRecord, ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { ReplayCursor, TerminalViewBinding, TerminalViewRef } from '#common/terminal/views.ts'
@@ -18,7 +18,7 @@ import type { AgentTerminalRecovery } from '../pty/stored-record.ts'
 import { createTerminalAttachments } from './attachments.ts'
 import { createTerminalClosing, type TerminalClosing } from './closing.ts'
 import { createExitScreens } from './exit-screens.ts'
-import { createForegroundJobLookup, probeBusy } from './foreground/busy-probe.ts'
+import { createJobLookup, probeBusy } from './foreground/busy-probe.ts'
 import { createForegroundReader } from './foreground/foreground-watcher.ts'
 import { watchShellReturn } from './foreground/shell-return.ts'
 import { createHostedTerminals } from './hosted-terminals.ts'
@@ -70,6 +70,8 @@ export interface TerminalService
     upload: { name: string; mimeType: string; source: AttachmentContent },
   ): Promise<PromptAttachment>
   probeBusy(terminalId: string): Promise<TerminalBusyProbe>
+  /** What ends if these terminals go. Everybody who ends terminals asks this first. */
+  listBusy(isEnding: (terminal: ListedTerminal) => boolean): Promise<BusyTerminal[]>
   /** Whether something runs in a terminal that would end with the back end. */
   hasBusyTerminals(): boolean
   getProgramStatusRecords(terminalId: string): ProgramStatusRecord[]
@@ -132,7 +134,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
 
   const readForeground = createForegroundReader()
   // Somebody who closes a terminal waits for this, so it comes without the pause between two regular looks.
-  const findJob = createForegroundJobLookup(createForegroundReader({ spacingMs: 0 }))
+  const findJob = createJobLookup(createForegroundReader({ spacingMs: 0 }))
   const attachments = createTerminalAttachments({ db, logger, profileId })
   const exitScreens = createExitScreens({
     db,
@@ -299,6 +301,15 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
       return attachments.storeUpload(terminalId, upload)
     },
     probeBusy: (terminalId) => probeBusy(live.get(terminalId), findJob),
+    async listBusy(isEnding) {
+      const ending = live.list().filter((terminal) => !terminal.exited && isEnding(terminal))
+      const found = ending.map(async ({ id: terminalId, label, taskId, worktreeId }): Promise<BusyTerminal[]> => {
+        const terminal = live.find(terminalId)
+        const { busy, command } = terminal ? await probeBusy(terminal, findJob) : { busy: false, command: null }
+        return busy ? [{ terminalId, label, command, taskId, worktreeId }] : []
+      })
+      return (await Promise.all(found)).flat()
+    },
     hasBusyTerminals: () => live.all().some((terminal) => !terminal.persistent && !terminal.exited),
     getProgramStatusRecords: (terminalId) => programs.records(terminalId),
     getProgramStatusSummary: (terminalId) => programs.summary(terminalId),

@@ -100,6 +100,7 @@ export const queryKeys = {
   taskPrLinkCheckouts: family<[taskId: string]>('taskPrLinkCheckouts'),
   taskWorktreeGuards: family<[taskId: string]>('taskWorktreeGuards'),
   tasksWorktreeGuards: family<[taskIds: readonly string[]]>('tasksWorktreeGuards'),
+  busyTerminals: family<[taskIds: readonly string[], worktreeIds: readonly string[]]>('busyTerminals'),
   tasksForWorktree: family<[worktreeId: string]>('tasksForWorktree'),
   tasksForWorktreeRoot: family('tasksForWorktree'),
   linkedTaskHistoryPrefix: family('linkedTaskHistory'),

@@ -1,4 +1,4 @@
-import { Bot, FilePen, GitCommitHorizontal, Lock, TriangleAlert, Users } from 'lucide-react'
+import { Bot, FilePen, GitCommitHorizontal, Lock, SquareTerminal, TriangleAlert, Users } from 'lucide-react'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteFailedEvent } from '#common/git/worktrees.ts'
 import { repoDisplayNames, type NamedRepository } from '#common/repositories/display-names.ts'
@@ -15,6 +15,7 @@ const keptReasons = {
   shared: { key: 'dashboard.cleanup.kept.shared', Icon: Users },
   locked: { key: 'dashboard.cleanup.kept.locked', Icon: Lock },
   'in-use': { key: 'dashboard.cleanup.kept.inUse', Icon: Bot },
+  terminal: { key: 'dashboard.cleanup.kept.terminal', Icon: SquareTerminal },
 } as const
 
 /** For the reasons that can be counted. */

@@ -31,6 +31,19 @@ export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = tru
   })
 }
 
+/** What runs in terminals and would end with these tasks and worktrees. */
+export const useBusyTerminals = (taskIds: readonly string[], worktreeIds: readonly string[], enabled = true) => {
+  const { terminal } = useBackendClient()
+  const places = { taskIds: [...new Set(taskIds)].toSorted(), worktreeIds: [...new Set(worktreeIds)].toSorted() }
+  return useQuery({
+    queryKey: queryKeys.busyTerminals(places.taskIds, places.worktreeIds),
+    queryFn: ({ signal }) => withAbortSignal(terminal, { signal }).listBusy(places),
+    enabled,
+    staleTime: 0,
+    gcTime: 0,
+  })
+}
+
 export interface WorktreeToInspect {
   repoPath: string
   repoId: string

@@ -6,6 +6,7 @@ export const dashboard = {
   'dashboard.cleanup.newFiles': 'Changed since you agreed: {names}',
   'dashboard.cleanup.kept.locked': 'it is locked',
   'dashboard.cleanup.kept.shared': 'another task uses it',
+  'dashboard.cleanup.kept.terminal': 'a program runs in a terminal there',
   'dashboard.cleanup.kept.unavailable': 'its state could not be read',
   'dashboard.cleanup.kept.uncommitted': 'it has uncommitted changes',
   'dashboard.cleanup.kept.unpushed': 'it has unpushed commits',

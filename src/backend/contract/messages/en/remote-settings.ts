@@ -85,6 +85,7 @@ export const remoteSettings = {
   'remote.cleanup.checkingConnection': 'Checking the connection…',
   'remote.cleanup.force': 'End what runs there',
   'remote.cleanup.forceHelp.clients': 'Others use the server, or it did not answer. It stays unless you choose this.',
+  'remote.cleanup.forceHelp.programs': 'The server stays unless what runs in terminals there may end: {names}',
   'remote.cleanup.forceHelp.sessions': {
     one: 'An agent is at work there. The server stays unless it may end.',
     other: '{count} agents are at work there. The server stays unless they may end.',

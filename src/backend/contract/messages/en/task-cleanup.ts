@@ -28,5 +28,9 @@ export const taskCleanup = {
   'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
   'taskCleanup.madeByHand': 'Made by hand',
+  'taskCleanup.programs': {
+    one: 'A program that still runs in a terminal ends too: {names}',
+    other: '{count} programs that still run in terminals end too: {names}',
+  },
   'taskCleanup.progress': '{done} of {total} tasks are done',
 } as const satisfies MessageCatalog

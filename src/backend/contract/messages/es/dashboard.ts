@@ -7,6 +7,7 @@ export const dashboard: TranslationOf<typeof english> = {
   'dashboard.cleanup.newFiles': 'Han cambiado desde que lo aceptaste: {names}',
   'dashboard.cleanup.kept.locked': 'está bloqueado',
   'dashboard.cleanup.kept.shared': 'lo usa otra tarea',
+  'dashboard.cleanup.kept.terminal': 'un programa se ejecuta en una terminal allí',
   'dashboard.cleanup.kept.unavailable': 'no se pudo leer su estado',
   'dashboard.cleanup.kept.uncommitted': 'tiene cambios sin confirmar',
   'dashboard.cleanup.kept.unpushed': 'tiene commits sin subir',

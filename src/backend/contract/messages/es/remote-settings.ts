@@ -87,6 +87,8 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.cleanup.checkingConnection': 'Comprobando la conexión…',
   'remote.cleanup.force': 'Terminar lo que se ejecuta allí',
   'remote.cleanup.forceHelp.clients': 'Otros usan el servidor, o no respondió. Se queda, salvo que elijas esto.',
+  'remote.cleanup.forceHelp.programs':
+    'El servidor se queda, a menos que pueda terminar lo que se ejecuta en terminales allí: {names}',
   'remote.cleanup.forceHelp.sessions': {
     one: 'Un agente trabaja allí. El servidor se queda, salvo que pueda terminar.',
     other: '{count} agentes trabajan allí. El servidor se queda, salvo que puedan terminar.',

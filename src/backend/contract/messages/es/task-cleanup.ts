@@ -28,5 +28,9 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
   'taskCleanup.madeByHand': 'Creado a mano',
+  'taskCleanup.programs': {
+    one: 'También termina un programa que aún se ejecuta en una terminal: {names}',
+    other: 'También terminan {count} programas que aún se ejecutan en terminales: {names}',
+  },
   'taskCleanup.progress': '{done} de {total} tareas listas',
 }

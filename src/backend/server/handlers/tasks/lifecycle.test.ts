@@ -435,3 +435,38 @@ test('a folder that leaves the library takes its agents and terminals with it, b
   expect(root.db.getSessionsForTask(task.id)).toMatchObject([{ id: session!.id }])
   expect(existsSync(join(notes.path, 'todo.txt'))).toBe(true)
 })
+
+test.runIf(process.platform === 'linux')(
+  'an archived task takes its terminals with it, but nothing that runs there unless somebody was told',
+  async () => {
+    const { root, app, prepare, record } = await openTaskPage()
+    const { terminal } = root
+    const { taskId, place } = await prepare('busy')
+    const { worktreeId, worktreePath, repoId } = place
+    const open = async (label: string, keys: string) => {
+      const shell = { command: 'bash', args: ['--norc'], taskId, worktreeId, repoId, worktreePath, label }
+      const { terminalId } = await terminal.startTerminal(shell)
+      terminal.sendInput(terminalId, keys)
+      return terminalId
+    }
+    const ids = [await open('suspended', 'sleep 601\n'), await open('server', 'sleep 602 &\n'), await open('idle', '')]
+    await until(async () => (await terminal.probeBusy(ids[0]!)).busy)
+    terminal.sendInput(ids[0]!, '\x1a')
+    const listBusy = async () =>
+      (await terminal.listBusy((each) => each.taskId === taskId)).map(({ command }) => command)
+    const isAside = async () => (await terminal.probeBusy(ids[0]!)).reason === 'suspended-job'
+    await until(async () => (await isAside()) && (await listBusy()).length === 2)
+    expect(await listBusy()).toEqual(['sleep 601', 'sleep 602'])
+
+    const notices = record('task-cleanup-failed')
+    await app.archiveTask(taskId, everything)
+    await until(() => notices.length === 1)
+    expect(notices).toMatchObject([{ failures: [{ kept: ['terminal'] }] }])
+    expect(terminal.listTerminals().map(({ id }) => id)).toEqual(ids.slice(0, 2))
+
+    await app.unarchiveTask(taskId)
+    await app.archiveTask(taskId, { ...everything, endedTerminalIds: ids })
+    await until(() => !existsSync(worktreePath))
+    expect(terminal.listTerminals()).toEqual([])
+  },
+)

@@ -22,6 +22,7 @@ const archiveOptions = optional(
       confirmed: z.union([z.boolean(), z.record(id, agreedLoss)]),
       losslessWorktreeIds: ids,
       keepWorktreeIds: ids,
+      endedTerminalIds: ids,
       untilCleaned: z.boolean(),
     })
     .partial(),

@@ -105,7 +105,8 @@ const leftRunning =
 
 /** A server of another version may leave anything out. */
 export function readDaemonUsage(value: unknown): DaemonUsage {
-  const { agentSessions, connectedClients } = recordOf(value) ?? {}
+  const { agentSessions, connectedClients, busyTerminals } = recordOf(value) ?? {}
+  const programs = Array.isArray(busyTerminals) ? busyTerminals.filter((name) => typeof name === 'string') : []
   return {
     agentSessions: recordsOf(agentSessions).flatMap((session): DaemonAgentSession[] => {
       const { id, label, adapterName, worktreePath, createdAt, taskId } = session
@@ -125,6 +126,7 @@ export function readDaemonUsage(value: unknown): DaemonUsage {
       id: textOf(id) ?? '',
       label: textOf(label) ?? '',
     })),
+    ...(programs.length > 0 && { busyTerminals: programs }),
   }
 }
 

@@ -125,8 +125,8 @@ require("http").get({ host: "127.0.0.1", port, path: "${serverPaths.usage}", hea
   answer.setEncoding("utf8").on("data", (part) => (body += part)).on("error", fail).on("end", () => {
     if (answer.statusCode !== 200) fail()
     if (marker) {
-      const { agentSessions = [], connectedClients = [] } = JSON.parse(body)
-      if (agentSessions.length + connectedClients.length > 0) fs.writeFileSync(marker, "")
+      const { agentSessions = [], connectedClients = [], busyTerminals = [] } = JSON.parse(body)
+      if (agentSessions.length + connectedClients.length + busyTerminals.length > 0) fs.writeFileSync(marker, "")
     }
     process.stdout.write(body, () => process.exit(0))
   })

@@ -41,7 +41,9 @@ export const isSshAuthFailure = (text: string): boolean =>
 
 /** A server that runs and gives no answer may be at work for somebody. */
 export const isDaemonInUse = ({ usage, isUnanswered }: DaemonUsageProbe): boolean =>
-  isUnanswered === true || (usage !== null && usage.agentSessions.length + usage.connectedClients.length > 0)
+  isUnanswered === true ||
+  (usage !== null &&
+    usage.agentSessions.length + usage.connectedClients.length + (usage.busyTerminals?.length ?? 0) > 0)
 
 export function computeCleanupGating(facts: CleanupFacts): CleanupGating {
   const { usageProbe, keyPreview, typedPassword, checkedPassword, toggles } = facts

@@ -12,6 +12,7 @@ import {
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRemoveConnectionWithCleanup } from '#ui/remote/data/actions.ts'
 import { useAuthorizedKeysCleanupPreview, useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
@@ -62,7 +63,13 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
     setTypedPassword('')
     onClose()
   }
-  const sessions = gating.daemonUsage?.agentSessions.length ?? 0
+  const { agentSessions = [], busyTerminals = [] } = gating.daemonUsage ?? {}
+  const inUse = [
+    ...(agentSessions.length > 0 ? [t('remote.cleanup.forceHelp.sessions', { count: agentSessions.length })] : []),
+    ...(busyTerminals.length > 0
+      ? [t('remote.cleanup.forceHelp.programs', { names: nameSome(t, busyTerminals) })]
+      : []),
+  ]
   const isSuppressed = gating.remoteCleanupSuppressed
   return (
     <Dialog open={open} onOpenChange={(next) => !next && close()}>
@@ -127,10 +134,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
             toggles.remoteUninstall &&
             row('forceRemoteUninstall', {
               title: t('remote.cleanup.force'),
-              description:
-                sessions > 0
-                  ? t('remote.cleanup.forceHelp.sessions', { count: sessions })
-                  : t('remote.cleanup.forceHelp.clients'),
+              description: inUse.join(' ') || t('remote.cleanup.forceHelp.clients'),
             })}
         </fieldset>
         <DialogFooter>

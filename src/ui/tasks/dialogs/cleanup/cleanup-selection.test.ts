@@ -47,7 +47,7 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   const ids = selection.rows.filter((row) => row.chosen).map((row) => row.guard.worktreeId)
   expect(ids.toSorted()).toEqual(chosen.toSorted())
   expect(selection.kept.map(({ worktreeId }) => worktreeId)).toEqual(['shared', 'locked'])
-  const { deleteWorktrees, keepWorktreeIds, ...options } = cleanupOptions(selection, chosenNow)
+  const { deleteWorktrees, keepWorktreeIds, ...options } = cleanupOptions(selection, chosenNow, [])
   expect(deleteWorktrees).toBe(chosen.length > 0 || undefined)
   const agreed = chosen.map((id) => [id, { head: null, files: id === 'edited' ? edits : {} }])
   expect(options.confirmed).toEqual(chosen.length > 0 ? Object.fromEntries(agreed) : undefined)
@@ -64,5 +64,5 @@ test('a worktree that somebody made by hand stays, unless they tick it', () => {
 
 test('nothing goes that was not asked for', () => {
   const selection = cleanupSelection(guards, ['first'], { ...choices, deleteWorktrees: false }, new Map())
-  expect(cleanupOptions(selection, choices)).toEqual({})
+  expect(cleanupOptions(selection, choices, [])).toEqual({})
 })

@@ -1,6 +1,7 @@
 import { agreementTo } from '#common/git/agreed-loss.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
+import type { BusyTerminal } from '#common/terminal/calls.ts'
 import { worktreeDeletionPlan, type WorktreeDeletionRow } from '#ui/changes/worktrees/deletion-plan.ts'
 import type { CleanupChoices } from './remembered-choices.ts'
 
@@ -48,9 +49,14 @@ export function cleanupSelection(
 }
 
 /** What the back end is asked for. It checks each worktree once more, and keeps one that holds more than was shown. */
-export function cleanupOptions({ rows, kept }: CleanupSelection, choices: CleanupChoices): ArchiveOptions {
+export function cleanupOptions(
+  { rows, kept }: CleanupSelection,
+  choices: CleanupChoices,
+  ending: readonly BusyTerminal[],
+): ArchiveOptions {
   const chosen = rows.filter((row) => row.chosen)
-  if (chosen.length === 0) return {}
+  const terminals = ending.length > 0 && { endedTerminalIds: ending.map(({ terminalId }) => terminalId) }
+  if (chosen.length === 0) return { ...terminals }
   const staying = [...rows.filter((row) => !row.chosen).map(({ guard }) => guard), ...kept]
   // Also what others hold: they may let go of it before the clean-up gets there.
   const keepWorktreeIds = staying.map(({ worktreeId }) => worktreeId)
@@ -59,6 +65,7 @@ export function cleanupOptions({ rows, kept }: CleanupSelection, choices: Cleanu
     chosen.map(({ guard }) => [guard.worktreeId, agreementTo(guard, { deleteBranch })]),
   )
   return {
+    ...terminals,
     deleteWorktrees: true,
     deleteBranches: choices.deleteBranches,
     deleteRemoteBranches: choices.deleteBranches && choices.deleteRemoteBranches,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
+import type { BusyTerminal } from '#common/terminal/calls.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { TaskCleanupDialog } from './task-cleanup-dialog.tsx'
 
@@ -20,12 +21,13 @@ const guard: WorktreeDeletionGuard = {
 }
 
 /** Asks about a task whose worktrees are these, which may change while the dialog is open. */
-async function openDialog(guards: WorktreeDeletionGuard[]) {
+async function openDialog(guards: WorktreeDeletionGuard[], terminals: BusyTerminal[] = []) {
   const tasks = [{ id: 't', name: 'Cart' }]
   const deletions: (ArchiveOptions | undefined)[] = []
   await openTestWindow({
     pages: { dashboard: () => <TaskCleanupDialog operation="delete" tasks={tasks} onClose={() => {}} /> },
     client: {
+      terminal: { listBusy: async () => [...terminals] },
       app: {
         getSettings: async () => [],
         setSetting: async () => {},
@@ -61,4 +63,13 @@ test('the person agrees to lose what they were shown, and nothing that came sinc
   guards.splice(0, 1, { ...guard, fileMarks: { 'b.txt': 'mark' } }, { ...guard, worktreeId: 'new', branch: 'new' })
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(() => deletions).toMatchObject([{ confirmed: { w: { head: null, files: guard.fileMarks } } }])
+})
+
+test('what would end in terminals is named, and only that may end', async () => {
+  const terminal = { terminalId: 'x', label: 'Shell', taskId: 't', worktreeId: 'w' }
+  const elsewhere = { terminalId: 'y', label: 'Build', command: null, taskId: null, worktreeId: 'w' }
+  const deletions = await openDialog([guard], [{ ...terminal, command: 'vim notes.md' }, elsewhere])
+  await expect.element(page.getByText('ends too: vim notes.md')).toBeVisible()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(() => deletions).toEqual([{ endedTerminalIds: ['x'] }])
 })

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react'
 import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { BusyTerminal } from '#common/terminal/calls.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
@@ -25,7 +26,8 @@ import {
   UnsafeDeletionText,
 } from '#ui/changes/worktrees/deletion-views.tsx'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTasksWorktreeGuards } from '#ui/tasks/data/task-worktrees.ts'
+import { useBusyTerminals, useTasksWorktreeGuards } from '#ui/tasks/data/task-worktrees.ts'
+import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
 import dialogStyles from '../dialogs.module.css'
 import { cleanupOptions, cleanupSelection, type CleanupRow } from './cleanup-selection.ts'
 import styles from './cleanup.module.css'
@@ -59,9 +61,15 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
   const guards = inspection.data ? Object.values(inspection.data).flat() : noGuards
   const select = (from: readonly WorktreeDeletionGuard[], by: CleanupChoices) =>
     cleanupSelection(from, taskIds, by, decisions)
-  const isReady = choices !== undefined && (inspection.isError || inspection.data !== undefined)
+  const isInspected = inspection.isError || inspection.data !== undefined
+  const worktreeIds = guards.map(({ worktreeId }) => worktreeId)
+  const terminals = useBusyTerminals(taskIds, worktreeIds, isInspected)
+  const isReady = choices !== undefined && isInspected && !terminals.isPending
   const selection = choices && select(guards, inspection.isError ? { ...choices, deleteWorktrees: false } : choices)
   const going = selection?.rows.flatMap(({ guard, chosen }) => (chosen ? guard : [])) ?? []
+  const goesWith = ({ taskId, worktreeId }: BusyTerminal) =>
+    (taskId !== null && taskIds.includes(taskId)) || going.some((guard) => guard.worktreeId === worktreeId)
+  const ending = terminals.data?.filter(goesWith) ?? []
   const lost = selection?.rows.filter((row) => row.chosen && row.fates.some(losesWork)) ?? []
 
   function update(next: Partial<CleanupChoices>) {
@@ -89,7 +97,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
       if (!isSame) return
     }
     if (!inspection.isError) remembered.remember(choices)
-    if (!(await retirement.run(taskIds, cleanupOptions(selection, choices), guards))) return
+    if (!(await retirement.run(taskIds, cleanupOptions(selection, choices, ending), guards))) return
     onClose()
     onDone?.()
   }
@@ -172,6 +180,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
           </p>
         )}
         {going.length > 0 && <KeptFilesNote guards={going} />}
+        <EndingPrograms terminals={ending} />
         {lost.length > 0 && (
           <DialogWarning role="status">
             <span>

@@ -20,8 +20,10 @@ import {
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { useBusyTerminals } from '#ui/tasks/data/task-worktrees.ts'
 import type { WorktreeCleanupPlan } from './cleanup-state.ts'
 import { useWorktreeCleanupPlan, useWorktreeDeletionCheck } from './deletion-check.ts'
+import { EndingPrograms } from './ending-programs.tsx'
 import styles from './worktree.module.css'
 
 interface DeleteWorktreeDialogProps {
@@ -39,6 +41,8 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
   const check = useWorktreeDeletionCheck(worktree, taskId, true)
   const { cleanup, checking } = useWorktreeCleanupPlan(worktree, check, deleteBranch)
   const [row] = cleanup.plan.rows
+  const worktreeIds = row ? [row.guard.worktreeId] : []
+  const terminals = useBusyTerminals([], worktreeIds, row !== undefined)
 
   const deletion = useMutation({
     async mutationFn({ guard, atRisk }: { guard: WorktreeDeletionGuard; atRisk: boolean }) {
@@ -93,6 +97,7 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
             )}
           </div>
         )}
+        <EndingPrograms terminals={terminals.data ?? []} />
         {!checking && !row && <KeptReason cleanup={cleanup} />}
         {hasNews && <p role="alert">{t('taskDetail.wtDelete.changed')}</p>}
         <DialogFooter>
@@ -101,7 +106,7 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
           </Button>
           <Button
             variant="destructive"
-            disabled={!row}
+            disabled={!row || terminals.isPending}
             loading={deletion.isPending}
             onClick={() => row && deletion.mutate(row)}
           >
