@@ -1,8 +1,11 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { TaskStageReport } from '#common/tasks/task-stages.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkServices } from '../tasks/link-services.ts'
 import type { RefreshJob } from './refresher.ts'
+
+const maxTasksAtOnce = 8
 
 /** Follows the tasks that held tasks wait for, so that a merge makes them done also while no page is open. */
 export function createAwaitedTaskRefreshJob({
@@ -24,7 +27,8 @@ export function createAwaitedTaskRefreshJob({
     intervalMs: 60_000,
     standing: () => listAwaited().size > 0,
     async run(context) {
-      for (const taskId of listAwaited()) {
+      // One after another, those of a silent host would keep all others waiting for minutes.
+      await mapSettledWithConcurrency([...listAwaited()], maxTasksAtOnce, async (taskId) => {
         try {
           await links.refresher.refreshNow(taskId, { reason: 'awaited', parts: 'all', bypassFloor: true })
           const report = context.disposed() ? undefined : await links.observeTaskStage(taskId)
@@ -32,7 +36,7 @@ export function createAwaitedTaskRefreshJob({
         } catch (err) {
           if (!context.disposed()) logger.warn('failed to read the stage of an awaited task', { taskId, err })
         }
-      }
+      })
     },
   }
 }

@@ -8,6 +8,7 @@ import {
   type WakeReason,
 } from '#common/tasks/wake.ts'
 import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { isOpenPullRequest } from '#common/tasks/link-status.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { ProviderNotConnectedError } from '#backend/providers/data/connections/access.ts'
@@ -42,6 +43,9 @@ export interface HoldService {
   awaitsReviewBaseline(taskId: string): boolean
   readReviewBaseline(taskId: string): Promise<void>
 }
+
+/** A host that takes longer was out of reach when the hold was set. */
+const promptAnswerMs = 60_000
 
 /** The open pull requests that a condition is about. */
 export const listWakeBindings = (db: AppDatabase, taskId: string, wake: PullRequestWakeCondition): TaskLinkBinding[] =>
@@ -102,14 +106,18 @@ export function createHoldService({
   /** The stored reviews may be old. Of those that a host shows first, the ones from before the hold must not wake the task. */
   async function readReviewBaseline(taskId: string): Promise<void> {
     const hold = findUnreadReviewHold(taskId)
-    if (!hold || !(await readEvidence(taskId, hold.wake))) return
+    if (!hold) return
+    const readReviews = () => currentBaseline('review', buildWakeContext(db, taskId, hold.wake, Date.now()).links)
+    // By now, others may have reviewed that the host tells no times of.
+    const known = isRecent(Date.parse(hold.setAt), promptAnswerMs) ? {} : readReviews()
+    if (!(await readEvidence(taskId, hold.wake))) return
     if (findUnreadReviewHold(taskId)?.setAt !== hold.setAt) return
     const { wake, setAt: askedAt } = hold
     const context = buildWakeContext(db, taskId, wake, Date.now())
     const prsSeen = Object.fromEntries(
       Object.entries(currentBaseline('review', context.links)).map(([url, reviewsBy]) => [
         url,
-        reviewsWhenAsked(hostClocks, { url, askedAt }, reviewsBy),
+        reviewsWhenAsked(hostClocks, { url, askedAt }, reviewsBy, known[url]),
       ]),
     )
     const baseline = wake.anyPr ? { prsSeen } : { reviewsSeen: prsSeen[wake.prUrl] }

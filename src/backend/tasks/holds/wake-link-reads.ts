@@ -31,7 +31,9 @@ export function createWakeLinkReads(
           }),
         ),
     async onPass() {
-      for (const { taskId, wake } of listHolds()) if (wake.on === 'review') await holds.readReviewBaseline(taskId)
+      const awaitsReviews = listHolds().filter(({ wake }) => wake.on === 'review')
+      // One after another, those of a silent host would keep all others waiting for minutes.
+      await Promise.all(awaitsReviews.map(({ taskId }) => holds.readReviewBaseline(taskId)))
     },
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { WakeCondition } from '#common/tasks/wake.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
@@ -6,6 +6,7 @@ import { createHoldService } from './hold-service.ts'
 import type { WakeContext, WakeLink } from './wake-context.ts'
 import { evaluateWakeCondition } from './wake-evaluation.ts'
 import { createHeldTaskWakeScheduler } from './wake-scheduler.ts'
+import { createWakeLinkReads } from './wake-link-reads.ts'
 import { validateWakeCondition } from './wake-validation.ts'
 
 const link = (url: string, facts: Partial<WakeLink> = {}): WakeLink => ({
@@ -42,6 +43,9 @@ test.each<[WakeCondition, WakeLink[], string | undefined]>([
 ])('%j with %j is refused as %s', (wake, links, code) => {
   expect(validateWakeCondition(wake, contextOf(links))?.code).toBe(code)
 })
+
+const holdFor = (wake: WakeCondition) =>
+  ({ source: 'user', sessionId: null, kind: 'on-hold', setAt: new Date().toISOString(), wake }) as const
 
 const hostClocks = { toHostTime: (_url: string, at: string) => at }
 
@@ -196,6 +200,23 @@ test('a wait for any review begins although one of the pull requests keeps faili
   expect(holds.awaitsReviewBaseline('t')).toBe(false)
 })
 
+test('the holds of a silent host keep no others from being read', async () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('silent', 'heard')
+  for (const taskId of ['silent', 'heard']) db.setTaskStatus(taskId, 'on-hold', holdFor(any('review')))
+  const read: string[] = []
+  const reads = createWakeLinkReads(db, {
+    awaitsReviewBaseline: () => true,
+    async readReviewBaseline(taskId) {
+      if (taskId === 'silent') await new Promise(() => {})
+      read.push(taskId)
+    },
+  })
+  void reads.onPass()
+  await vi.waitFor(() => expect(read).toEqual(['heard']))
+})
+
 test('a review that came while the host was out of reach wakes the task once it answers, and one of before does not', async () => {
   using stored = openTestDatabase()
   const { database: db } = stored
@@ -218,6 +239,7 @@ test('a review that came while the host was out of reach wakes the task once it 
       },
     },
   })
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
   const at = (minutes: number) => new Date(Date.now() + 3_600_000 + minutes * 60_000).toISOString()
   const hold = () => holds.setAside('t', { disposition: 'on-hold', wake: { on: 'review', prUrl: url } })
   const notice = () => db.getTaskSummary('t')?.notices?.[0]?.detail
@@ -236,4 +258,13 @@ test('a review that came while the host was out of reach wakes the task once it 
   reviewsBy = [`ada:commented@1 R1 ${at(-5)}`, `bob:changes_requested@1 R2 ${at(5)}`]
   await holds.readReviewBaseline('t')
   expect([db.getTaskHold('t'), notice()]).toEqual([null, 'changes-requested'])
+
+  // Some hosts tell no times.
+  reviewsBy = undefined
+  hold()
+  await holds.readReviewBaseline('t')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  reviewsBy = ['ada:commented@1', 'eve:approved@1']
+  await holds.readReviewBaseline('t')
+  expect([db.getTaskHold('t'), notice()]).toEqual([null, 'approved'])
 })

@@ -41,9 +41,20 @@ function isSame(a: string, b: string): boolean {
 export const newReviews = (reviewsBy: readonly string[], seen: readonly string[]): string[] =>
   reviewsBy.filter((entry) => !seen.some((known) => isSame(entry, known)))
 
-/** The reviews as they are now. Where a list left out the ids that a fuller read had told, those stay known. */
-export const withKnownIds = (reviewsBy: readonly string[], seen: readonly string[]): string[] =>
-  reviewsBy.map((entry) => (readEntry(entry).id ? entry : (seen.find((known) => isSame(entry, known)) ?? entry)))
+/** More than a pull request has reviewers. */
+const maxRemembered = 200
+
+/**
+ * The reviews that are known from now on. Where a list left out the ids that a fuller read had told, those stay, and so do earlier
+ * reviews: a host may answer from an old copy for a while.
+ */
+export function rememberReviews(reviewsBy: readonly string[], seen: readonly string[]): string[] {
+  const current = reviewsBy.map((entry) =>
+    readEntry(entry).id ? entry : (seen.find((known) => isSame(entry, known)) ?? entry),
+  )
+  const earlier = seen.filter((known) => readEntry(known).id && !current.some((entry) => isSame(entry, known)))
+  return [...earlier, ...current].slice(-maxRemembered)
+}
 
 /** Whether ids are known by now of reviews that were noted without: from then on, another one by the same person is news. */
 export const lacksKnownIds = (reviewsBy: readonly string[], seen: readonly string[]): boolean =>
@@ -68,8 +79,16 @@ export function hasComeSince({ toHostTime }: Pick<HostClocks, 'toHostTime'>, { u
   return (at: string | undefined): boolean => at !== undefined && Date.parse(at) > Date.parse(since)
 }
 
-/** The reviews that were there when somebody asked, by the first answer after that. */
-export function reviewsWhenAsked(clocks: Pick<HostClocks, 'toHostTime'>, asked: Asked, reviewsBy: readonly string[]) {
+/** The reviews that were there when somebody asked, by the first answer after that. `known`: where the host tells no times, only these. */
+export function reviewsWhenAsked(
+  clocks: Pick<HostClocks, 'toHostTime'>,
+  asked: Asked,
+  reviewsBy: readonly string[],
+  known = reviewsBy,
+) {
   const isLater = hasComeSince(clocks, asked)
-  return reviewsBy.filter((entry) => !isLater(readEntry(entry).at))
+  return reviewsBy.filter((entry) => {
+    const { at } = readEntry(entry)
+    return at ? !isLater(at) : known.some((each) => isSame(entry, each))
+  })
 }

@@ -119,6 +119,8 @@ test('a check that fails again between two looks is news, and so is a second rev
   expect(await change({ reviewsBy: ['bob:changes_requested@a'] })).toBe('')
   expect(await change(review(1))).toBe('')
   expect(await change(review(2))).toContain('bob requested changes')
+  // After a failure, a host may answer from an old copy for a while.
+  expect([await change(review(1)), await change(review(2))]).toEqual(['', ''])
 })
 
 test('what was said and reviewed while the host was out of reach is reported once it answers, and nothing of before', async () => {

@@ -7,7 +7,7 @@ import type { HostClocks } from '#backend/providers/data/metering/host-clocks.ts
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
 import { currentChecks, knownReviews, noChecksAfterMs } from '../links/snapshots/link-readings.ts'
-import { hasComeSince, newReviews, parseReviewEntry, reviewsWhenAsked, withKnownIds } from '../news/item-news.ts'
+import { hasComeSince, newReviews, parseReviewEntry, reviewsWhenAsked, rememberReviews } from '../news/item-news.ts'
 import { readableEvents } from './readable-events.ts'
 import { baselineOf, failedCheckIdsOf, hasChecks, knownMergeability } from './watch-baseline.ts'
 import {
@@ -93,7 +93,7 @@ function followReviews(
   const reviews = knownReviews(link)
   if (!reviews) return []
   const seen = next.reviewsBy ?? whenAsked(reviews)
-  next.reviewsBy = withKnownIds(reviews, seen)
+  next.reviewsBy = rememberReviews(reviews, seen)
   return newReviews(reviews, seen)
     .map(parseReviewEntry)
     .map(({ reviewer, reason }) => `${reviewer} ${reviewWords[reason]}`)

@@ -40,12 +40,16 @@ export function createBitbucketServerAnswers(baseUrl: string) {
     },
   })
 
-  const participant = (role: 'AUTHOR' | 'REVIEWER' | 'PARTICIPANT', { person, status = 'UNAPPROVED' }: Participant) =>
+  const participant = (
+    role: 'AUTHOR' | 'REVIEWER' | 'PARTICIPANT',
+    { person, status = 'UNAPPROVED', lastReviewedCommit }: Participant,
+  ) =>
     ({
       user: user(person),
       role,
       status,
       approved: status === 'APPROVED',
+      lastReviewedCommit,
     }) satisfies Named<OpenApi.SchemaRestPullRequestParticipant>
 
   const end = (branch: string, latestCommit: string, at: Repository) =>

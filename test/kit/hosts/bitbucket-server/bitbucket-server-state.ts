@@ -21,6 +21,7 @@ export interface Repository {
 export interface Participant {
   person: ServerPerson
   status?: 'APPROVED' | 'NEEDS_WORK' | 'UNAPPROVED'
+  lastReviewedCommit?: string
 }
 
 export interface PullRequest {

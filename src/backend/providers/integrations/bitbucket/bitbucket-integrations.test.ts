@@ -58,7 +58,11 @@ describe('Bitbucket Cloud', () => {
     ])
     expect(await read(etag)).toMatchObject({ unchanged: true })
     stored.reviewers[0]!.review = 'approved'
-    expect((await read(etag)).pullRequest?.reviewDecision).toBe('APPROVED')
+    // The time of an approval tells it from the next one of the same person.
+    expect((await read(etag)).pullRequest).toMatchObject({
+      reviewDecision: 'APPROVED',
+      latestReviews: [{ reviewId: stored.updatedAt, submittedAt: stored.updatedAt }],
+    })
   })
 
   test('unknown commits have no pull request only once the repository has answered', async () => {
@@ -116,11 +120,13 @@ describe('Bitbucket Data Center under a context path', () => {
     const [author, person] = [t.server.addPerson('bob'), t.server.me]
     for (let n = 0; n < 120; n++) t.server.addPullRequest('acme/app', { title: 'mine' })
     t.server.addPullRequest('acme/tool', { title: 'asked', author, reviewers: [{ person }] })
-    t.server.addPullRequest('acme/tool', { title: 'approved', author, reviewers: [{ person, status: 'APPROVED' }] })
+    const approval = { person, status: 'APPROVED', lastReviewedCommit: 'c1' } as const
+    t.server.addPullRequest('acme/tool', { title: 'approved', author, reviewers: [approval] })
 
     const sweep = await t.service.sweepPullRequests({ targets: [t.on] })
     expect(sweep).toMatchObject({ warnings: [], items: { length: 122 }, page: { allPages: true } })
     expect(sweep.items.filter(({ authoredByMe }) => authoredByMe)).toHaveLength(120)
+    expect(sweep.items.flatMap(({ latestReviews = [] }) => latestReviews)).toMatchObject([{ reviewId: 'c1' }])
     expect(titlesOf(await t.service.listPullRequestsPage({ ...t.on, filters: ['review-requested'] }))).toEqual([
       'asked',
     ])

@@ -69,7 +69,13 @@ export function pullRequestFromBitbucket(
     // Declining is the strongest way to ask for changes.
     const hasDeclined = raw.state === 'DECLINED' && raw.closed_by?.uuid === participant.user.uuid
     const isByAuthor = participant.user.uuid === raw.author?.uuid
-    return { reviewer: accountOf(participant.user), state: hasDeclined && !isByAuthor ? 'CHANGES_REQUESTED' : state }
+    // Only of an approval is it the review's own time. Of others it is that of the last comment.
+    const { approved, participated_on: submittedAt } = participant
+    return {
+      reviewer: accountOf(participant.user),
+      state: hasDeclined && !isByAuthor ? ('CHANGES_REQUESTED' as const) : state,
+      ...(approved && submittedAt && { reviewId: submittedAt, submittedAt }),
+    }
   }
   const pullRequest: PullRequest = {
     type: 'pullrequest',

@@ -70,9 +70,11 @@ export function toServerRepository(repository: ServerRepository): ProviderReposi
   return carryReadProvenance(record, repository)
 }
 
-const toReview = ({ user, status = 'UNAPPROVED' }: ServerParticipant): ProviderReviewRecord => ({
+/** Nothing else tells one verdict of a person from the next. */
+const toReview = ({ user, status = 'UNAPPROVED', lastReviewedCommit }: ServerParticipant): ProviderReviewRecord => ({
   reviewer: toServerAccount(user),
   state: reviewStates[status],
+  ...(status !== 'UNAPPROVED' && lastReviewedCommit && { reviewId: lastReviewedCommit }),
 })
 
 const toRepositoryOfPullRequest = (repository: ServerRepository) => ({

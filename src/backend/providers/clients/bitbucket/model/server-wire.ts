@@ -45,6 +45,8 @@ export interface ServerRepository {
 export interface ServerParticipant {
   user: ServerUser
   status?: 'APPROVED' | 'NEEDS_WORK' | 'UNAPPROVED'
+  /** The newest commit at the time of their verdict. */
+  lastReviewedCommit?: string
 }
 
 export interface ServerPullRequestEnd {
