@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { runEndReasons } from '#common/automations/run-end-reasons.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { nextScheduleOccurrences } from '#common/schedules/occurrences.ts'
 import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -32,6 +33,11 @@ const maxRunsPerItemAndDay = 20
 /** Of one automation, whose agents may make ever new items. The other runs wait for the next day. */
 const maxRunsPerDay = 200
 export const waitsForNextDay = `the automation has begun ${maxRunsPerDay} runs within a day, which is the most; this one begins as soon as it may`
+
+/** A launch that failed before it had a task is made again so much later, and each time after twice as long. */
+const firstRelaunchMs = 15 * minuteMs
+const maxLaunches = 6
+const relaunchedWithinMs = 3 * dayMs
 
 /** The same for two definitions that the same things fire. */
 export function sourceKey(definition: Definition): string {
@@ -123,6 +129,16 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return new Map(unbegun.filter(([, { id }]) => !taskIds.has(id)))
   }
 
+  /** The machine may have been busy, or its git host silent for a night. */
+  function isLaunchedAgain({ triggerId, sourceRef, sourceEventAt, claimedAt, finishedAt = '' }: LocalRun): boolean {
+    const launches = db
+      .listLocalRunsOfItem(triggerId, sourceRef)
+      .filter((run) => run.claimedAt && run.sourceEventAt === sourceEventAt).length
+    const hasEndedWithin = (ms: number) => isRecent(Date.parse(finishedAt), ms, now())
+    const isDueAgain = !hasEndedWithin(firstRelaunchMs * 2 ** (launches - 1)) && hasEndedWithin(relaunchedWithinMs)
+    return Boolean(claimedAt) && launches < maxLaunches && isDueAgain
+  }
+
   /** Who asks for the check may have seen to what kept the last runs from beginning. */
   async function checkQuery(automation: LocalAutomation, isAskedFor: boolean): Promise<void> {
     const { id, definition, knownSince } = automation
@@ -137,7 +153,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     const gone = new Set([...seen].flatMap(([ref, at]) => (found.has(ref) ? [] : renamedItemKey(ref, at))))
     const isRenamed = ({ ref, changedAt }: FoundItem) => !seen.has(ref) && gone.has(renamedItemKey(ref, changedAt))
     const changed = items.filter(({ ref, changedAt }) => changedAt > (seen.get(ref) ?? '')).toReversed()
-    const unbegun = isAskedFor ? listUnbegunRuns(id) : new Map<string, LocalRun>()
+    const unbegun = new Map([...listUnbegunRuns(id)].filter(([, run]) => isAskedFor || isLaunchedAgain(run)))
     const news = items.filter(({ ref }) => unbegun.has(ref))
     for (const item of changed) {
       if (unbegun.has(item.ref) || isRenamed(item)) continue

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { runEndReasons } from '#common/automations/run-end-reasons.ts'
 import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { FoundItem } from '#backend/providers/data/queries/item-search.ts'
@@ -131,13 +132,44 @@ test('an item whose run could not begin gets another one when the person asks, a
   expect([again?.sourceRef, others]).toEqual([item.ref, []])
   expect(db.getLocalRun(run!.id)).toMatchObject({ status: 'expired', failureReason: 'superseded' })
 
-  const { id: runId, provider, sourceKind, sourceRef } = again!
+  // Its earlier agent has begun to work again, and the run comes after that.
+  await service('claimRun', { runId: again!.id, machineId })
+  await service('reportRun', { runId: again!.id, machineId, verdict: 'dismiss', reason: runEndReasons.priorRun })
+  const [later] = db.listQueuedLocalRuns()
+  expect(later?.sourceRef).toBe(item.ref)
+
+  const { id: runId, provider, sourceKind, sourceRef } = later!
   stored.addTasks('task')
-  db.recordAutomationRunLaunch({ runId, provider, sourceKind, sourceRef, taskId: 'task' }, again!.createdAt)
+  db.recordAutomationRunLaunch({ runId, provider, sourceKind, sourceRef, taskId: 'task' }, later!.createdAt)
   await service('claimRun', { runId, machineId })
   await service('reportRun', { runId, machineId, verdict: 'fail', reason: 'Out of credit' })
   await service('runNow', { id, machineId })
   expect(db.listQueuedLocalRuns()).toEqual([])
+})
+
+test('a launch that failed before it had a task is made again, ever later, and not for ever', async () => {
+  let now = Date.parse('2026-01-01')
+  let items: FoundItem[] = []
+  const { db, service, fireDue } = openService(
+    () => now,
+    async () => items,
+  )
+  await service('createTrigger', { input, machineId })
+  await fireDue()
+  const at = new Date(now).toISOString()
+  const findChangeAuthor = async () => 'others' as const
+  items = [{ kind: 'issue', ref: 'acme/app#1', url: '', createdAt: at, changedAt: at, findChangeAuthor }]
+  const launchedAfter: number[] = []
+  for (let minutes = 5; minutes < 24 * 60; minutes += 5) {
+    now += 5 * minuteMs
+    await fireDue()
+    for (const { id: runId } of db.listQueuedLocalRuns()) {
+      launchedAfter.push(minutes)
+      await service('claimRun', { runId, machineId })
+      await service('reportRun', { runId, machineId, verdict: 'fail', reason: 'Fetching took too long.' })
+    }
+  }
+  expect(launchedAfter).toEqual([5, 20, 50, 110, 230, 470])
 })
 
 test('while its agent works, an item gets another run only for what others are known to have changed', async () => {

@@ -12,11 +12,11 @@ import { createFiring, firstDueAt, sourceKey, waitsForNextDay, type FiringParts 
 
 const statusOfVerdict = { complete: 'done', fail: 'failed', dismiss: 'dismissed' } as const
 
-/** Before a run had a task. */
-const wasCutOff = (reason: string | null) =>
-  [runEndReasons.stoppedBeforeProcessing, runEndReasons.claimResponseLost, runEndReasons.shutdown].some(
-    (each) => each === reason,
-  )
+/** Before a run had a task. Somebody may set the item's agent to work again in the moment in which its next run is claimed. */
+const cutOffReasons = (['stoppedBeforeProcessing', 'claimResponseLost', 'shutdown', 'priorRun'] as const).map(
+  (code) => runEndReasons[code],
+)
+const wasCutOff = (reason: string | null) => cutOffReasons.some((each) => each === reason)
 
 const toRecord = ({ definition, ...automation }: LocalAutomation) => ({ ...definition, ...automation })
 
