@@ -1,8 +1,13 @@
-/** Something that starts an agent although nobody is there to see it. */
+/**
+ * What lets an agent go on although nobody is there to see it, in the order in which it begins: a word of the person, a prompt of
+ * another agent, news, the reset of a usage limit, and the run of an automation.
+ */
+const kindsInOrder = ['action', 'prompt', 'wake', 'reset', 'automation'] as const
+
 export interface UnattendedWork {
   /** The same id waits only once. */
   id: string
-  kind: 'action' | 'wake' | 'automation'
+  kind: (typeof kindsInOrder)[number]
 }
 
 /**
@@ -12,6 +17,8 @@ export interface UnattendedWork {
 export interface UnattendedQueue {
   /** False while all places are taken: the work is in line, and `onTurn` is called when it may ask again. */
   enter(work: UnattendedWork, onTurn: () => unknown): boolean
+  /** The work has no use for a place any more. */
+  leave(id: string): void
   /** Why the work waits, for the person. */
   waitsFor(id: string): string | undefined
   /**
@@ -25,10 +32,8 @@ export interface UnattendedQueue {
 
 export const maxUnattendedAgents = 8
 
-/** Automations leave so many places free, or an agent that others wait for would stand in line behind their long turns. */
-const keptFromAutomations = 2
-
-const kindsInOrder = ['action', 'wake', 'automation'] as const
+/** Long turns that nobody waits for leave so many places free, or an agent that others wait for would stand in line behind them. */
+const keptFree: Partial<Record<UnattendedWork['kind'], number>> = { reset: 2, automation: 2 }
 
 interface Waiting extends UnattendedWork {
   onTurn: () => unknown
@@ -48,8 +53,7 @@ export function createUnattendedQueue({
   const waiting = new Map<string, Waiting>()
 
   const countFree = () => maxAgents - new Set(sources.values().flatMap((listAtWork) => [...listAtWork()])).size
-  const roomFor = ({ kind }: UnattendedWork, free: number) =>
-    kind === 'automation' ? free - keptFromAutomations : free
+  const roomFor = ({ kind }: UnattendedWork, free: number) => free - (keptFree[kind] ?? 0)
   const line = () => kindsInOrder.flatMap((kind) => [...waiting.values()].filter((work) => work.kind === kind))
 
   async function call(work: Waiting): Promise<void> {
@@ -84,6 +88,7 @@ export function createUnattendedQueue({
       else queueMicrotask(look)
       return mayBegin
     },
+    leave: (id) => void waiting.delete(id),
     waitsFor: (id) =>
       waiting.has(id)
         ? 'As many agents are at work by themselves as may be at a time. It starts when one of them is done.'

@@ -74,6 +74,7 @@ export function createProbeRunner({
       launching().gate.assertReady(initializedAdapter, accountId)
       return initializedAdapter
     },
+    mayBeginTurn: () => true,
     onAuthFailure(adapterId, accountId, message, generation) {
       const { signIns } = launching()
       const slot = accountSlotOf(adapterId, accountId)

@@ -10,6 +10,8 @@ export interface QuotaHoldPort {
   getSession(id: string): QuotaHoldSession | undefined
   /** The live chats that have prompts waiting, or a hold. */
   listWaitingChats(): string[]
+  /** Whether a session may go on by itself now. `onTurn` is called when it may ask again. */
+  mayGoOn(id: string, onTurn: () => unknown): boolean
   /** It doesn't run, has prompts waiting, and can be started again. */
   isResumableDormant(id: string): boolean
   reconnectSession(id: string): Promise<unknown>
@@ -51,6 +53,10 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
     try {
       if (condition?.isCurrent() === false) return 'ok'
       const live = port.getSession(sessionId)
+      const isAwaited = live ? live.hasParkedPrompts() : port.isResumableDormant(sessionId)
+      // Its prompts stay held, and say so, until one of the agents that work by themselves is done.
+      const onTurn = () => releases.release(sessionId, reason, condition)
+      if (reason === 'reset' && isAwaited && !port.mayGoOn(sessionId, onTurn)) return 'ok'
       const isAway = live ? live.hasParkedPrompts() && lacksAgent(live) : port.isResumableDormant(sessionId)
       if (isAway) await port.reconnectSession(sessionId)
       const session = port.getSession(sessionId)
@@ -67,7 +73,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
     }
   }
 
-  return {
+  const releases: SessionReleases = {
     listInFlight: () => [...inFlight.keys()],
     release(sessionId, reason, condition) {
       const before = inFlight.get(sessionId)
@@ -82,6 +88,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
       return answer
     },
   }
+  return releases
 }
 
 /** Its agent has ended, or could not be started the last time. */

@@ -50,6 +50,7 @@ function openUsage(adapter: Partial<AgentAdapter> = {}, held: QuotaHold[] = []) 
     probePlanUsage: async () => null,
     sessions: {
       getSession: () => session,
+      mayGoOn: () => true,
       listWaitingChats: () => ['s'],
       isResumableDormant: () => false,
       reconnectSession: async () => {},

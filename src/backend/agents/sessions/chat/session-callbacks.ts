@@ -7,12 +7,15 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { NativeHookRun } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
+import type { QueuedPromptEntry } from './queue/queued-prompt.ts'
 import type { ChatSession } from './state.ts'
 
 /** How a chat session reports to the session manager. */
 export interface ChatSessionCallbacks {
   /** Answers the agent as it is set up by the time that it may start; fails when it can't. */
   admitLaunch(session: ChatSession): Promise<AgentAdapter>
+  /** Whether the next turn may begin, with these prompts. When it has to wait, `onTurn` is called once it may ask again. */
+  mayBeginTurn(session: ChatSession, prompts: readonly QueuedPromptEntry[], onTurn: () => unknown): boolean
   /** The state changed, or something else that the session's record shows. */
   onStateChange(session: ChatSession): void
   /** Once for each entry of the stream, in order. `stored`: it stands in the stored log already. */

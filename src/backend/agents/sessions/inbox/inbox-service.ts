@@ -6,6 +6,7 @@ import type { InboxPointer } from '#backend/agents/sessions/chat/queue/prompt-so
 import { contextBlock } from '#backend/agents/sessions/context/context-block.ts'
 import type { InboxWakePort, SessionInbox } from '#backend/agents/sessions/manager/ports/session-inbox.ts'
 import type { UnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
+import { createUnattendedTurns } from '#backend/agents/unattended/unattended-turns.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -90,8 +91,10 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
   }
   const allowance = createWakeAllowance(limits)
   const waiters = createInboxWaiters()
+  const { turnGraceMs } = limits
   const waitsForItems = (sessionId: string) => waiters.isWaiting(sessionId)
-  const delivery = createInboxWakeDelivery({ db, logger, port, allowance, unattended, waitsForItems, limits })
+  const turns = createUnattendedTurns({ db, queue: unattended, waitsForItems, turnGraceMs })
+  const delivery = createInboxWakeDelivery({ db, logger, port, allowance, turns, limits })
   const counts = db.countUnreadInboxItems()
   const children = createChildReports({ db, logger, limits, append: (item) => void append(item) })
 
@@ -158,6 +161,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       if (!row || row.archived) delivery.forget(sessionId)
       if (!row) counts.delete(sessionId)
     }
+    turns.sweep((sessionId) => db.getSessionMetadata(sessionId)?.archived !== false)
   }
 
   function pointerFor(sessionId: string): InboxPointer | undefined {
@@ -198,7 +202,9 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       unattended.look()
       return waited
     },
+    turns,
     stateChanged(sessionId, { state, turnFailure, landedQuietly }) {
+      turns.stateChanged(sessionId, state)
       const isWoken = delivery.statusChanged(sessionId, state, countsOf(sessionId).unread)
       const hasFailed = turnFailure !== undefined
       // One that goes on with its inbox has not come to rest yet.
@@ -210,6 +216,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     muteRest: (starterId, childId) => children.muteRest(starterId, childId),
     chargePrompt: (senderId, recipientId) => allowance.charge(recipientId, senderId),
     notePersonTurn(sessionId) {
+      turns.letGo(sessionId)
       children.notePersonTurn(sessionId)
       delivery.written(sessionId)
     },
@@ -262,6 +269,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       events.off('settings-changed', onSettings)
       events.off('session-update', onUpdate)
       delivery.dispose()
+      turns.dispose()
     },
   }
 }

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import type { InboxLimits } from './inbox-limits.ts'
 
 /** Null for the system, which may always wake. */
@@ -25,7 +26,7 @@ export function createWakeAllowance({
       const bySender = wakes.get(sessionId) ?? new Map<string, number[]>()
       wakes.set(sessionId, bySender)
       const now = Date.now()
-      const recent = (bySender.get(sender) ?? []).filter((at) => now - at < wakeWindowMs)
+      const recent = (bySender.get(sender) ?? []).filter((at) => isRecent(at, wakeWindowMs, now))
       const isAllowed = recent.length < wakesPerSender
       bySender.set(sender, isAllowed ? [...recent, now] : recent)
       return isAllowed

@@ -3,7 +3,7 @@ import type { SessionState } from '#common/session/state.ts'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { InboxWakePort, InboxWakeStatus } from '#backend/agents/sessions/manager/ports/session-inbox.ts'
-import type { UnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
+import type { UnattendedTurns } from '#backend/agents/unattended/unattended-turns.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InboxItem, InboxWakeClass } from '#backend/storage/tables/inbox-items.ts'
 import type { InboxLimits } from './inbox-limits.ts'
@@ -64,10 +64,6 @@ interface WakeState {
   /** Up to here the agent was told a second time. */
   retoldThrough: number
   isTurnRunning: boolean
-  /** In the middle of its turn, the agent asks the user something. */
-  isAsking: boolean
-  /** When it was last woken, until it rests from that. */
-  woken?: { at: number; hasRun: boolean }
   retries: number
   timer?: NodeJS.Timeout
 }
@@ -76,22 +72,17 @@ export interface WakeDeliveryOptions {
   db: Pick<
     AppDatabase,
     | 'advanceSessionInboxTold'
-    | 'endBegunWork'
     | 'getSessionMetadata'
     | 'isClosed'
-    | 'listBegunWork'
     | 'listInboxItems'
     | 'maxUnreadInboxItemId'
-    | 'noteBegunWork'
     | 'recordInboxWakeEvent'
     | 'updateSessionMetadata'
   >
   logger: ScopedLogger
   port: InboxWakePort
   allowance: WakeAllowance
-  unattended: UnattendedQueue
-  /** Whether the agent has asked to be told when something arrives. */
-  waitsForItems: (sessionId: string) => boolean
+  turns: UnattendedTurns
   limits: InboxLimits
 }
 
@@ -102,42 +93,14 @@ const runningStates = new Set<SessionState>(['running', 'waiting'])
 const restStates = new Set<SessionState>(['idle', 'unread', 'errored'])
 
 export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWakeDelivery {
-  const { db, logger, port, allowance, unattended, limits } = options
+  const { db, logger, port, allowance, turns, limits } = options
   const states = new Map<string, WakeState>()
   let disposed = false
 
   function stateOf(sessionId: string): WakeState {
-    const state = states.get(sessionId) ?? { isTurnRunning: false, isAsking: false, retoldThrough: 0, retries: 0 }
+    const state = states.get(sessionId) ?? { isTurnRunning: false, retoldThrough: 0, retries: 0 }
     states.set(sessionId, state)
     return state
-  }
-
-  const wokenTurnOf = (sessionId: string) => `woken-turn ${sessionId}`
-
-  /** Its agent may outlive this back end, and is at work for the next one too. */
-  function noteWokenTurn(sessionId: string, { woken }: WakeState): void {
-    if (!woken || woken.hasRun) return
-    woken.hasRun = true
-    db.noteBegunWork('woken-turn', wokenTurnOf(sessionId), { sessionId })
-  }
-
-  function endWoken(sessionId: string, state: WakeState): void {
-    if (!state.woken) return
-    if (state.woken.hasRun) db.endBegunWork(wokenTurnOf(sessionId))
-    state.woken = undefined
-    unattended.look()
-  }
-
-  function isAtWork(sessionId: string, { woken, isTurnRunning, isAsking }: WakeState): boolean {
-    if (!woken) return false
-    if (isTurnRunning) return !isAsking && !options.waitsForItems(sessionId)
-    return !woken.hasRun && isRecent(woken.at, limits.turnGraceMs)
-  }
-
-  const stopCounting = unattended.follow(() => [...states].flatMap(([id, state]) => (isAtWork(id, state) ? id : [])))
-  for (const { id, details } of db.listBegunWork<{ sessionId: string }>('woken-turn')) {
-    stateOf(details.sessionId).woken = { at: Date.now(), hasRun: false }
-    db.endBegunWork(id)
   }
 
   const record = (sessionId: string, event: string, detail: JsonRecord = {}) =>
@@ -238,14 +201,13 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       allowance.giveBack(sessionId, sender)
       return 'not-owed'
     }
-    const work = { id: `wake ${sessionId}`, kind: isWordOfUser(owed) ? 'action' : 'wake' } as const
-    if (!unattended.enter(work, () => attemptSafely(sessionId, 'turn', 'inbox wake could not be sent in its turn'))) {
+    const onTurn = () => attemptSafely(sessionId, 'turn', 'inbox wake could not be sent in its turn')
+    if (!turns.begin(sessionId, isWordOfUser(owed) ? 'action' : 'wake', onTurn)) {
       allowance.giveBack(sessionId, sender)
       record(sessionId, 'skipped', { status: 'in-line', trigger })
       return 'sending'
     }
     cancelRetry(state)
-    state.woken = { at: Date.now(), hasRun: false }
     logger.info('inbox wake sent', { sessionId, throughId, trigger, retell: throughId <= state.retoldThrough })
     record(sessionId, 'sent', { throughId, trigger })
     void send(sessionId, state, { throughId, sender })
@@ -294,7 +256,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
         attemptSafely(sessionId, 'settled', 'inbox wake could not be reconciled after its send')
     } else {
       record(sessionId, 'not-taken', { outcome, throughId })
-      endWoken(sessionId, state)
+      turns.giveUp(sessionId)
       allowance.giveBack(sessionId, sender)
       arrangeRetry(sessionId, state)
     }
@@ -314,7 +276,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     const { throughId, sender } = state.awaitingTurn
     state.awaitingTurn = undefined
     record(sessionId, 'expired', { throughId })
-    endWoken(sessionId, state)
+    turns.giveUp(sessionId)
     allowance.giveBack(sessionId, sender)
     arrangeRetry(sessionId, state)
   }
@@ -375,11 +337,8 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     statusChanged(sessionId, status, unread) {
       const state = stateOf(sessionId)
       const { awaitingTurn, sending } = state
-      state.isAsking = status === 'waiting'
       if (runningStates.has(status)) {
         state.isTurnRunning = true
-        noteWokenTurn(sessionId, state)
-        if (state.isAsking) unattended.look()
         if (state.told) state.told.running = true
         if (sending) sending.sawTurn = true
         if (awaitingTurn) {
@@ -394,8 +353,6 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       const hasExpired = awaitingTurn !== undefined && (!isAtRest || awaitingTurn.deadline <= Date.now())
       if (hasExpired) expire(sessionId, state)
       endToldTurn(sessionId, state)
-      // One that a shutdown lets go of has not come to rest.
-      if (isAtRest && state.woken?.hasRun) endWoken(sessionId, state)
       if (!isAtRest) cancelRetry(state)
       const mayWake = isAtRest && unread > 0 && !hasExpired && !state.awaitingTurn
       return mayWake && attempt(sessionId, 'rest') === 'sent'
@@ -426,7 +383,6 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     },
     dispose() {
       disposed = true
-      stopCounting()
       for (const state of states.values()) cancelRetry(state)
       states.clear()
     },

@@ -2,6 +2,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { PromptContextSources } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
 import type { ManagerRooms } from './agent-session-manager.ts'
+import type { LaunchAsk } from './start/admit-launch.ts'
 import type { TerminalTurnReports } from './limits/terminal-turns.ts'
 import type { TerminalAgentSession } from './ports/terminal-agents.ts'
 import type { TerminalConversationFacts } from './stream/bind-terminal-conversation.ts'
@@ -24,7 +25,7 @@ export interface TerminalSessionReports extends TerminalTurnReports {
   bindTerminalConversation(facts: TerminalConversationFacts): void
   handleFreshConversation(sessionId: string): void
   /** Answers the agent as it is set up by the time that it may start; fails when it can't. */
-  admitLaunch(sessionId: string, adapter: AgentAdapter, accountId: string | null): Promise<AgentAdapter>
+  admitLaunch(sessionId: string, adapter: AgentAdapter, launch: LaunchAsk): Promise<AgentAdapter>
   promptContextOf(sessionId: string, text: string): PromptContextSources
   noteContextDelivered(sessionId: string, delivered: ContextDelivery): void
 }

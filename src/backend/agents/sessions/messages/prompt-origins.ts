@@ -9,6 +9,23 @@ export interface AuthoredPrompt {
   origin?: SessionOrigin
 }
 
+/**
+ * Who wants the prompts to be worked on. Undefined: whoever sends these has seen to it that the agent may go on, as for news, or
+ * after a usage limit or a failed turn.
+ */
+export function askedBy(
+  prompts: readonly { inboxWake?: boolean; origin?: SessionOrigin }[],
+): 'person' | 'automation' | 'agent' | undefined {
+  const askers = new Set(prompts.map(({ inboxWake, origin }) => (inboxWake ? undefined : askerOf(origin))))
+  return (['person', 'automation', 'agent'] as const).find((asker) => askers.has(asker))
+}
+
+function askerOf(origin: SessionOrigin | undefined) {
+  if (origin?.kind === 'session') return 'agent'
+  if (origin?.kind === 'automation') return 'automation'
+  return origin?.kind === 'orvane' && origin.reason !== 'command_run' ? undefined : 'person'
+}
+
 /** All that came into one turn, to be sent anew: one prompt for each sender, but a command stays alone. */
 export function joinBySender(prompts: readonly AuthoredPrompt[]): AuthoredPrompt[] {
   const joined: AuthoredPrompt[] = []

@@ -9,6 +9,7 @@ import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.
 import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
 import { terminalCarriedOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import { assertTerminalModeSupported } from '#backend/agents/launch/terminal-mode.ts'
+import { askedBy } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import type { TerminalLaunch } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import { SessionClosedError } from '#backend/agents/sessions/manager/session-errors.ts'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
@@ -56,7 +57,8 @@ export async function launchTerminalAgent(
   const known = requireAdapter(launching.getAdapterMap(), request.adapterId)
   const { firstPrompt: outgoing } = launch
   if (outgoing && !outgoing.inboxOnly && !outgoing.limitContinue) keepForStart(services, id, outgoing)
-  const declared = stored ? known : await services.manager().admitLaunch(id, known, accountId)
+  const asker = outgoing && askedBy([{ ...outgoing, inboxWake: outgoing.inboxOnly }])
+  const declared = stored ? known : await services.manager().admitLaunch(id, known, { accountId, asker })
   const asksVersion =
     declared.terminalVersionGate ?? declared.prepareLaunch ?? declared.terminalInitialPrompt?.cliVersions
   // A program that runs is what it was at its start, whatever a probe of the installed one would say now.

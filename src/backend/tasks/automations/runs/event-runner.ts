@@ -68,22 +68,20 @@ export function createEventRunner(parts: RunnerParts) {
   /** From before the claim until the launch is over. */
   const beginning = new Map<string, ActionableEvent>()
 
-  function listOpenRuns(isAtWork: (session: SessionRecord) => boolean) {
+  function listOpenRuns() {
     const open = db.listOpenAutomationRunReports().filter(({ runId }) => !beginning.has(runId))
     return open.filter(({ taskId, pendingVerdict }) => {
       return taskId && !pendingVerdict && agent.listTaskSessions(taskId).some(isAtWork)
     })
   }
-  const isRunning = (session: SessionRecord) =>
-    session.state === 'running' || (isStarting(session) && !session.launchObstacles)
+  const isAtWork = (session: SessionRecord) =>
+    session.state === 'running' || isHeld(session) || (isStarting(session) && !session.launchObstacles)
 
-  const stopCounting = unattended.follow(() => [
-    ...beginning.keys(),
-    ...listOpenRuns(isRunning).map(({ runId }) => runId),
-  ])
+  // From its first prompt on, the agent of a run is followed like any other.
+  const stopCounting = unattended.follow(() => beginning.keys())
 
   function countOfAutomation(triggerId: string | null): number {
-    const open = listOpenRuns((session) => isRunning(session) || isHeld(session))
+    const open = listOpenRuns()
     const begun = [...beginning.values()].map(({ aiTriggerId = null }) => aiTriggerId)
     return [...open.map((run) => run.triggerId), ...begun].filter((id) => id === triggerId).length
   }

@@ -159,6 +159,12 @@ async function sendNext(session: ChatSession): Promise<void> {
     const head = session.pendingPrompts.find(({ status, relay }) => status === 'pending' && !(relay && !relay.address))
     if (!head || !hasAgent(session)) return restIfIdle(session)
     if (!passUsageCheck(session, head)) continue
+    const waiting = session.pendingPrompts.filter(({ status }) => status === 'pending')
+    const onTurn = () => {
+      scheduleNext(session)
+      return session.promptChain
+    }
+    if (!session.callbacks.mayBeginTurn(session, waiting, onTurn)) return restIfIdle(session)
     const batch = await prepareBatch(session, head)
     if (!batch || session.heldGate || session.quotaHoldState || !hasAgent(session)) continue
     return sendBatch(session, batch)

@@ -42,6 +42,7 @@ export interface TestSessionOptions {
 const ignore = () => {}
 const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate' | 'onAllowed'> = {
   admitLaunch: async ({ initializedAdapter }) => initializedAdapter,
+  mayBeginTurn: () => true,
   onStateChange: ignore,
   onFreshConversation: ignore,
   onConversationReplaced: ignore,

@@ -1,5 +1,5 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
-import { joinBySender } from '#backend/agents/sessions/messages/prompt-origins.ts'
+import { askedBy, joinBySender } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import { Gate } from '../gate.ts'
 import { announceQueued, dropEntry, parkedPrompts } from '../queue/prompt-queue.ts'
@@ -45,10 +45,12 @@ function holdPrompts(session: ChatSession, entries: QueuedPromptEntry[], hold: Q
 
 /** A prompt came into the queue while its account may have nothing left. */
 export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): void {
-  const { quotaHoldState } = session
-  if (quotaHoldState) return holdPrompts(session, [entry], quotaHoldState.value)
   const hold = currentHold(session)
-  if (hold) applyQuotaHold(session, hold)
+  // The limit is over, and the others only wait for their turn, which a person doesn't.
+  if (!hold && askedBy([entry]) === 'person') return releaseQuotaHold(session, { reason: 'manual' })
+  const { quotaHoldState } = session
+  if (quotaHoldState) holdPrompts(session, [entry], quotaHoldState.value)
+  else if (hold) applyQuotaHold(session, hold)
 }
 
 /** Prompts that waited for a usage limit are sent only when the account can really work again. */

@@ -1,4 +1,5 @@
 import { assertTrusted } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import { askedBy } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
@@ -31,12 +32,16 @@ export async function settleHandover(room: DeliveryRoom, id: string): Promise<vo
   await operations.unlessItWaits(id, operations.whenSettled(id, awaitedFor(room, id)))
 }
 
+const isFromPerson = ({ composer, inboxOnly, origin }: OutgoingPrompt) =>
+  inboxOnly ? composer === true : askedBy([{ origin }]) === 'person'
+
 /**
  * The road that every prompt takes. A session that sleeps is started for it. Where its agent can't start yet, the prompt is kept
  * with the session, and nobody waits any longer.
  */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
   const { db, limits, live, operations, prompts, reconnecting, terminals } = room
+  if (isFromPerson(outgoing)) operations.extra(id, 'admission')?.goOn()
   if (operations.has(id, 'admission')) await operations.unlessItWaits(id, operations.whenSettled(id, ['admission']))
   assertTrusted(room, db.getSessionMetadata(id) ?? {})
   let prompt = admitPrompt(outgoing)

@@ -1,3 +1,5 @@
+import { askedBy } from '#backend/agents/sessions/messages/prompt-origins.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { OutgoingPrompt, AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { later } from '../registry/ownership.ts'
@@ -18,7 +20,7 @@ export async function sendToTerminal(
   prompt: AdmittedPrompt,
   resend: Resend,
 ): Promise<void> {
-  const { limits, terminals } = room
+  const { inbox, limits, terminals } = room
   const { inboxOnly, unattended, staged, onAccepted, onInboxOutcome } = prompt
   if (inboxOnly) {
     onInboxOutcome?.((await session.wakeForInbox()) === 'released' ? 'sent' : 'skipped')
@@ -30,6 +32,8 @@ export async function sendToTerminal(
   }
   const { text, attachments, promptId, origin, afterInterrupt, resetWait, reviewItems } = prompt
   const marks = { origin, unattended, afterInterrupt, staged, resetWait, reviewItems }
+  // It is at the person's hand already, and is typed at once.
+  if (askedBy([prompt]) === 'agent' && !isBusy(session.state)) inbox.turns.follow(session.id)
   await terminals.send(session, text, { attachments, promptId, ...marks })
   limits.noteAcceptedSend(session.id, prompt)
   onAccepted?.()

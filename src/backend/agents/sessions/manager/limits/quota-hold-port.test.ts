@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createLimitObservationStore } from '#backend/agents/launch/usage/limit-observation-store.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { scripted, type TestManager } from '../testing/scripted-manager.ts'
 import { openTestManager } from '../testing/test-manager.ts'
 
@@ -15,13 +16,13 @@ function watchUsage({ manager, context: { launching, logger } }: TestManager) {
 }
 
 /** A chat whose account is used up, with one prompt that waits. */
-async function openHeldChat(road: 'child' | 'Orbiter') {
+async function openHeldChat(road: 'child' | 'Orbiter', inbox = noInbox) {
   const plan = { usedPct: 100 }
   const fetchUsage = async () => {
     const windows = [{ kind: '5h', usedPct: plan.usedPct, resetAt: Date.now() + 3_600_000 }]
     return { snapshot: { adapterId: scripted, fetchedAt: Date.now(), windows }, error: null }
   }
-  const t = openTestManager({ road, adapter: { fetchUsage } })
+  const t = openTestManager({ road, adapter: { fetchUsage }, options: { inbox } })
   const { sessionId: id } = await t.manager.startSession({ adapterId: scripted, worktreePath: t.folder })
   await watchUsage(t).refreshUsageNow({ adapterId: scripted, accountId: null })
   await t.manager.sendPrompt(id, { text: 'Wait for me' })
@@ -44,6 +45,43 @@ test.each(['child', 'Orbiter'] as const)(
     expect([t.prompts().length, next.db.getQuotaHeldSessions()]).toEqual([1, []])
   },
 )
+
+/** After the reset the prompt waits, since others are at work. `goOn` makes room for it. */
+async function openInLine() {
+  const turns: (() => unknown)[] = []
+  let hasRoom = false
+  const begin = (_id: string, _kind: string, onTurn: () => unknown) => hasRoom || turns.push(onTurn) === 0
+  const waitsFor = () => (turns.length > 0 && !hasRoom ? 'Others are at work.' : undefined)
+  const t = await openHeldChat('child', { ...noInbox, turns: { ...noInbox.turns, begin, waitsFor } })
+  const next = await t.restart('kill')
+  t.plan.usedPct = 0
+  await watchUsage(next).refreshUsageNow({ adapterId: scripted, accountId: null })
+  await waitUntil(() => turns.length, { what: 'the question for room' })
+  async function goOn() {
+    hasRoom = true
+    await turns[0]!()
+  }
+  return { ...t, ...next, goOn, record: () => next.manager.findSessionRecord(t.id) }
+}
+
+test.each([
+  { when: 'there is room for its agent', isWanted: false },
+  { when: 'the person writes on', isWanted: true },
+])('after the reset a held prompt waits, and says so, until $when', async ({ isWanted }) => {
+  const { id, db, manager, prompts, record, goOn } = await openInLine()
+  expect(record()).toMatchObject({ state: 'disconnected', launchObstacles: [{ reason: 'Others are at work.' }] })
+  expect(db.getQuotaHeldSessions()).toHaveLength(1)
+  await (isWanted ? manager.sendPrompt(id, { text: 'Now' }) : goOn())
+  await waitUntil(() => prompts().length, { what: 'the prompt' })
+  expect(db.getQuotaHeldSessions()).toEqual([])
+})
+
+test('a session that is stopped while it waits for room stays stopped', async () => {
+  const { id, manager, record, goOn } = await openInLine()
+  await manager.stopSession(id)
+  await goOn()
+  expect(record()).toMatchObject({ state: 'terminated' })
+})
 
 test('the person can send a held prompt although its account is used up', async () => {
   const t = await openHeldChat('child')

@@ -6,7 +6,7 @@ import type { LimitsRoom } from './limits-room.ts'
 import { deliverContinuationsAfterReset } from './reset-waits.ts'
 
 export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
-  const { db, inbox, launching, live, reconnecting } = room
+  const { db, inbox, launching, live, reconnecting, records } = room
   return {
     getSession(id) {
       const session = live.acp.get(id)
@@ -30,6 +30,11 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
     },
     listWaitingChats: () =>
       [...live.acp.values()].filter((chat) => chat.quotaHoldState ?? chat.hasParkedPrompts()).map(({ id }) => id),
+    mayGoOn(id, onTurn) {
+      const mayBegin = inbox.turns.begin(id, 'reset', onTurn)
+      if (!mayBegin) records.broadcastSession(id)
+      return mayBegin
+    },
     isResumableDormant(id) {
       const row = live.has(id) ? undefined : db.getSessionMetadata(id)
       if (!row || row.lastState === 'terminated' || !mayStartByItself(room, row)) return false

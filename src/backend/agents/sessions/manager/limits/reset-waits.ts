@@ -119,7 +119,7 @@ export async function deliverContinuationsAfterReset(
 }
 
 async function deliverContinuation(room: LimitsRoom, id: string): Promise<boolean> {
-  const { db, live, operations, reconnecting } = room
+  const { db, inbox, live, operations, reconnecting, records } = room
   const settle = () => {
     if (db.getSessionMetadata(id)?.limitCutoff?.continueAtReset) db.setSessionLimitCutoff(id, null)
     return true
@@ -129,8 +129,14 @@ async function deliverContinuation(room: LimitsRoom, id: string): Promise<boolea
   // A failure would let the whole account wait on. The person can have it continued once they trust the folder.
   if (!isInTrustedPlace(room, row)) return forgetResetWait(room, id)
   const terminal = live.terminal.get(id)
-  if (!terminal || terminal.state === 'errored') {
-    if (!live.has(id) && !mayStartByItself(room, row)) return settle()
+  const isAsleep = !terminal || terminal.state === 'errored'
+  if (isAsleep && !live.has(id) && !mayStartByItself(room, row)) return settle()
+  const onTurn = () => deliverContinuationsAfterReset(room, row.adapterId, slotOf(room, row))
+  if (!inbox.turns.begin(id, 'reset', onTurn)) {
+    records.broadcastSession(id)
+    return true
+  }
+  if (isAsleep) {
     const { firstPromptDelivered } = await reconnecting.requestReconnect(id, undefined, { carryLimitContinue: true })
     if (firstPromptDelivered) return settle()
   }

@@ -1,6 +1,7 @@
 import type { SessionState, SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { InboxPointer } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
+import type { UnattendedTurns } from '#backend/agents/unattended/unattended-turns.ts'
 import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
 
 /** Whether the inbox may wake the session now. */
@@ -26,6 +27,8 @@ export interface SessionStateReport {
 /** What the manager tells the inbox of sessions, and asks it. */
 export interface SessionInbox {
   bindAgent(port: InboxWakePort): void
+  /** Whatever lets a session go on by itself asks here. */
+  turns: Pick<UnattendedTurns, 'begin' | 'follow' | 'letGo' | 'waitsFor'>
   stateChanged(sessionId: string, report: SessionStateReport): void
   /** The user has stopped its turn. */
   noteStopped(sessionId: string): void

@@ -74,7 +74,10 @@ function lookupsOf(neighbours: RecordsNeighbours, memory: RecordsRoom['memory'])
   return {
     uiOffer: (id) => memory.uiOffers.get(id),
     authRecovered: (id) => memory.authRecovered.has(id),
-    launchObstacles: (id) => underWay.extra(id, 'admission')?.obstacles,
+    launchObstacles(id) {
+      const reason = inbox.turns.waitsFor(id)
+      return reason ? [{ fact: 'turn', reason, isUnderWay: true }] : underWay.extra(id, 'admission')?.obstacles
+    },
     stampWindDown: (record) => ({
       ...record,
       ...(underWay.has(record.id, 'stop') && { stopping: true }),

@@ -6,8 +6,8 @@ import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 export interface OperationExtras {
   /** The whole start of a new session, from its request on. `spawn` is only the launch of a chat's agent. */
   start: { request: StartSessionRequest }
-  /** Whether it may be started is looked at: its place first, then its account and its agent. Prompts wait for that. */
-  admission: { stop(): void; obstacles: readonly LaunchObstacle[] } | undefined
+  /** Whether it may be started is looked at: its place first, then its account and its agent. Prompts wait for that. `goOn`: a person wants it. */
+  admission: { stop(): void; goOn(): void; obstacles: readonly LaunchObstacle[] } | undefined
   spawn: undefined
   /** Its agent has outlived the last back end and is about to be found again. */
   reattach: undefined

@@ -2,6 +2,7 @@ import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
+import { askedBy } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import { storeMode } from '../records/store-mode.ts'
 import { later } from '../registry/ownership.ts'
 import { admitLaunch } from './admit-launch.ts'
@@ -11,10 +12,20 @@ import type { StartingRoom } from './starting-room.ts'
 
 /** How chat sessions report to the manager. */
 export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
-  const { db, launching, limits, live, observeChats, prompts, stream } = room
+  const { db, inbox, launching, limits, live, observeChats, prompts, records, stream } = room
   return {
     ...observeChats,
-    admitLaunch: ({ id, initializedAdapter, accountId }) => admitLaunch(room, id, initializedAdapter, accountId),
+    admitLaunch({ id, initializedAdapter, accountId, pendingPrompts }) {
+      return admitLaunch(room, id, initializedAdapter, { accountId, asker: askedBy(pendingPrompts) })
+    },
+    mayBeginTurn({ id }, waiting, onTurn) {
+      const asker = askedBy(waiting)
+      if (asker === 'person') inbox.turns.letGo(id)
+      if (asker === 'automation') inbox.turns.follow(id)
+      if (asker !== 'agent' || inbox.turns.begin(id, 'prompt', onTurn)) return true
+      records.broadcastSession(id)
+      return false
+    },
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),

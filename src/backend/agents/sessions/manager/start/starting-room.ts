@@ -12,6 +12,7 @@ export const startingGround = [
   'db',
   'events',
   'finishCheckout',
+  'inbox',
   'launching',
   'live',
   'logger',

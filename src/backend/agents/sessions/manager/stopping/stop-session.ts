@@ -116,8 +116,11 @@ function forceTerminal({ agentTerminals, live, logger }: StoppingRoom, id: strin
 }
 
 async function run(room: StoppingRoom, id: string, options: StopOptions, stop: StopContext): Promise<boolean> {
-  const { agentVersions, live, operations, terminals, track } = room
+  const { agentVersions, inbox, live, operations, terminals, track } = room
   const terminal = live.terminal.get(id)
+  // It was to go on by itself.
+  const isInLine = inbox.turns.waitsFor(id) !== undefined
+  if (stop.deliberate) inbox.turns.letGo(id)
   const endRest = () => endLeftOver(room, id, stop, options.hostAgentConfirmedByUser)
   const isStarting = operations.has(id, 'admission') || operations.has(id, 'spawn')
   operations.extra(id, 'admission')?.stop()
@@ -129,8 +132,8 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
     const isInTerminal = live.terminal.has(id)
     hasEnded = (await stopLive(room, id, stop)) || hasEnded
     hasEnded = (!isInTerminal && (await endRest())) || hasEnded
-    if (stop.deliberate && !live.has(id)) noteUnstartedEnd(room, id)
   }
+  if ((isInLine || (isStarting && !terminal)) && stop.deliberate && !live.has(id)) noteUnstartedEnd(room, id)
   if (!hasEnded) return false
   agentVersions.forget(id)
   if (operations.has(id, 'sleep')) return true

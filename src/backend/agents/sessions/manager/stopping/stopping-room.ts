@@ -10,6 +10,7 @@ export const stoppingGround = [
   'db',
   'events',
   'hostAgents',
+  'inbox',
   'launching',
   'live',
   'logger',

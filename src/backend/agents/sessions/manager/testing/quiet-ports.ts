@@ -52,6 +52,7 @@ export const noTerminalAgents: TerminalAgents = {
 
 export const noInbox: SessionInbox = {
   bindAgent: () => {},
+  turns: { begin: () => true, follow: () => {}, letGo: () => {}, waitsFor: () => undefined },
   stateChanged: () => {},
   noteStopped: () => {},
   rearm: () => {},
