@@ -37,7 +37,7 @@ test('a page sees what an agent asks for until it is answered', async () => {
     toolKind: 'edit',
     command: 'sed -i',
     commandTruncated: false,
-    diffs: [{ path: `${folder}/a`, oldText: null, newText: 'new' }],
+    diffs: [{ path: `${folder}/a`, oldText: null, newText: 'new', overwrites: 'nothing' }],
     diffsTruncated: false,
     locations: [{ path: 'a', line: 3 }, { path: 'b' }],
     options: expect.arrayContaining([expect.objectContaining({ optionId: 'allow' })]) as unknown,

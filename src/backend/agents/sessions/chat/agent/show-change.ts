@@ -36,10 +36,13 @@ async function compareWithCommit(
       if (!isUnknown(entry)) return entry
       const oldText = await session.services.readCommitted(session.worktreePath, entry.path)
       const isKnown = oldText !== undefined && oldText !== entry.newText && oldText.length <= maxComparedBytes
-      return isKnown ? { ...entry, oldText, _meta: { ...entry._meta, ...overwriteMeta('committed') } } : entry
+      return isKnown
+        ? { ...entry, oldText, _meta: { ...entry._meta, kind: 'update', ...overwriteMeta('committed') } }
+        : entry
     }),
   )
-  if (compared.every((entry, index) => entry === content[index])) return
+  // Work that is told of after a turn's end would begin another one.
+  if (!session.streamTurnOpen || compared.every((entry, index) => entry === content[index])) return
   emitChange(session, toolCallId, compared)
 }
 
