@@ -296,6 +296,7 @@ describe('permission buttons', () => {
   test.each([
     ["Yes, and don't ask again for git push * commands", 'git push * commands'],
     ['Yes, and allow access to etc/ and cat commands', 'access to etc/ and cat commands'],
+    ['Yes, and trust this folder', 'Yes, and trust this folder'],
     ['Always allow', undefined],
   ])('the button for “%s” tells of all that it allows', (name, rulePreview) => {
     const [always] = permissionOptionChoice([option('allow_always', name)], () => {}, labels)

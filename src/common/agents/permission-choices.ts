@@ -52,12 +52,13 @@ export function permissionOptionChoice(
   return options.flatMap((option) => {
     const hasRule = option.kind === 'allow_always' && !endsWithSession(option)
     const name = hasRule ? splitRule(option.name) : { label: option.name }
+    const isRenamed = labels && count(option.kind) === 1 && !endsWithSession(option)
     const choice: PermissionChoice = {
       id: option.optionId,
+      // What else an agent allows for good, its own words alone may tell.
+      ...(isRenamed && hasRule && !plainAlways.test(option.name) && { rulePreview: option.name }),
       ...name,
-      ...(labels &&
-        count(option.kind) === 1 &&
-        !endsWithSession(option) && { label: labels[labelOfKind[option.kind]] }),
+      ...(isRenamed && { label: labels[labelOfKind[option.kind]] }),
       ...(labels && option.name === similarInSession && { label: labels.allowSimilar }),
       decision: option.kind.startsWith('allow') ? 'allow' : 'reject',
       persistence: option.kind.endsWith('always') ? 'always' : 'once',
@@ -85,6 +86,8 @@ function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined):
 /** Not "always", whatever its kind says. What it covers, such as all edits, only the agent's own words tell. */
 export const endsWithSession = ({ kind, name, optionId }: PermissionOption): boolean =>
   kind === 'allow_always' && (/\bthis (session|conversation)\b/i.test(name) || optionId.endsWith('for_session'))
+
+const plainAlways = /^(?:yes,? )?(?:always|allow always|always (?:allow|approve))$/i
 
 /**
  * Agents write the rule behind the words: "Always allow npm test:*", "Yes, and don't ask again for git push * commands", or
