@@ -138,11 +138,12 @@ export const isRacy = ({ bytes }: IndexFile, { at, mode, stage, isSkipped }: Ind
 
 /** Whether a file is the one that git has seen. If not, it may be edited. */
 export function isAsSeen({ bytes }: IndexFile, { at }: IndexEntry, stats: BigIntStats): boolean {
-  const holds = (field: number, value: bigint) =>
-    bytes.readUInt32BE(at + field * 4) === Number(BigInt.asUintN(32, value))
-  const isSameTime = holds(2, stats.mtimeNs / second) && (holds(3, stats.mtimeNs % second) || holds(3, 0n))
+  const times = [stats.ctimeNs, stats.mtimeNs].flatMap((time) => [time / second, time % second])
   // On Windows git has the time at which the file was made.
-  return isSameTime && holds(9, stats.size) && (process.platform === 'win32' || holds(0, stats.ctimeNs / second))
+  const first = process.platform === 'win32' ? 2 : 0
+  const holds = (value: bigint, field: number) =>
+    bytes.readUInt32BE(at + field * 4) === Number(BigInt.asUintN(32, value))
+  return times.every((value, field) => field < first || holds(value, field)) && holds(stats.size, 9)
 }
 
 export interface PlacedFile {

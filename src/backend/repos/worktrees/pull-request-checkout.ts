@@ -5,9 +5,9 @@ import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
-import { readableName } from '../checkout/place.ts'
 import { workInReplica } from '../checkout/replica.ts'
-import { pruneFolders } from '../checkout/swap-files.ts'
+import { lookAtFiles } from '../checkout/swap-files.ts'
+import { throwUnlessDone } from '../checkout/tree-moves.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
@@ -255,13 +255,18 @@ export function createPullRequestCheckout(
         await assertSparesUnseen(lib, worktree, ref)
         const message = `Changes before ${headBranch} of ${remote} replaced them`
         const untracked = await listUntrackedFiles(createGitExecPort(lib, worktree.path), { encoding: 'latin1' })
+        const stashedFiles = lookAtFiles(worktree.path, untracked)
         let stashed = await stashAll(lib, worktree, message)
         const { fetched, clonedCandidate } = await readTrackingRefReflog(repo, logger, ref)
         // What came while many files were stashed is in no stash.
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
-        await worktree.operations.clean({ paths: untracked.map(readableName) })
-        pruneFolders(worktree.path, untracked)
+        const removal = await lib.checkouts.change(worktree.path, {
+          reason: 'clean',
+          prepare: async () => stashedFiles,
+        })
+        if (removal.is === 'refused') await assertUnchanged()
+        throwUnlessDone(removal)
         await workInReplica(lib, worktree, undefined, async (there) => {
           // An agent may have gone on until the replica was made. What it does from now on begins this anew.
           stashed = await stashAll(lib, worktree, message, stashed)

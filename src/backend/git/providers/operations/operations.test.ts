@@ -231,21 +231,12 @@ test('paths are never patterns', async () => {
   writeFiles(repository.path, {
     'app/[a].ts': '2',
     'app/a.ts': '2',
-    'app/[x].ts': '',
-    'app/x.ts': '',
     '[n]': '',
     n: '',
   })
-  await operations.clean({ paths: ['app/[x].ts'] })
-  await operations.clean({ paths: [] })
   await operations.restore('app/[a].ts')
   await staging.stageFiles(['[n]'])
-  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([
-    'A  [n]',
-    ' M app/a.ts',
-    '?? app/x.ts',
-    '?? n',
-  ])
+  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual(['A  [n]', ' M app/a.ts', '?? n'])
 })
 
 test('no name becomes an option', async () => {

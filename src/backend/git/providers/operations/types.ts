@@ -106,12 +106,6 @@ export interface OperationsGitSubProvider {
     options?: { mode?: 'soft' | 'mixed' | 'hard' | 'keep' | 'merge' },
     run?: WriteRunOptions,
   ): Promise<void>
-  /** Deletes untracked files: those at the literal paths, or all. Ignored files and nested repositories stay. */
-  clean(
-    repoPath: string,
-    options?: { paths?: readonly string[]; directories?: boolean },
-    run?: WriteRunOptions,
-  ): Promise<void>
 
   commit(repoPath: string, message: string, options?: CommitOptions, run?: WriteRunOptions): Promise<void>
   cherryPick(

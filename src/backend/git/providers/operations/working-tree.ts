@@ -8,7 +8,7 @@ import type { SubProviderContext } from '../context.ts'
 import { announceHeadChanged, announceIndexChanged } from './announcements.ts'
 import type { OperationsGitSubProvider, WriteRunOptions } from './types.ts'
 
-type WorkingTreeOperations = Pick<OperationsGitSubProvider, 'checkout' | 'restore' | 'reset' | 'clean'>
+type WorkingTreeOperations = Pick<OperationsGitSubProvider, 'checkout' | 'restore' | 'reset'>
 
 function checkoutFailure(err: unknown, ref: string | undefined, repoPath: string, args: string[]): unknown {
   if (!(err instanceof GitError)) return err
@@ -95,17 +95,6 @@ export function createWorkingTreeOperations(context: SubProviderContext): Workin
           err,
         )
       }
-    },
-
-    async clean(repoPath, { paths, directories } = {}, run) {
-      const args = ['clean', '--force', '--quiet', ...(directories ? ['-d'] : []), '--']
-      const lines = paths
-        ? inBatches(
-            args,
-            paths.map((path) => getRelativePath(path, repoPath)),
-          )
-        : [args]
-      await write(repoPath, lines, { notify: 'infer', ...run })
     },
   }
 }

@@ -6,13 +6,12 @@ import { once } from '#common/collections/once.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { parseIndex, statsLength, submoduleMode } from '#backend/repos/checkout/index-file.ts'
+import { isAsSeen, parseIndex, statsLength, submoduleMode } from '#backend/repos/checkout/index-file.ts'
 import { maxIndexBytes } from '#backend/repos/checkout/place.ts'
 import { isSplitIndex } from '../index-marks.ts'
 
 /** Larger ones are kept rather than read. */
 const maxComparedBytes = 16 * 1024 * 1024
-const second = 1_000_000_000n
 
 /** What the index of a removed worktree tells of its files. Paths have one character for each byte. */
 export interface TrackedFiles {
@@ -45,26 +44,9 @@ export async function readTrackedFiles(
   const bytes = await unlessMissing(readOutsideFile(file, { maxBytes: maxIndexBytes }))
   const written = await unlessMissing(stat(file, { bigint: true }))
   if (!bytes || !written || isSplitIndex(bytes, hashLength)) return undefined
-  const entries = new Map(parseIndex(bytes, hashLength).entries.map((entry) => [entry.path, entry]))
+  const index = parseIndex(bytes, hashLength)
+  const entries = new Map(index.entries.map((entry) => [entry.path, entry]))
   const blobOf = (at: number) => bytes.toString('hex', at + statsLength, at + statsLength + hashLength)
-
-  /** Git overlooks what was written at the same moment as the index, and so reads it again. */
-  function isAsGitSaw(at: number, stats: BigIntStats): boolean {
-    const numbers = [
-      stats.ctimeNs / second,
-      stats.ctimeNs % second,
-      stats.mtimeNs / second,
-      stats.mtimeNs % second,
-      stats.size,
-    ]
-    return (
-      stats.mtimeNs < written!.mtimeNs &&
-      numbers.every((value, index) => {
-        const seen = bytes!.readUInt32BE(at + (index === 4 ? 36 : index * 4))
-        return seen === Number(BigInt.asUintN(32, value))
-      })
-    )
-  }
 
   const listFolders = once(() => {
     const folders = new Set<string>()
@@ -82,7 +64,8 @@ export async function readTrackedFiles(
     async isCommitted(path, file, stats) {
       const entry = entries.get(path)
       if (!entry || entry.stage > 0 || staged.has(path) || !(stats.isFile() || stats.isSymbolicLink())) return false
-      if (isAsGitSaw(entry.at, stats)) return true
+      // What was written at the same moment as the index may have been edited after git had looked.
+      if (stats.mtimeNs < written.mtimeNs && isAsSeen(index, entry, stats)) return true
       if (stats.size > maxComparedBytes) return false
       const content = await readContent(file, stats, maxComparedBytes).catch(() => undefined)
       if (!content) return false

@@ -1,13 +1,17 @@
 import {
+  appendFileSync,
   chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
   unlinkSync,
+  writeSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -461,6 +465,36 @@ test("what an agent does while a pull request's head replaces its worktree is ke
   expect(await repository.git('log', '--branches=replaced-*', '-1', '--format=%s')).toBe('Late')
   expect(await repository.git('show', 'stash@{0}:README.md')).toBe('late')
   expect(await repository.git('show', 'stash@{1}:new/seen')).toBe('seen')
+})
+
+test('what an agent writes into a new file while that makes room for a pull request is kept', async () => {
+  const { app, root, path, repoId, repository, at } = await openWithWorktree()
+  using colleague = await cloneRepository(await repository.addRemote())
+  await colleague.commit({ 'README.md': 'theirs' })
+  await colleague.git('push', '-q', 'origin', 'main:topic')
+  writeFiles(at, { 'new/notes': 'seen\n' })
+  const notes = join(at, 'new/notes')
+  const replace = async (meanwhile: () => void) => {
+    const { snapshotId } = (await app.getPrLaunchState({ repoPath: path, repoId, headBranch: 'topic' }))!
+    const change = root.lib.checkouts.change.bind(root.lib.checkouts)
+    vi.spyOn(root.lib.checkouts, 'change').mockImplementationOnce((...args) => {
+      meanwhile()
+      return change(...args)
+    })
+    return outcomeOf(root.git.hardResetToRemote(path, at, repoId, 'topic', snapshotId))
+  }
+
+  expect([await replace(() => appendFileSync(notes, 'late\n')), readFileSync(notes, 'utf8')]).toEqual([
+    'STATE_CHANGED_SINCE_SNAPSHOT',
+    'seen\nlate\n',
+  ])
+
+  // An editor has it open.
+  const file = openSync(notes, 'a')
+  const writeOnceGone = () => (existsSync(notes) ? void setTimeout(writeOnceGone, 1) : writeSync(file, 'later\n'))
+  expect(await replace(() => void setTimeout(writeOnceGone, 1))).toBe('ok')
+  closeSync(file)
+  expect(readFileSync(notes, 'utf8')).toBe('seen\nlate\nlater\n')
 })
 
 test("a pull request's head replaces a worktree also where a submodule lacks its new commit", async () => {
