@@ -262,7 +262,7 @@ export function createCheckoutWriter({
       spare: { GIT_INDEX_FILE: `${folder}/spare` },
     })
 
-    if (change.operationOf !== undefined) await copyOperation(change.operationOf, `${folder}/operation`)
+    if (change.operationOf !== undefined) await copyOperation(change.operationOf, `${folder}/operation`, gitIn(root))
     const followsIndex = !Array.isArray(files)
     const besides = typeof files === 'object' && 'besidesIndex' in files ? files.besidesIndex : []
     const size = (await unlessMissing(stat(draft)))?.size ?? 0
@@ -345,9 +345,9 @@ export function createCheckoutWriter({
           await assertUnmoved(git, refs)
         }
         if (hasOperation) {
-          await copyOperation(gitDir, `${folder}/operation-before`)
-          done.push(() => copyOperation(`${folder}/operation-before`, gitDir))
-          await copyOperation(`${folder}/operation`, gitDir)
+          await copyOperation(gitDir, `${folder}/operation-before`, git)
+          done.push(() => copyOperation(`${folder}/operation-before`, gitDir, git))
+          await copyOperation(`${folder}/operation`, gitDir, git)
         }
       } catch (err) {
         for (const takeStepBack of done.toReversed()) await takeStepBack()

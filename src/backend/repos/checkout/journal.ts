@@ -95,7 +95,7 @@ export async function finishCutOffChange(
     if (hasMoved) {
       const isUnused = isLocked || hasNextIndex
       if (head !== undefined && isUnused) await checkOut(git(), head, reason)
-      if (hasOperation && isUnused) await copyOperation(`${folder}/operation`, gitDir)
+      if (hasOperation && isUnused) await copyOperation(`${folder}/operation`, gitDir, git())
       await writeFile(doneMarkOf(folder), '')
     } else {
       hasWordsLeft = (await takeBack(thread, { swap, git })).length > 0

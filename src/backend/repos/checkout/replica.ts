@@ -7,15 +7,16 @@ import { readOutsideFile, refuseOwnFile } from '#backend/foundation/files/outsid
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
 import { configEnvironment } from '../facade/config-environment.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { CheckoutChange, CheckoutFolder, Draft } from './checkout-change.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
-import { copyOperation } from './operation-files.ts'
+import { copyOperation, keepsRefsInTables } from './operation-files.ts'
 import { readFilters, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
-import { isBranch, type RunGit } from './ref-moves.ts'
+import { isBranch, readRefs, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
@@ -40,9 +41,9 @@ export async function workInReplica<Result>(
   /** Files besides the edited ones that have to lie there, with one character for each byte. */
   needed: readonly string[] = [],
 ): Promise<Result> {
-  // Git keeps more in tables than can be copied, and a first commit takes nothing away.
   const [from] = await repo.refs.resolveCommits(['HEAD'])
-  if (!from || statsOf(`${await lib.provider.findCommonGitDir(repo.path)}/reftable`)) return work(repo)
+  // Before the first commit, there is none that could take something away.
+  if (!from) return work(repo)
   for (let attempt = 1; ; attempt++) {
     await using folder = await lib.checkouts.openFolder(repo.path)
     using replica = await createReplica(lib, folder, needed)
@@ -87,14 +88,13 @@ async function createReplica(
 
   await mkdir(path)
   await mkdir(ownGitDir)
-  const copyGitFiles = async () => {
-    await copyOperation(gitDir, ownGitDir)
+  const copyChanges = async () => {
     await copyWholeIndex(git, gitDir, `${ownGitDir}/index`)
     return readChanges(git, { GIT_INDEX_FILE: `${ownGitDir}/index` })
   }
   const [there, changes, filters, hooks, commonDir, stash, isSparse] = await Promise.all([
     readPosition(git),
-    copyGitFiles(),
+    copyChanges(),
     readFilters(lib.provider, root),
     writeHooks(git, root, `${folder}/hooks`),
     lib.provider.findCommonGitDir(root),
@@ -118,9 +118,19 @@ async function createReplica(
 
   // A worktree to git, but one that no list has.
   const { commit: head, name: whileOn } = there
-  const pointers = { commondir: commonDir, gitdir: `${path}/.git`, HEAD: head }
+  const hasTables = keepsRefsInTables(gitDir)
+  const pointers = {
+    commondir: commonDir,
+    gitdir: `${path}/.git`,
+    HEAD: hasTables ? `ref: ${headsPrefix}.invalid` : head,
+  }
   for (const [name, text] of Object.entries(pointers)) await writeFile(`${ownGitDir}/${name}`, `${text}\n`)
   await writeFile(`${path}/.git`, `gitdir: ${ownGitDir}\n`)
+  if (hasTables) {
+    await mkdir(`${ownGitDir}/reftable`)
+    await inside(['update-ref', '--no-deref', 'HEAD', head])
+  }
+  await copyOperation(gitDir, ownGitDir, git)
   if (statsOf(`${gitDir}/modules`)) await symlink(`${gitDir}/modules`, `${ownGitDir}/modules`, 'junction')
 
   const rebased = await readRebasedBranch(ownGitDir)
@@ -281,7 +291,7 @@ async function readPosition(git: RunGit): Promise<{ commit: string; name: string
   return { commit, name: isBranch(name) ? name : commit }
 }
 
-const readStash = (git: RunGit) => git(['rev-parse', '--verify', '--quiet', 'refs/stash']).catch(() => '')
+const readStash = async (git: RunGit) => (await readRefs(git, ['refs/stash'])).get('refs/stash')
 
 async function readTree(
   git: RunGit,

@@ -1,0 +1,38 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createRepository } from '#test/kit/repositories.ts'
+import { createTestLibrary } from '../library/testing/test-library.ts'
+import { abortOperation } from '../service/operation-abort.ts'
+import { workInReplica } from './replica.ts'
+
+test.for(['files', 'reftable'])(
+  'what a replica leaves paused is paused in the checkout, also with refs in %s',
+  async (format, { skip }) => {
+    using kit = createTestLibrary()
+    using repository = await createRepository({ a: 'base\n' })
+    const { git, path } = repository
+    await repository.addBranch('topic', { a: 'topic\n' })
+    await repository.commit({ a: 'main\n' })
+    const before = await git('rev-parse', 'HEAD')
+    rmSync(join(path, '.git/logs'), { recursive: true })
+    if (format !== 'files')
+      await git('refs', 'migrate', `--ref-format=${format}`).catch(() => skip('This git has no ref tables.'))
+
+    const repo = kit.library.forRepo(path)
+    const pick = () => workInReplica(kit.library, repo, undefined, (there) => there.operations.cherryPick(['topic']))
+    expect(await pick()).toMatchObject({ conflicted: true })
+    expect(await repo.pausedOps.getPausedOperationStatus({ force: true })).toMatchObject({ type: 'cherry-pick' })
+    expect([await git('status', '--porcelain'), await git('symbolic-ref', 'HEAD')]).toEqual(['UU a', 'refs/heads/main'])
+
+    await abortOperation(kit.library, repo)
+    expect(await repo.pausedOps.hasPausedOperation()).toBe(false)
+    expect([await git('status', '--porcelain'), await git('rev-parse', 'HEAD')]).toEqual(['', before])
+
+    const rebase = workInReplica(kit.library, repo, undefined, (there) => there.operations.rebase('topic'))
+    expect(await rebase).toMatchObject({ conflicted: true })
+    expect(await git('rev-parse', 'REBASE_HEAD')).toBe(before)
+    await abortOperation(kit.library, repo)
+    expect([await git('status', '--porcelain'), await git('rev-parse', 'main')]).toEqual(['', before])
+  },
+)
