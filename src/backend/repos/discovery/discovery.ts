@@ -154,6 +154,12 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
       schedule(repoAt(worktreePath)?.id)
     },
 
+    /** For whoever needs to know now what was stored of a branch, which somebody may have renamed a moment ago. */
+    async followRenamedBranches(worktreePath: string): Promise<void> {
+      const repo = repoAt(worktreePath)
+      if (repo) await parts.identities.followRenamedBranches(repo).catch(onError)
+    },
+
     onTurnEnded(session: SessionRecord): void {
       if (aborted.aborted) return
       void turnEndCheck.onTurnEnded(session)

@@ -2,6 +2,7 @@ import { withTimeout } from '#common/async/cancellation.ts'
 import type { SyncResolution } from '#common/git/branch-sync.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import type { ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
@@ -61,20 +62,27 @@ export const createBatchSyncEngine =
 /** A host that can't be reached may take minutes to show it. Then an update goes by what is known of the remote. */
 const maxFetchWaitMs = 15_000
 
-/** The same for an agent: nobody is there to unlock a key. */
+/** The same for an agent: nobody is there to unlock a key, and the agent may have renamed the branch just now. */
 export const createSyncServiceForTools =
   ({
     branchSyncs,
     git,
+    discovery,
   }: {
     branchSyncs: BranchSyncs
     git: Pick<GitService, 'fetch'>
+    discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'followRenamedBranches'>
   }): GitEngines['createSyncService'] =>
   (path) => {
     const service = branchSyncs.open(path)
     return {
       ...service,
+      async detect() {
+        await discovery.followRenamedBranches(path)
+        return service.detect()
+      },
       async status(branch) {
+        await discovery.followRenamedBranches(path)
         const [status, review] = [await service.status(branch), await service.review(branch)]
         return { ...status, ...(review && { ...review, resolutions: withoutLines(review.resolutions) }) }
       },

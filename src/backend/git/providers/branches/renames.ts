@@ -1,3 +1,4 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { splitBranchKey } from '#backend/git/config/config-output.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
@@ -46,6 +47,8 @@ interface EarlierName {
 export function createBranchRenames({ cache, provider }: SubProviderContext): BranchRenames {
   /** By common path, and then by branch. */
   const known = new Map<string, ReadonlyMap<string, KnownLog>>()
+  /** Whoever renames a branch moves its keys, and so does whoever hears of it. */
+  const moves = createKeyedQueue()
 
   async function readEarlierNames(repoPath: string, gitDir: string, branch: string): Promise<EarlierName[]> {
     const usesTables = (await readFileStamp(`${gitDir}/reftable/tables.list`)) !== undefined
@@ -79,6 +82,33 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
     return now
   }
 
+  async function moveKeys(repoPath: string, oldName: string, newName: string): Promise<void> {
+    const { values } = await provider.config.getQmConfigMap(repoPath)
+    const fieldsOf = (name: string) =>
+      [...values].flatMap(([key, value]) => {
+        const { branch, field = '' } = splitBranchKey(key) ?? {}
+        return branch === name ? [[field, value] as const] : []
+      })
+    if (oldName !== newName && fieldsOf(oldName).length > 0) {
+      // All else was found out for a branch without a past.
+      for (const [field, value] of fieldsOf(newName))
+        if (isLaterWord(field)) await provider.config.setQmConfig(repoPath, `branch.${oldName}.${field}`, value)
+      // Git doesn't merge sections, and refuses to write a key that stands in two.
+      await provider.config.removeQmConfigBranchSection(repoPath, newName)
+      await provider.config.renameQmConfigBranchSection(repoPath, oldName, newName)
+    }
+    for (const [key, value] of values) {
+      const { branch, field = '' } = splitBranchKey(key) ?? {}
+      if (branch !== undefined && branch !== oldName && value === oldName && namesBranch(field))
+        await provider.config.setQmConfig(repoPath, key, newName)
+    }
+    for (const name of [oldName, newName]) {
+      cache.deleteBaseBranchName(repoPath, name)
+      provider.branches.clearBranchActivityStamps(repoPath, name)
+      provider.branches.forgetBranchCreatedFrom(repoPath, name)
+    }
+  }
+
   return {
     async findRenamedBranches(repoPath, names, signal) {
       const refs = await provider.refs.getRefs(repoPath, signal)
@@ -102,31 +132,7 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
       )
     },
 
-    async moveBranchKeys(repoPath, oldName, newName) {
-      const { values } = await provider.config.getQmConfigMap(repoPath)
-      const fieldsOf = (name: string) =>
-        [...values].flatMap(([key, value]) => {
-          const { branch, field = '' } = splitBranchKey(key) ?? {}
-          return branch === name ? [[field, value] as const] : []
-        })
-      if (oldName !== newName && fieldsOf(oldName).length > 0) {
-        // All else was found out for a branch without a past.
-        for (const [field, value] of fieldsOf(newName))
-          if (isLaterWord(field)) await provider.config.setQmConfig(repoPath, `branch.${oldName}.${field}`, value)
-        // Git doesn't merge sections, and refuses to write a key that stands in two.
-        await provider.config.removeQmConfigBranchSection(repoPath, newName)
-        await provider.config.renameQmConfigBranchSection(repoPath, oldName, newName)
-      }
-      for (const [key, value] of values) {
-        const { branch, field = '' } = splitBranchKey(key) ?? {}
-        if (branch !== undefined && branch !== oldName && value === oldName && namesBranch(field))
-          await provider.config.setQmConfig(repoPath, key, newName)
-      }
-      for (const name of [oldName, newName]) {
-        cache.deleteBaseBranchName(repoPath, name)
-        provider.branches.clearBranchActivityStamps(repoPath, name)
-        provider.branches.forgetBranchCreatedFrom(repoPath, name)
-      }
-    },
+    moveBranchKeys: (repoPath, oldName, newName) =>
+      moves.run(cache.getCommonPath(repoPath), () => moveKeys(repoPath, oldName, newName)),
   }
 }

@@ -450,6 +450,15 @@ test('an agent’s update brings what is new on the remote, and says that its pu
   expect(await service.apply(undefined, resultSha!, true)).toMatchObject(refused)
 })
 
+test('an agent’s update goes by the chosen target of a branch that was renamed a moment ago', async () => {
+  const { root, repository, path } = await openTopic()
+  await repository.git('push', '--quiet', 'origin', 'main:release')
+  await root.git.setMergeTarget(path, 'topic', 'origin/release')
+  await repository.git('branch', '--move', 'renamed')
+  const service = createSyncServiceForTools(root)(path)
+  expect(await service.detect()).toMatchObject({ target: 'origin/release' })
+})
+
 test('an update that applies itself does so also where its target got more commits meanwhile', async () => {
   const { root, repository, path } = await openTopic(undefined, {
     '.gitattributes': '*.moving filter=moving',

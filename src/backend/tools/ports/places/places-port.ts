@@ -1,5 +1,6 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
@@ -20,6 +21,7 @@ import { lookUpWorktree } from './worktree-lookup.ts'
 interface PlaceServices {
   launchParts: LaunchParts
   lib: GitLibrary
+  discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'followRenamedBranches'>
   listTaskResources: (taskId: string) => TaskResourceRecord[]
 }
 
@@ -32,7 +34,7 @@ export type AttachTarget =
 export type PlacesPort = ReturnType<typeof createPlacesPort>
 
 /** How agents find repositories, and change where a task works. It takes raw ids and answers typed ones. */
-export function createPlacesPort({ launchParts: parts, lib, listTaskResources }: PlaceServices) {
+export function createPlacesPort({ launchParts: parts, lib, discovery, listTaskResources }: PlaceServices) {
   const { db, git, tasks } = parts
   const repoNameOf = (repoId: string) => readRepoNames(db).get(repoId) ?? repoId
 
@@ -157,6 +159,7 @@ export function createPlacesPort({ launchParts: parts, lib, listTaskResources }:
 
     async worktreeRecordMergeTarget(worktreePath: string, reportedTarget: string) {
       checkBranchName(reportedTarget)
+      await discovery.followRenamedBranches(worktreePath)
       const report = await git.recordReportedMergeTarget(worktreePath, reportedTarget)
       const { branch, target: mergeTarget } = report
       if (report.kind === 'saved-target-wins') return { kind: report.kind, branch, mergeTarget, saved: report.saved }
