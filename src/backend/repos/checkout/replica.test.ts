@@ -11,7 +11,8 @@ test.for(['files', 'reftable'])(
   async (format, { skip }) => {
     using kit = createTestLibrary()
     using repository = await createRepository({ a: 'base\n' })
-    const { git, path } = repository
+    const { path } = repository
+    const git = (...args: string[]) => repository.git(...args)
     await repository.addBranch('topic', { a: 'topic\n' })
     await repository.commit({ a: 'main\n' })
     const before = await git('rev-parse', 'HEAD')

@@ -262,7 +262,7 @@ function removeFolder(place: PathLike): void {
 }
 
 /** Git keeps no empty folders. */
-export function pruneFolders(root: string, removed: readonly string[]): void {
+function pruneFolders(root: string, removed: readonly string[]): void {
   const folders = new Set(removed.flatMap((path) => [...ancestorsOf(path)]))
   for (const folder of [...folders].toSorted((one, other) => other.length - one.length))
     removeFolder(placeOf(root, folder))

@@ -14,6 +14,7 @@ import { createIsolation } from './isolation.ts'
 import { detectLandedPrefix } from './landed-prefix.ts'
 import { detectSync } from './previews.ts'
 import { removeSyncWorktree } from './scratch-worktree.ts'
+import { SyncError, toActionableSyncError } from './sync-error.ts'
 import { syncBranch, type SyncBranchOptions } from './sync-branch.ts'
 import { describeApplyRisk } from './sync-state.ts'
 import { createUndoId, UndoManifestStore, type UndoManifest } from './undo-manifests.ts'
@@ -55,6 +56,14 @@ test('the risk of an apply is the worst that it would do', () => {
   expect(
     [...risks, { conflictedFiles: 0 }, { conflictedFiles: 2 }].map((state) => describeApplyRisk(state).reason),
   ).toEqual(['unknown', 'dropped-commits', 'merge-commits', 'clean', 'ai-resolved'])
+})
+
+test.each([
+  { cause: "error: Entry 'a' not uptodate. Cannot merge.", told: "'topic' has uncommitted changes in its worktree." },
+  { cause: 'fatal: unable to read tree', told: 'fatal: unable to read tree' },
+])('a worktree that could not follow because of "$cause" is told as that', ({ cause, told }) => {
+  const failure = new SyncError('CHECKOUT_REFRESH_BLOCKED', 'It could not follow.', new Error(cause))
+  expect(toActionableSyncError(failure, 'topic', 'sync_apply').message).toContain(told)
 })
 
 test('a backup holds untracked files of any name, and leaves index and working tree alone', async () => {

@@ -8,7 +8,6 @@ import type {
   SyncOperation,
 } from '#common/git/branch-sync.ts'
 import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
-import { unlessCancelled } from '#common/async/cancellation.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -163,9 +162,7 @@ export async function previewConflicts(
 
   const previews: ConflictPreviewFile[] = []
   for (const { path: file } of conflict.files) {
-    const content = await repository.revision
-      .getRevisionContent(file, treeOid, { literalPath: true, stored: true })
-      .catch(unlessCancelled())
+    const content = await repository.revision.getRevisionContent(file, treeOid, { literalPath: true, stored: true })
     // Git ends its markers as the file ends its lines.
     const lines = content?.toString('utf8').split(/\r?\n/) ?? []
     const regions = lines.length > maxPreviewedLines ? [] : parseConflictRegions(lines)

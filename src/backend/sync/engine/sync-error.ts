@@ -1,5 +1,7 @@
 import { CodedError } from '#common/server/coded-error.ts'
-import { GitCommandError, hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { failureOutput, failureText } from '#backend/git/errors/failure-output.ts'
+import { commandFailed, GitCommandError, hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
 import { recognizeIndexLock } from '#backend/repos/errors/to-git-command-error.ts'
 
 export type SyncErrorCode =
@@ -36,6 +38,8 @@ export class UnwrittenFilesError extends GitCommandError {
 export const syncRefusal = (message: string, cause?: unknown): CodedError =>
   new CodedError('sync-refused', message, { kind: 'conflict', cause })
 
+const overwritesChanges = /would be (?:overwritten|removed)|not uptodate/
+
 /** A refusal of the engine, in words that tell an agent which tool to use. */
 export class ActionableSyncError extends CodedError {
   override name = 'ActionableSyncError'
@@ -52,6 +56,9 @@ export function toActionableSyncError(
     return error.cause
   const locked = recognizeIndexLock(error.cause)
   if (locked) return locked
+  // Whoever has no changes there would look for them in vain.
+  if (error.code === 'CHECKOUT_REFRESH_BLOCKED' && !overwritesChanges.test(failureText(error.cause)))
+    return commandFailed(errorMessage(error.cause), failureOutput(error.cause).stderr)
   const instructions: Partial<Record<SyncErrorCode, string>> = {
     CHECKOUT_REFRESH_BLOCKED: `'${branch}' has uncommitted changes in its worktree. Commit or stash them, then retry ${tool}.`,
     BRANCH_HAS_NEW_COMMITS: `'${branch}' has moved since the sync was prepared, so ${tool} would discard that work. Run sync_abort and re-sync.`,

@@ -60,10 +60,12 @@ export class UndoManifestStore {
     await updateRefGuarded(this.#port, undoRefOf(manifest.id), blob.trim(), { signal })
   }
 
-  /** Null for one that is missing or unreadable. */
+  /** Null for one that is missing, or is none. */
   async load(id: string, options?: OpOptions): Promise<UndoManifest | null> {
     if (!isUndoId(id)) return null
-    const text = await this.#port.exec(['cat-file', '-p', undoRefOf(id)], options).catch(() => '')
+    const held = await readRef(this.#port, undoRefOf(id), options)
+    if (held === null) return null
+    const text = await this.#port.exec(['cat-file', 'blob', held], options)
     return undoManifestSchema.safeParse(parseJson(text)).data ?? null
   }
 
@@ -74,7 +76,7 @@ export class UndoManifestStore {
   }
 
   async list(options?: OpOptions): Promise<string[]> {
-    const refs = await this.#listRefs('refs/undo/', options).catch(() => [])
+    const refs = await this.#listRefs('refs/undo/', options)
     return refs.map((name) => name.slice('refs/undo/'.length))
   }
 

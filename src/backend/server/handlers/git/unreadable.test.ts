@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { withEnvironment } from '#test/kit/environment.ts'
@@ -93,6 +93,24 @@ test('a commit that is lost from the history makes none of the others a first on
     isHeadPushed: () => git.isHeadPushed(path),
   })
   expect(ofLast).toEqual(all(ofLast, expect.stringContaining('bad object HEAD')))
+})
+
+test('conflicts that can’t be read are not told as none', async () => {
+  const { repository, path, connect } = await openTopic()
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ a: '3\n' })
+  await repository.git('switch', '--quiet', 'topic')
+  const { sync } = connect('owner')
+  const objects = join(path, '.git/objects')
+  const listObjects = () => new Set(readdirSync(objects, { recursive: true, encoding: 'utf8' }))
+  const before = listObjects()
+  expect(await sync.conflictPreview(path, 'main')).toMatchObject([{ file: 'a' }])
+  for (const name of listObjects().difference(before)) {
+    if (!/\/\w{38}$/.test(name)) continue
+    rmSync(join(objects, name))
+    writeFileSync(join(objects, name), 'damaged')
+  }
+  await expect(sync.conflictPreview(path, 'main')).rejects.toThrow(/corrupt|unable to/)
 })
 
 test('a branch whose commit is lost hides no other branch', async () => {
