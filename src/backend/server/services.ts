@@ -179,10 +179,10 @@ export function createServices(context: ServiceContext) {
     events,
     launching,
     lookupProviderGitCredential: providers.lookupProviderGitCredential,
-    async stopWhatRunsIn(worktreePath): Promise<void> {
+    async stopWhatRunsIn(worktreePath): Promise<boolean> {
       await repositories.repoCommands.stopSetupCommands(worktreePath)
       await snippets.stopRunsIn(worktreePath)
-      await stopWhatRunsIn(worktreePath, { agent, terminal })
+      return stopWhatRunsIn(worktreePath, { agent, terminal })
     },
   })
   const { remoteAccess, signing, credentials, fileSearch, folderFiles } = gitServices

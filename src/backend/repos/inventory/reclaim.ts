@@ -80,8 +80,8 @@ export function createWorktreeReclaim(
     for (const [repoId, own] of Map.groupBy(targets, (target) => target.repoId)) {
       try {
         const places = own.map(({ worktreePath }) => ({ path: worktreePath }))
-        const outcomes = await git.worktreeInspectDeletions(requireRepo(db, repoId).path, repoId, places)
         const inspectedAt = performance.now()
+        const outcomes = await git.worktreeInspectDeletions(requireRepo(db, repoId).path, repoId, places)
         outcomes.forEach((outcome, at) => {
           if (outcome.status === 'fulfilled') found.set(own[at]!, { guard: outcome.value, inspectedAt })
           else fail(own[at]!, outcome.reason)

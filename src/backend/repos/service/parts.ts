@@ -20,7 +20,7 @@ export interface GitServiceParts {
   /** A server has none. */
   trash: Trash | undefined
   removed: RemovedWorktrees
-  /** Ends the agents and terminals that work in a worktree. */
-  stopWhatRunsIn: (worktreePath: string) => Promise<void>
+  /** Ends the agents and terminals that work in a worktree. Answers whether any did. */
+  stopWhatRunsIn: (worktreePath: string) => Promise<boolean>
   onRelease: (release: () => unknown) => void
 }

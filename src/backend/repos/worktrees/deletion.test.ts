@@ -1,42 +1,78 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { agreementTo } from '#common/git/agreed-loss.ts'
+import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
-import { temporaryFolder } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { inspectDeletions } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing } from './listing.ts'
 import { createRemovedWorktrees } from './removed/removed-worktrees.ts'
 
+/** A worktree `topic` in which an agent is at work, with what deletes it. `lastWord` is what the agent does when it is stopped. */
+async function openWorktree(lastWord: (git: (...args: string[]) => Promise<string>, path: string) => unknown) {
+  const kit = createTestLibrary()
+  const folder = temporaryFolder()
+  const repository = await createRepository()
+  const db = openAppDatabase(join(folder.path, 'app.db'), { warn() {} })
+  const releases: (() => unknown)[] = []
+  onTestFinished(() => {
+    for (const release of releases) release()
+    db.close()
+    for (const each of [kit, folder, repository]) each[Symbol.dispose]()
+  })
+  const { id } = db.addRepo({ path: repository.path, name: 'repository' })
+  const worktree = await repository.addWorktree('topic')
+  const git = (...args: string[]) => repository.git('-C', worktree, ...args)
+  const { library: lib, events, logger } = kit
+  let isAtWork = true
+  const stopWhatRunsIn = async () => {
+    if (isAtWork) await lastWord(git, worktree)
+    isAtWork = false
+    return true
+  }
+  const listing = createWorktreeListing({ lib, events })
+  const onRelease = (release: () => unknown) => void releases.push(release)
+  const removed = createRemovedWorktrees({ lib, db, dataDir: folder.path, logger, onRelease })
+  const deleteWorktree = createWorktreeDeletion({ lib, db, events, logger, removed, stopWhatRunsIn }, listing)
+  const repo = lib.forRepo(repository.path)
+  return {
+    worktree,
+    git,
+    inspect: async () => {
+      const [found] = await inspectDeletions({ lib, db, removed }, repo, id, [{ path: worktree }])
+      if (found!.status === 'rejected') throw found!.reason
+      return found!.value
+    },
+    remove: (options: WorktreeDeleteOptions) => deleteWorktree(repo, id, worktree, options),
+  }
+}
+
 test.each([false, true])(
   'what an agent commits on no branch while it is being stopped is kept (confirmed: %s)',
   async (force) => {
-    using kit = createTestLibrary()
-    using folder = temporaryFolder()
-    using repository = await createRepository()
-    const db = openAppDatabase(join(folder.path, 'app.db'), { warn() {} })
-    onTestFinished(() => db.close())
-    const { id } = db.addRepo({ path: repository.path, name: 'repository' })
-    const worktree = await repository.addWorktree('topic')
-    const git = (...args: string[]) => repository.git('-C', worktree, ...args)
+    const { worktree, git, remove } = await openWorktree((run) =>
+      run('commit', '--quiet', '--allow-empty', '-m', 'The last word'),
+    )
     await git('switch', '--quiet', '--detach')
-    const { library: lib, events, logger } = kit
-    let isAtWork = true
-    const stopWhatRunsIn = async () => {
-      if (isAtWork) await git('commit', '--quiet', '--allow-empty', '-m', 'The last word')
-      isAtWork = false
-    }
-    const listing = createWorktreeListing({ lib, events })
-    const onRelease = (release: () => unknown) => onTestFinished(() => void release())
-    const removed = createRemovedWorktrees({ lib, db, dataDir: folder.path, logger, onRelease })
-    const deleteWorktree = createWorktreeDeletion({ lib, db, events, logger, removed, stopWhatRunsIn }, listing)
-    const remove = () => deleteWorktree(lib.forRepo(repository.path), id, worktree, { force })
-
-    await expect(remove()).rejects.toThrow('commits that are on no branch')
+    await expect(remove({ force })).rejects.toThrow('commits that are on no branch')
     expect(await git('log', '-1', '--format=%s')).toBe('The last word')
     if (!force) await git('branch', 'kept')
-    await remove()
+    await remove({ force })
     expect(existsSync(worktree)).toBe(false)
   },
 )
+
+test('what an agent writes while it is being stopped is kept and named, whatever else may go', async () => {
+  const { worktree, inspect, remove } = await openWorktree((_git, path) => writeFiles(path, { 'late.txt': 'late' }))
+  writeFiles(worktree, { 'shown.txt': 'shown' })
+  const removeAsShown = async () =>
+    remove({ force: true, agreed: agreementTo(await inspect(), { deleteBranch: false }) })
+  await expect(removeAsShown()).rejects.toThrow('nobody has agreed to lose: late.txt')
+  expect(existsSync(join(worktree, 'shown.txt'))).toBe(true)
+  await removeAsShown()
+  expect(existsSync(worktree)).toBe(false)
+})

@@ -9,6 +9,7 @@ import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { readHeadState } from '#backend/git/process/head-state.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
@@ -17,10 +18,10 @@ import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { readIndexMarks } from './checkout-files.ts'
 import { isOwnFolder, lookThrough, type GuardedPlace } from './deletion-guard.ts'
 import { readLockState, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
+import { findFactsSince } from './repository-facts.ts'
 import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
@@ -29,7 +30,7 @@ const stopBudgetMs = 15_000
 interface DeletionOptions extends WorktreeDeleteOptions {
   /** Only frees the space: the tasks keep the worktree, and can have it made again. */
   reclaim?: boolean
-  /** When the caller read the guard and found nothing that would be lost, on the clock of `performance`. */
+  /** When the caller began to read the guard, in which it found nothing that would be lost, on the clock of `performance`. */
   inspectedAt?: number
 }
 
@@ -69,27 +70,16 @@ export function createWorktreeDeletion(
     queueKey: (repoPath) => repoPath,
   })
 
-  const listings = new Map<string, { from: number; worktrees: Promise<GitWorktree[]> }>()
-
-  /** One listing serves all that were looked at together. What counts of a single one is read again before it goes. */
-  function listSince(repoPath: string, inspectedAt: number | undefined): Promise<GitWorktree[]> {
-    const known = listings.get(repoPath)
-    if (known && inspectedAt !== undefined && known.from >= inspectedAt) return known.worktrees
-    const listing = { from: performance.now(), worktrees: listWorktrees(repoPath) }
-    listings.set(repoPath, listing)
-    listing.worktrees.catch(() => listings.delete(repoPath))
-    return listing.worktrees
-  }
+  /** What they were looked at with serves all of them. What counts of a single one is read again before it goes. */
+  const listSince = async (repo: RepositoryHandle, inspectedAt = Infinity): Promise<readonly GitWorktree[]> =>
+    findFactsSince(lib, repo, inspectedAt)?.worktrees ?? listWorktrees(repo.path)
 
   /** How many are being deleted in each repository. */
   const underWay = new Map<string, number>()
   const countUnderWay = (repoPath: string, change: 1 | -1): number => {
     const count = (underWay.get(repoPath) ?? 0) + change
     if (count > 0) underWay.set(repoPath, count)
-    else {
-      underWay.delete(repoPath)
-      listings.delete(repoPath)
-    }
+    else underWay.delete(repoPath)
     return count
   }
 
@@ -139,9 +129,10 @@ export function createWorktreeDeletion(
     return worktree
   }
 
-  async function endWhatRuns(worktreePath: string): Promise<void> {
+  /** Answers whether anybody may have gone on there until now. */
+  async function endWhatRuns(worktreePath: string): Promise<boolean> {
     try {
-      await withTimeout(stopWhatRunsIn(worktreePath), stopBudgetMs)
+      return await withTimeout(stopWhatRunsIn(worktreePath), stopBudgetMs)
     } catch (err) {
       if (err instanceof CancellationError && err.reason === 'timeout')
         logger.warn('ending what runs in a worktree outran its budget; removing it anyway', {
@@ -149,6 +140,7 @@ export function createWorktreeDeletion(
           budgetMs: stopBudgetMs,
         })
       else logger.warn('ending what runs in a worktree failed; removing it anyway', { worktreePath, err })
+      return true
     }
   }
 
@@ -196,12 +188,10 @@ export function createWorktreeDeletion(
    * would be kept whole.
    */
   async function isOnItsBranch({ path, worktree }: GuardedPlace): Promise<boolean> {
-    if (!worktree?.branchName || !(await exists(path))) return false
-    const [head, { submodules }] = await Promise.all([
-      readHeadState(path, lib.provider.cache),
-      readIndexMarks(path, worktree.sha ?? null),
-    ])
-    return !submodules && typeof head === 'object' && head.branch === headsPrefix + worktree.branchName
+    const gitDir = worktree?.branchName && (await resolveGitDirUris(path))
+    if (!gitDir || (await exists(`${gitDir.uri}/modules`))) return false
+    const head = await readHeadState(path, lib.provider.cache)
+    return typeof head === 'object' && head.branch === headsPrefix + worktree.branchName
   }
 
   async function remove(
@@ -213,10 +203,10 @@ export function createWorktreeDeletion(
   ): Promise<void> {
     const { path } = place
     using _hidden = await listing.hide(path)
-    await endWhatRuns(path)
+    const wasAtWork = await endWhatRuns(path)
     const isLooked = inspectedAt !== undefined && (agreed === nothingAgreed || agreed.files === null)
-    const isSeen = isLooked && (await isOnItsBranch(place))
-    // An agent may have gone on until it was stopped. Nobody has agreed to lose what it has done since.
+    const isSeen = isLooked && !wasAtWork && (await isOnItsBranch(place))
+    // Nobody has agreed to lose what an agent has done until it was stopped.
     const worktree = isSeen ? place.worktree : await assertAgreed(repo, { ...place, hasSubmodules: !force }, agreed)
     await removeWorktree(
       { lib, removed },
@@ -243,7 +233,7 @@ export function createWorktreeDeletion(
     let deletion: ReturnType<typeof beginDeletion> | undefined
     countUnderWay(repo.path, 1)
     try {
-      const worktrees = await listSince(repo.path, inspectedAt)
+      const worktrees = await listSince(repo, inspectedAt)
       worktree = await findAtPath(worktrees, asked)
       path = normalizeLocation(worktree?.path ?? asked)
       const place = { repoId, path, worktree }

@@ -8,6 +8,8 @@ import { findAtPath } from './worktree-entry.ts'
 
 /** What git says of a repository's worktrees and branches. */
 export interface RepositoryFacts {
+  /** When git was asked, on the clock of `performance`. */
+  readonly askedAt: number
   readonly worktrees: readonly GitWorktree[]
   /** Also one whose folder is gone. */
   findWorktree(path: string): Promise<GitWorktree | undefined>
@@ -17,15 +19,16 @@ export interface RepositoryFacts {
 }
 
 async function readFacts(repo: RepositoryHandle): Promise<RepositoryFacts> {
-  await repo.branches.getBranch('', { force: true })
+  const askedAt = performance.now()
   const [worktrees, { values: branches }] = await Promise.all([
     repo.worktrees.getWorktrees({ force: true }),
-    repo.branches.getBranches(),
+    repo.branches.getBranch('', { force: true }).then(() => repo.branches.getBranches()),
   ])
   const byPath = new Map(worktrees.map((worktree) => [locationKey(worktree.path), worktree]))
   const local = new Map(branches.filter(({ remote }) => !remote).map((branch) => [branch.name, branch]))
   const holders = Map.groupBy(branches, ({ sha }) => sha)
   return {
+    askedAt,
     worktrees,
     findWorktree: async (path) => byPath.get(locationKey(path)) ?? findAtPath(worktrees, path),
     findBranch: (name) => local.get(name),
@@ -33,12 +36,31 @@ async function readFacts(repo: RepositoryHandle): Promise<RepositoryFacts> {
   }
 }
 
-const readers = new WeakMap<GitLibrary, (repoPath: string) => Promise<RepositoryFacts>>()
+const rememberedMs = 30_000
+
+function createReader(lib: GitLibrary) {
+  const latest = new Map<string, RepositoryFacts>()
+  const read = sequentialize(
+    async (repoPath: string) => {
+      const facts = await readFacts(lib.forRepo(repoPath))
+      latest.set(repoPath, facts)
+      setTimeout(() => latest.get(repoPath) === facts && latest.delete(repoPath), rememberedMs).unref()
+      return facts
+    },
+    { queueKey: (repoPath) => repoPath },
+  )
+  return { read, latest }
+}
+
+const readers = new WeakMap<GitLibrary, ReturnType<typeof createReader>>()
+const readerOf = (lib: GitLibrary) => readers.getOrInsertComputed(lib, () => createReader(lib))
 
 /** As they are now. Whoever asks while others wait shares their answer, so that a thousand worktrees take one look. */
-export function readRepositoryFacts(lib: GitLibrary, repo: RepositoryHandle): Promise<RepositoryFacts> {
-  const read = readers.getOrInsertComputed(lib, () =>
-    sequentialize((repoPath: string) => readFacts(lib.forRepo(repoPath)), { queueKey: (repoPath) => repoPath }),
-  )
-  return read(lib.provider.cache.getCommonPath(repo.path))
+export const readRepositoryFacts = (lib: GitLibrary, repo: RepositoryHandle): Promise<RepositoryFacts> =>
+  readerOf(lib).read(lib.provider.cache.getCommonPath(repo.path))
+
+/** What was read since then, if anything was. */
+export function findFactsSince(lib: GitLibrary, repo: RepositoryHandle, since: number): RepositoryFacts | undefined {
+  const facts = readerOf(lib).latest.get(lib.provider.cache.getCommonPath(repo.path))
+  return facts && facts.askedAt >= since ? facts : undefined
 }

@@ -1,5 +1,6 @@
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
+import { isActiveSession } from '#backend/repos/interest/holders.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createHookProbes } from '#backend/repos/session-hooks/hook-probes.ts'
 import { createSessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
@@ -21,15 +22,16 @@ export function createSessionAttribution({ db, dataDir, logger }: ServiceContext
   }
 }
 
-/** Ends the agents and terminals of a worktree that is about to be deleted. Their sessions stay. */
+/** Ends the agents and terminals of a worktree that is about to be deleted. Their sessions stay. Answers whether any ran. */
 export async function stopWhatRunsIn(
   worktreePath: string,
   { agent, terminal }: { agent: AgentSessionManager; terminal: TerminalService },
-): Promise<void> {
+): Promise<boolean> {
   const isThere = (place: { worktreePath: string }) => isAtOrBelow(place.worktreePath, worktreePath)
   const sessions = agent
     .listSessions()
     .filter((session) => isThere(session) && !session.external && session.state !== 'terminated')
+  const didAgentsRun = sessions.some(isActiveSession)
   const folders = new Set(
     terminal
       .listTerminals()
@@ -43,4 +45,5 @@ export async function stopWhatRunsIn(
   const failed = ends.find((end) => end.status === 'rejected')
   if (failed) throw failed.reason
   await Promise.all(Array.from(folders, (folder) => agent.closeUntrackedAgentTerminals({ worktreePath: folder })))
+  return didAgentsRun || folders.size > 0
 }

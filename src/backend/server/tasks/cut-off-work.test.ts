@@ -225,7 +225,7 @@ test('a repository whose removal ends with the back end while the agents are end
   const { root, app, at, prepare, locks, repository } = page
   await prepare('Work')
   const reached = vi.spyOn(root.agent, 'removeRepositorySessions').mockImplementation(never)
-  void app.removeRepo(at.repoId)
+  app.removeRepo(at.repoId).catch(() => {})
   await until(() => reached.mock.calls.length > 0)
 
   const next = await startAgain(page)

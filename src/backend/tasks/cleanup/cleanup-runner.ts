@@ -129,8 +129,8 @@ async function cleanUp(
 
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
-      const { guard, agreed, reasons, notes } = await inspect(parts, target, path, options)
       const inspectedAt = performance.now()
+      const { guard, agreed, reasons, notes } = await inspect(parts, target, path, options)
       const isTakenBack = () =>
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
       if (guard.isMainWorktree || isTakenBack()) return undefined
