@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { maxUnattendedAgents } from '#backend/agents/unattended/unattended-queue.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { encodeTaskSharePatch } from '#backend/tasks/sharing/share-patch.ts'
@@ -9,6 +10,7 @@ import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { startDraftsService } from '#test/kit/drafts-service.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openSettlingGitPage } from '../handlers/git/testing/git-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
 
@@ -116,6 +118,33 @@ test('a session whose agent was still starting when the back end ended goes on w
   const heard = () => agent.log().filter(({ kind, text }) => kind === 'line' && text.includes('say hinges'))
   await until(() => heard().length > 0 && next.db.listBegunWork('prompt').length === 0)
   expect(heard()).toHaveLength(1)
+})
+
+test('an agent that waits until others are done when the back end ends waits for them in the next one too', async () => {
+  const page = await openTaskPage()
+  const { root, folder, prepare } = page
+  const { place, taskId } = await prepare('Doors')
+  const initialPromptOrigin = { kind: 'session', sessionId: crypto.randomUUID(), via: 'session_start' } as const
+  function start(name: string): string {
+    const sessionId = crypto.randomUUID()
+    const initialPrompt = promptOf({ do: 'wait-for-file', path: join(folder, name) })
+    const request = { sessionId, adapterId, taskId, worktreePath: place.worktreePath, initialPrompt }
+    root.agent.startSession({ ...request, initialPromptOrigin }).catch(() => {})
+    return sessionId
+  }
+  const countRunning = ({ agent }: BackendRoot) =>
+    agent.listTaskSessions(taskId).filter(({ state }) => state === 'running').length
+  Array.from({ length: maxUnattendedAgents }, (_, at) => start(`helper ${at}`))
+  await until(() => countRunning(root) === maxUnattendedAgents)
+  const last = start('last')
+  const isInLine = ({ agent }: BackendRoot) => agent.findSessionRecord(last)?.launchObstacles?.[0]?.fact === 'turn'
+  await until(() => isInLine(root))
+
+  const next = await startAgain(page)
+  await until(() => isInLine(next))
+  expect(countRunning(next)).toBe(maxUnattendedAgents)
+  writeFiles(folder, { 'helper 0': '' })
+  await until(() => next.agent.findSessionRecord(last)?.state === 'running')
 })
 
 test('a program that waits for a keyring when the back end ends gets its first prompt from the next one', async () => {

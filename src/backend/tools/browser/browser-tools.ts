@@ -117,8 +117,9 @@ export function createBrowserTools(port: BrowserToolsPort, approvals: Pick<Appro
     description: 'Closes a browser tab.',
     inputSchema: { tabId },
     async handler(args, call) {
-      const tab = await chooseTab(call, args.tabId)
-      return browserAnswer(await request(call.callerSessionId, tab.tabId, { kind: 'close' }, call.signal), 'closed')
+      // Without an id, the window looks which of its tabs is the agent's own.
+      const id = args.tabId ? (await chooseTab(call, args.tabId)).tabId : null
+      return browserAnswer(await request(call.callerSessionId, id, { kind: 'close' }, call.signal), 'closed')
     },
   })
 

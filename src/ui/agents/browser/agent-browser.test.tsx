@@ -96,12 +96,14 @@ const open = (url: string | null, fields: object = {}) =>
 const error = (code: string, message: string) => ({ ok: false, error: { code, message } })
 const noTab = error('no-tab', 'This session has no browser tab; open one with browser_open first.')
 
-test("an agent that names no tab stays off the person's own page, unless there is no other", async () => {
+test("an agent that names no tab only looks at the person's own page, and only when there is no other", async () => {
   const { ask } = await openWindow()
   const openForPerson = () =>
     addBrowserTab({ sessionId: 's', profile: 'task', isPersons: true, url: 'http://mail.test/' })
   const mail = openForPerson()
   expect(await ask({ kind: 'list' })).toMatchObject({ result: { tabs: [{ tabId: mail, current: true }] } })
+  expect(await ask({ kind: 'snapshot', screenshot: false })).not.toMatchObject({ error: { code: 'no-tab' } })
+  expect(await ask({ kind: 'close' })).toMatchObject({ error: { code: 'no-tab' } })
   await ask(open('http://a.test/'))
   openForPerson()
   await ask(open('http://b.test/'))

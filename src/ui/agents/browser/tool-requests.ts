@@ -28,6 +28,8 @@ const refuse = (code: BrowserError['code'], message: string): PageOperationResul
   error: { code, message },
 })
 
+const looks: ReadonlySet<BrowserOperation['kind']> = new Set(['snapshot', 'wait-for'])
+
 /** Does for an agent what a window does by itself, and hands the rest to the page's driver. Never fails. */
 export async function handleBrowserToolRequest(
   { operation, sessionId, taskId, tabId }: BrowserCall,
@@ -42,6 +44,13 @@ export async function handleBrowserToolRequest(
   const target = tabId === null ? defaultBrowserTab(store, sessionId) : findBrowserTab(tabId)
   if (target?.sessionId !== sessionId) {
     return refuse('no-tab', 'This session has no browser tab; open one with browser_open first.')
+  }
+  // The agent's own tab may have been closed since its last call.
+  if (tabId === null && target.isPersons && !looks.has(operation.kind)) {
+    return refuse(
+      'no-tab',
+      `The user opened this page themselves. Open one of your own with browser_open, or pass tabId ${target.tabId} if they want you to work in theirs.`,
+    )
   }
   if (operation.kind === 'close') {
     closeBrowserTab(target.tabId)
