@@ -43,9 +43,11 @@ const recordFile = 'record.json'
 const spareFile = '.spare'
 const spareBytes = 64 * 1024
 
+export const isDiskFull = (err: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(err) ?? '')
+
 const makeSpare = (root: string) =>
   writeFile(join(root, spareFile), Buffer.alloc(spareBytes, 1), { flag: 'wx', mode: 0o600 }).catch((err: unknown) => {
-    if (!['EEXIST', 'ENOSPC', 'EDQUOT'].includes(codeOf(err) ?? '')) throw err
+    if (codeOf(err) !== 'EEXIST' && !isDiskFull(err)) throw err
   })
 
 export async function prepareRoot(root: string): Promise<void> {
@@ -63,8 +65,8 @@ export async function writeRecord(root: string, record: RemovedRecord): Promise<
   await prepareRoot(root)
   try {
     await write().catch(async (err: unknown) => {
-      if (!['ENOSPC', 'EDQUOT'].includes(codeOf(err) ?? '')) throw err
-      await unlink(join(root, spareFile))
+      if (!isDiskFull(err)) throw err
+      await unlessMissing(unlink(join(root, spareFile)))
       await write()
     })
   } catch (err) {

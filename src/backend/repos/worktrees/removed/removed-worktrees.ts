@@ -17,6 +17,7 @@ import {
   changeRecord,
   filesOf,
   gitEntryOf,
+  isDiskFull,
   keepingFolder,
   keepingFolderInGit,
   keptCommitsRef,
@@ -24,6 +25,7 @@ import {
   prepareRoot,
   writeRecord,
   type KeptWorktree,
+  type RemovedRecord,
 } from './record.ts'
 import { removeSlowly, sortOut } from './sorting.ts'
 import { giveCommitsABranch } from './stray-commits.ts'
@@ -139,8 +141,10 @@ export function createRemovedWorktrees({
 
   async function dropCommits(kept: KeptWorktree): Promise<void> {
     const repoPath = repoPathOf(kept)
-    if (kept.keepsCommits && (await exists(repoPath)) && lib.isPathTrusted(repoPath))
-      await lib.forRepo(repoPath).refs.deleteReference(keptCommitsRef(kept))
+    if (!kept.keepsCommits || !(await exists(repoPath)) || !lib.isPathTrusted(repoPath)) return
+    const { refs } = lib.forRepo(repoPath)
+    if (await refs.validateReference(keptCommitsRef(kept), { force: true }))
+      await refs.deleteReference(keptCommitsRef(kept))
   }
 
   async function forgetIfEmpty(kept: KeptWorktree): Promise<void> {
@@ -163,6 +167,8 @@ export function createRemovedWorktrees({
       await sort(kept, pace)
       await removeSlowly(Buffer.from(join(kept.folder, 'discarded')), pace)
       await forgetIfEmpty(kept)
+      // For the next one that is removed because the disk is full.
+      await prepareRoot(dirname(kept.folder))
     } catch (err) {
       if (!(err instanceof Interrupted)) logger.warn('a removed worktree is kept whole for now', { kept, err })
     }
@@ -183,6 +189,16 @@ export function createRemovedWorktrees({
       await jobs.run(kept.folder, () => (ended.signal.aborted ? Promise.resolve() : tidy(kept)))
     })
 
+  /** On a full disk, the worktrees that went before have to make room. */
+  async function withRoom<Result>(write: () => Promise<Result>, isFull: (err: unknown) => boolean): Promise<Result> {
+    return write().catch(async (err: unknown) => {
+      if (!isFull(err)) throw err
+      lastRemovedAt = -Infinity
+      await tidying.run('', async () => {})
+      return write()
+    })
+  }
+
   async function findUnchanged(checkout: string, blobs: ReadonlyMap<string, string>): Promise<ReadonlySet<string>> {
     const read = async (...args: string[]) =>
       splitNul((await runGit(lib, checkout, [...args, '-z'], { encoding: 'latin1' })).stdout)
@@ -200,8 +216,10 @@ export function createRemovedWorktrees({
 
   async function putCommitsBack(kept: KeptWorktree, repo: RepositoryHandle, branch: string): Promise<KeptWorktree> {
     if (!kept.keepsCommits || !kept.head) return kept
-    await giveCommitsABranch({ lib, logger }, repo, kept.head, branch)
-    await dropCommits(kept)
+    if (await repo.refs.validateReference(keptCommitsRef(kept), { force: true })) {
+      await giveCommitsABranch({ lib, logger }, repo, kept.head, branch)
+      await dropCommits(kept)
+    }
     await changeRecord(kept, { keepsCommits: false })
     return { ...kept, keepsCommits: false }
   }
@@ -292,7 +310,7 @@ export function createRemovedWorktrees({
 
     async moveAside(repo, { repoId, path, worktree }, { isChecked, losesCommits, taskIds }) {
       for (const root of await listRoots(repo)) {
-        const kept = await writeRecord(root, {
+        const record: RemovedRecord = {
           dataDir,
           repoId,
           repoPath: lib.provider.cache.getCommonPath(repo.path),
@@ -303,9 +321,15 @@ export function createRemovedWorktrees({
           removedAt: new Date().toISOString(),
           isChecked,
           ...(losesCommits && worktree?.sha && { keepsCommits: true }),
-        })
+        }
+        const kept = await withRoom(() => writeRecord(root, record), isDiskFull)
         try {
-          if (kept.keepsCommits) await repo.refs.updateReference(keptCommitsRef(kept), worktree!.sha!)
+          // Somebody has agreed to lose them.
+          if (kept.keepsCommits)
+            await withRoom(
+              () => repo.refs.updateReference(keptCommitsRef(kept), worktree!.sha!),
+              () => true,
+            ).catch((err: unknown) => logger.warn('commits of a removed worktree are not kept', { kept, err }))
           await renameWhenFree(path, filesOf(kept))
           lastRemovedAt = performance.now()
           return kept
