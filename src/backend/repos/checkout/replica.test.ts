@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createTestLibrary } from '../library/testing/test-library.ts'
 import { abortOperation } from '../service/operation-abort.ts'
@@ -37,3 +37,20 @@ test.for(['files', 'reftable'])(
     expect([await git('status', '--porcelain'), await git('rev-parse', 'main')]).toEqual(['', before])
   },
 )
+
+test('beside somebody who commits without a pause, a merge changes nothing, and says why', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: 'base\n' })
+  await repository.addBranch('topic', { b: 'topic\n' })
+  const { checkouts } = kit.library
+  const change = checkouts.change.bind(checkouts)
+  vi.spyOn(checkouts, 'change').mockImplementation(async (...args) => {
+    await repository.commit({}, 'Mine')
+    return change(...args)
+  })
+  const repo = kit.library.forRepo(repository.path)
+  const merge = workInReplica(kit.library, repo, undefined, (there) => there.operations.merge('topic'))
+  await expect(merge).rejects.toThrow('Somebody goes on committing there')
+  expect(await repository.git('log', '-1', '--format=%s')).toBe('Mine')
+  expect(await repository.git('status', '--porcelain')).toBe('')
+})

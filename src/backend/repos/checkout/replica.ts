@@ -9,6 +9,7 @@ import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
 import { configEnvironment } from '../facade/config-environment.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -54,7 +55,9 @@ export async function workInReplica<Result>(
     const isLast = attempt === maxAttempts
     const { to, change } = await replica.readChange()
     const outcome = await lib.checkouts.change(repo.path, change).catch(async (err: unknown) => {
-      if (isLast || !(await replica.isOutdated())) throw err
+      if (!(await replica.isOutdated())) throw err
+      if (isLast)
+        throw commandFailed('Somebody goes on committing there, so nothing was changed. Try again in a while.')
       return undefined
     })
     if (outcome?.is === 'done') {
