@@ -65,13 +65,15 @@ export default {
     }
     const prompt = promptOf({ do: 'call', tool: 'pr_watch', args: { events: ['reviews'] } })
     const watches: typeof holds = []
-    while (watches.length < watchCount) watches.push(await openPullRequest({ adapterId: 'custom:a', prompt }))
     using database = new DatabaseSync(join(server.dataDir, 'app.db'), { readOnly: true })
     const countWatches = () => database.prepare('SELECT count(*) AS count FROM pr_watches').get()?.count
-    await waitUntil(async () => countWatches() === watchCount || sleep(500, false), {
-      what: 'the agents to watch their pull requests',
-      timeoutMs: patienceMs,
-    })
+    while (watches.length < watchCount) {
+      watches.push(await openPullRequest({ adapterId: 'custom:a', prompt }))
+      await waitUntil(async () => countWatches() === watches.length || sleep(500, false), {
+        what: 'the agent to watch its pull request',
+        timeoutMs: patienceMs,
+      })
+    }
     /** By task, what its agents were told of their pull request. */
     const readReports = () =>
       database
