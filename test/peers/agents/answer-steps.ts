@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { rmSync, writeFileSync } from 'node:fs'
+import { isToolUpdate } from '#common/session/acp.ts'
+import { readOverwriteMark } from '#common/session/overwrite-mark.ts'
 import { writeWord, writtenText } from './model.ts'
 import type { startOrvaneWith } from './orvane.ts'
 
@@ -44,6 +46,13 @@ export async function allowForSession(peer: AnswerPeer): Promise<void> {
   await agent.sendPrompt(sessionId, `${writeWord} second question`)
   await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
   assert.equal(await countRequests(sessionId), 1)
+  const diffs = (await orvane.updatesOf(sessionId)).flatMap((each) =>
+    each.type === 'session_update' && isToolUpdate(each.update)
+      ? (each.update.content ?? []).filter(({ type }) => type === 'diff')
+      : [],
+  )
+  // Nobody was asked about the last one.
+  assert.equal(readOverwriteMark(diffs.at(-1)?._meta) === 'nothing', onlyCreates, JSON.stringify(diffs.at(-1)))
   console.log('  shows what an edit does, and keeps what was allowed for the session')
 
   if (modeId && answeredModeId) {

@@ -14,7 +14,7 @@ export const chatTools = {
   'chat.diff.overwrites': 'Overwrites',
   'chat.diff.sinceCommit': 'Compared with the last commit.',
   'chat.diff.unchangedLines': { one: '{count} unchanged line', other: '{countText} unchanged lines' },
-  'chat.diff.unreadFile': "What the file holds now can't be shown here.",
+  'chat.diff.unreadFile': "Its old text can't be shown here.",
   'chat.plan': 'Plan',
   'chat.plan.noPlanProvided': 'The agent gave no plan.',
   'chat.plan.open': 'Open plan',

@@ -14,7 +14,7 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.diff.overwrites': 'Sobrescribe',
   'chat.diff.sinceCommit': 'Comparado con el último commit.',
   'chat.diff.unchangedLines': { one: '{count} línea sin cambios', other: '{countText} líneas sin cambios' },
-  'chat.diff.unreadFile': 'Lo que contiene ahora el archivo no se puede mostrar aquí.',
+  'chat.diff.unreadFile': 'Su texto anterior no se puede mostrar aquí.',
   'chat.plan': 'Plan',
   'chat.plan.noPlanProvided': 'El agente no ha dado ningún plan.',
   'chat.plan.open': 'Abrir el plan',
