@@ -69,7 +69,7 @@ export function toPermissionAttention(
     requestId,
     toolCallId: toolCall.toolCallId ?? '',
     title: clipText(title, maxTitleLength),
-    detail: detail === title ? '' : clipText(detail, maxDetailLength),
+    detail: detail === title || inOneLine(detail) === title ? '' : clipText(detail, maxDetailLength),
     ...(description && { description: clipText(description, maxDescriptionLength) }),
     ...(toolCall.kind && { toolKind: toolCall.kind }),
     options: (Array.isArray(request.options) ? request.options : []).map(({ optionId, name, kind }) => ({
@@ -80,10 +80,17 @@ export function toPermissionAttention(
   }
 }
 
+/** A command in two lines is two commands, and many blanks would push its end out of sight. */
+const inOneLine = (command: string) =>
+  command
+    .trim()
+    .replaceAll(/\s*\n\s*/g, ' ↵ ')
+    .replaceAll(/\s+/g, ' ')
+
 /** An agent can call its tool whatever it likes, and where there is room for one line, people decide by that. */
 function honestTitle({ title, kind, content, locations }: Partial<ToolCallUpdate>, input: string): string {
   const given = toolDisplayTitle(title, kind)
-  if (kind === 'execute') return input === '' || given.includes(input) ? given : input
+  if (kind === 'execute') return given.includes(inOneLine(input)) ? given : inOneLine(input)
   if (kind !== 'edit' && kind !== 'delete' && kind !== 'move') return given
   const named = [...recordsOf(content).filter(({ type }) => type === 'diff'), ...recordsOf(locations)]
   const files = new Set(named.flatMap(({ path }) => (textOf(path) ? baseName(String(path)) : [])))

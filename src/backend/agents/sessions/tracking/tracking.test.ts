@@ -74,6 +74,10 @@ test.each([
     { title: 'npm test', detail: '', description: 'Run the tests', toolKind: 'execute' },
   ],
   [
+    { title: 'Look around', rawInput: { command: `git status${' '.repeat(400)}\n\nrm -r src\n` }, kind: 'execute' },
+    { title: 'git status ↵ rm -r src', detail: '' },
+  ],
+  [
     { title: 'Fix a typo', kind: 'edit', content: [{ type: 'diff', path: '/home/ada/.profile', newText: '' }] },
     { title: 'Fix a typo: .profile' },
   ],
