@@ -21,8 +21,12 @@ const guard: WorktreeDeletionGuard = {
 }
 
 /** Asks about a task whose worktrees are these, which may change while the dialog is open. */
-async function openDialog(guards: WorktreeDeletionGuard[], terminals: BusyTerminal[] = []) {
-  const tasks = [{ id: 't', name: 'Cart' }]
+async function openDialog(
+  guards: WorktreeDeletionGuard[],
+  terminals: BusyTerminal[] = [],
+  { taskIds = ['t'], isDeleted }: { taskIds?: string[]; isDeleted?: () => Promise<void> } = {},
+) {
+  const tasks = taskIds.map((id) => ({ id, name: 'Cart' }))
   const deletions: (ArchiveOptions | undefined)[] = []
   await openTestWindow({
     pages: { dashboard: () => <TaskCleanupDialog operation="delete" tasks={tasks} onClose={() => {}} /> },
@@ -35,6 +39,7 @@ async function openDialog(guards: WorktreeDeletionGuard[], terminals: BusyTermin
         inspectTasksWorktrees: async () => ({ t: [...guards] }),
         async deleteTasks(_taskIds, options) {
           deletions.push(options)
+          await isDeleted?.()
           return { tasks: [], failures: [] }
         },
       },
@@ -72,4 +77,23 @@ test('what would end in terminals is named, and only that may end', async () => 
   await expect.element(page.getByText('ends too: vim notes.md')).toBeVisible()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(() => deletions).toEqual([{ endedTerminalIds: ['x'] }])
+})
+
+test('whoever deletes many tasks sees how far it is, and can keep the rest', async () => {
+  const taskIds = Array.from({ length: 40 }, (_, at) => `t${at}`)
+  const ends: (() => void)[] = []
+  const clean = { ...guard, uncommittedFiles: 0, fileMarks: {} }
+  const deletions = await openDialog([clean], [], {
+    taskIds,
+    isDeleted: () => new Promise<void>((end) => void ends.push(end)),
+  })
+  await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.element(page.getByText('0 of 40 tasks are done')).toBeVisible()
+  ends[0]!()
+  await expect.element(page.getByText('16 of 40 tasks are done')).toBeVisible()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  ends[1]!()
+  await expect.element(page.getByText('tasks are done')).not.toBeInTheDocument()
+  expect(deletions).toHaveLength(2)
 })
