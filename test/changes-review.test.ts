@@ -470,3 +470,40 @@ test.each([
   },
   600_000,
 )
+
+test('a comment leads to its own line after a reload, although an agent has put others above it and renamed the file', async () => {
+  const twins = ['first', 'second'].flatMap((name) => [`export function ${name}() {\n`, '  return null\n', '}\n'])
+  await using opened = await openTask({ 'src/cart.ts': twins.join('') })
+  const { page, requests, repository, worktreePath, taskId } = opened
+  const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')
+  await requests.app.createReviewItem({
+    id: 'twin',
+    taskId,
+    kind: 'comment',
+    homeKey: worktree!.id,
+    worktreeId: '',
+    root: worktreePath,
+    path: 'src/cart.ts',
+    side: 'additions',
+    startLine: 5,
+    endLine: 5,
+    quoted: ['  return null'],
+    scope: 'working',
+    body: 'Why nothing?',
+    originSessionId: null,
+  })
+  await opened.showTask()
+  await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+  await page.getByRole('radio', { name: /comment/i }).click()
+  await page.locator('[data-comment-row="twin"]').waitFor()
+
+  await repository.git('-C', worktreePath, 'mv', 'src/cart.ts', 'src/basket.ts')
+  writeFileSync(join(worktreePath, 'src/basket.ts'), ['// one\n', '// two\n', '// three\n', ...twins].join(''))
+  await page.reload()
+  await page.getByRole('radio', { name: /comment/i }).click()
+  await page.locator('[data-comment-row="twin"]').click()
+  const comment = page.getByRole('dialog').locator('[data-review-comment="twin"]')
+  await comment.getByRole('button', { name: 'Line 8' }).waitFor()
+  await page.screenshot({ path: join('.cache/screenshots', 'changes-moved-comment.png') })
+  expect(await requests.app.listReviewItems(taskId)).toMatchObject([{ path: 'src/basket.ts', startLine: 8 }])
+}, 600_000)

@@ -68,11 +68,15 @@ export interface CheckoutWriter {
   /** Gives files second names, under which they can go to the trash while they stay in their places. */
   hold(worktreePath: string, paths: readonly string[]): Promise<HeldFiles>
   /**
-   * For a git command that others must not disturb, such as a commit whose hooks take their time. It works in a copy of the
-   * index, which takes the place of the checkout's afterwards, also when the command fails. Until then nobody else can stage
-   * or commit there.
+   * For a git command that others must not disturb. It works in a copy of the index, which takes the place of the checkout's
+   * afterwards, also when the command fails. Until then nobody else can stage or commit there. Our own changes wait for it,
+   * unless it `isLong`, as a commit with its hooks: then they are told that the index is locked.
    */
-  withOwnIndex<Result>(worktreePath: string, work: (index: OwnIndex) => Promise<Result>): Promise<Result>
+  withOwnIndex<Result>(
+    worktreePath: string,
+    work: (index: OwnIndex) => Promise<Result>,
+    options?: { isLong?: boolean },
+  ): Promise<Result>
   /** An empty folder of a checkout's git folder. It goes with the scope, or else at the next start. */
   openFolder(worktreePath: string): Promise<CheckoutFolder>
   /** Before any agent gets a prompt there. */
@@ -474,24 +478,30 @@ export function createCheckoutWriter({
         throw err
       }
     },
-    withOwnIndex: (worktreePath, work) =>
+    withOwnIndex: (worktreePath, work, { isLong } = {}) =>
       provider.git.asOne(async () => {
         const place = await locate(worktreePath)
-        await queue.run(normalizePath(worktreePath), async () => {
+        const inTurn = <Answer>(job: () => Promise<Answer>) => queue.run(normalizePath(worktreePath), job)
+        const settle = async () => {
           await lateWords.settle(place.gitDir)
           await finish(place)
-        })
-        const folder = await makeFolder(place)
-        try {
-          return await provider.indexRefresher.refreshAfter(worktreePath, async () => {
-            if (!(await takeIndexLock(place.gitDir, `${folder}/lock`))) throw indexLocked(indexLockOf(place.gitDir))
-            return workInOwnIndex({ place, folder, thread, git: (env) => gitIn(place.root, env) }, work)
-          })
-        } finally {
-          await removeFolder(folder)
-          provider.hooks.cache.onReset(worktreePath, 'status')
-          provider.announceWrite(worktreePath, ['index'])
         }
+        const workThere = async () => {
+          const folder = await makeFolder(place)
+          try {
+            return await provider.indexRefresher.refreshAfter(worktreePath, async () => {
+              if (!(await takeIndexLock(place.gitDir, `${folder}/lock`))) throw indexLocked(indexLockOf(place.gitDir))
+              return workInOwnIndex({ place, folder, thread, git: (env) => gitIn(place.root, env) }, work)
+            })
+          } finally {
+            await removeFolder(folder)
+            provider.hooks.cache.onReset(worktreePath, 'status')
+            provider.announceWrite(worktreePath, ['index'])
+          }
+        }
+        if (!isLong) return inTurn(() => settle().then(workThere))
+        await inTurn(settle)
+        return workThere()
       }),
     async openFolder(worktreePath) {
       const place = await locate(worktreePath)

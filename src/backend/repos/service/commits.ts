@@ -74,7 +74,7 @@ export function createCommitOperations({
       // With its hooks a commit may take minutes. What an agent stages meanwhile must not get into it.
       const commit = async () => {
         const env = await credentials.gitCredentialEnvironment()
-        await lib.checkouts.withOwnIndex(repo.path, (index) => commitIndex(index, env))
+        await lib.checkouts.withOwnIndex(repo.path, (index) => commitIndex(index, env), { isLong: true })
       }
       const started = Promise.withResolvers<void>()
       const done = queue.run(repo.path, async () => {

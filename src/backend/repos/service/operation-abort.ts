@@ -153,7 +153,7 @@ async function stashEdits(
   const beforeIndex = await save(before)
   await update([...staged, ...unstaged])
   const edits = await save(before, beforeIndex)
-  await repo.staging.stageFiles(changedAgain, { listed: 'tracked' })
+  await repo.staging.stageFiles(changedAgain, { tracked: true })
   await runGit(lib, repo.path, ['stash', 'store', '--message', message, edits])
   return edits
 }

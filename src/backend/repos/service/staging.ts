@@ -52,7 +52,10 @@ const mostNamedFiles = 100
 async function stageChosen(repo: RepositoryHandle, paths: readonly string[], index: OwnIndex): Promise<string[]> {
   if (paths.length === 0) return stageWithoutWorktrees(repo, ['.'], index)
   const chosen = new Set(paths.map((path) => normalizePath(path)))
-  const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
+  const [{ files }, untracked] = await Promise.all([
+    repo.status.readStatus({ untracked: 'no', branch: false }),
+    chosen.size > mostNamedFiles ? repo.status.getUntrackedFiles() : [],
+  ])
   const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
   // A rename in the working tree has two halves.
   const changed = files
@@ -62,13 +65,10 @@ async function stageChosen(repo: RepositoryHandle, paths: readonly string[], ind
     )
   const inIndex = files.filter(({ indexStatus }) => indexStatus !== 'D').map(({ path }) => path)
   const others = chosen.difference(new Set([...changed, ...inIndex]))
-  await repo.staging.stageFiles(changed, { index, listed: 'tracked' })
-  if (others.size > mostNamedFiles) {
-    const untracked = (await repo.status.getUntrackedFiles())
-      .map(({ path }) => path)
-      .filter((path) => others.delete(path))
-    await repo.staging.stageFiles(untracked, { index, listed: 'untracked' })
-  }
+  const added = untracked.map(({ path }) => path).filter((path) => others.has(path))
+  if (await repo.staging.stageListedFiles([...changed, ...added], { index }))
+    for (const path of added) others.delete(path)
+  else await repo.staging.stageFiles(changed, { index, tracked: true })
   const rest = [...others]
   const exists = await Promise.all(rest.map((path) => mayExist(join(repo.path, path))))
   return stageWithoutWorktrees(

@@ -32,14 +32,23 @@ export interface StagingGitSubProvider {
   /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
   createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
   /**
-   * Also stages that a file was deleted. Answers the repositories among the files, whose own ones are not staged. `listed` is for
-   * single files that git has named as `tracked` or `untracked`: thousands take no longer than git needs to read them.
+   * Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. Answers the
+   * repositories among the files, whose own ones are not staged.
    */
   stageFiles(
     repoPath: string,
     paths: readonly string[],
-    options?: StagingOptions & { listed?: 'tracked' | 'untracked' },
+    options?: StagingOptions & { tracked?: boolean },
   ): Promise<string[]>
+  /**
+   * The same for single files that git has just listed, of which thousands take no longer than it needs to read them. False
+   * when that can't be, as for a file that can't be read: then `stageFiles` stages the others and says why.
+   */
+  stageListedFiles(
+    repoPath: string,
+    paths: readonly string[],
+    options: Required<Pick<StagingOptions, 'index'>>,
+  ): Promise<boolean>
   unstageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
   /** From the index and the working tree. */
   removeFiles(repoPath: string, paths: readonly string[], options?: StagingOptions & { force?: boolean }): Promise<void>
@@ -120,14 +129,7 @@ export function createStagingSubProvider({
     },
 
     async stageFiles(repoPath, paths, options) {
-      if (options?.listed) {
-        // It gives up at a file that it can't read, or that lies behind a link. The slower way stages the others and says why.
-        const plain = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
-        const staged = await writeIndex(repoPath, plain, paths, options).catch(goOnWithout('staging in one go'))
-        if (staged !== undefined) return []
-      }
-      // Git adds no file in an ignored folder, also where it tracks it.
-      const how = options?.listed === 'tracked' ? ['--update'] : ['--all', '--ignore-errors']
+      const how = options?.tracked ? ['--update'] : ['--all', '--ignore-errors']
       const args = ['add', ...how, ...(await alsoOutsideSparse())]
       const output = await writeIndex(repoPath, args, paths, options).catch((err: unknown) => {
         const { stderr = '' } = err instanceof GitError && err.exitCode === 1 ? err : {}
@@ -135,6 +137,11 @@ export function createStagingSubProvider({
         return stderr
       })
       return [...output.matchAll(nestedRepository)].map(([, unborn, linked]) => (unborn ?? linked)!)
+    },
+    async stageListedFiles(repoPath, paths, options) {
+      const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
+      const output = await writeIndex(repoPath, args, paths, options).catch(goOnWithout('staging in one go'))
+      return output !== undefined
     },
     async unstageFiles(repoPath, paths, options) {
       await writeIndex(repoPath, ['reset', '--quiet'], paths, options)
