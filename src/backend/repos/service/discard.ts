@@ -177,7 +177,11 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         })
         await using held = await lib.checkouts.hold(repo.path, tracked)
         const heldFiles = new Map(tracked.map((path, at) => [path, held.files[at]!]))
-        const entries = steps.map((step) => {
+        // Nothing keeps an untracked file in its place, so this is the last look before it goes.
+        const untracked = steps.filter((step) => !isTracked(step)).flatMap(({ remove }) => remove)
+        const late = await findUnseen(repo, root, untracked, seen)
+        const leaving = steps.filter(({ remove }) => !remove.some((path) => late.has(path)))
+        const entries = leaving.map((step) => {
           const origins = step.remove.map((name) => join(root, name))
           return { ...step, origins, targets: step.remove.map((name, at) => heldFiles.get(name)?.name ?? origins[at]!) }
         })
@@ -211,7 +215,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         if (failure) throw failure
         const occupied = missing.find((path) => !free.includes(path))
         if (occupied) throw commandFailed(`${occupied} was not restored, because something else is in its place`)
-        throwIfKept(unseen)
+        throwIfKept(unseen.union(late))
         return { trashed: bin !== undefined && entries.some(({ targets }) => targets.length > 0) }
       },
     ),
