@@ -9,7 +9,6 @@ export default {
     runChatStory({
       ...grok,
       createAdapter: createGrokAdapter,
-      hidesFailures: true,
       permission: { dialog: /always-approve mode/, keys: '3' },
     }),
 } satisfies Peer

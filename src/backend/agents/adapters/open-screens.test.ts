@@ -107,6 +107,7 @@ const programs = {
     dialogs: [
       ' → Continue\n\n   Press return to continue, or esc to skip\n',
       ' [↑↓] Navigate • [Enter] Confirm\n\n Press 1/2/3/4 to select directly • Esc to skip\n',
+      `╭${rule}╮\n│  Tool Approval Required │\n╰${rule}╯\n [A]llow [D]eny\n`,
       `╭${rule}╮\n│  ● Scripted │\n╰${rule}╯\n [↑↓] Navigate • [Enter] Select • [Esc] Cancel`,
     ],
   },

@@ -41,7 +41,9 @@ export const terminalMembers = {
     }),
   },
   // Its first-run tips swallow what is typed, and whether to index a folder is the person's to answer.
-  terminalKeyFocus: readBoxedLine({ line: /^[›/#!]/, dialog: /\besc\]? (to )?(skip|cancel)\b/i }),
+  terminalKeyFocus: readBoxedLine({ line: /^[›/#!]/, dialog: /\besc\]? (to )?(skip|cancel)\b|\[A\]llow \[D\]eny/i }),
+  // No hook tells of its questions.
+  redrawsDialogs: true,
   // On a busy machine it falls silent before it has drawn its line.
   terminalReadyByLine: true,
   terminalVersionGate,

@@ -102,3 +102,26 @@ test('a program that never ends has said nothing, and one that is missing still 
   const check = grok.adapter.checkAuthenticated!(grok.env, { accountId: null })
   await expect(check).rejects.toThrow('did not say whether it is signed in')
 })
+
+test('a failed turn is told with its reason, until the next prompt', async () => {
+  const ended = (reason: string, at: number) => ({
+    params: {
+      update: { sessionUpdate: 'turn_completed', stop_reason: reason, agent_result: 'API error (status 503): Busy' },
+      _meta: { agentTimestampMs: at },
+    },
+  })
+  const read = async (...lines: object[]) => {
+    const folder = '.grok/sessions/%2Fa/one'
+    using grok = openStoredAgent(createGrokAdapter, {
+      [`${folder}/summary.json`]: summary('/a'),
+      [`${folder}/updates.jsonl`]: jsonLines(...lines),
+    })
+    return grok.adapter.externalTranscripts!.readTurnFailure!({ sessionId: 'one', env: grok.stores[0]!.env })
+  }
+  const failed = { failure: 'API error (status 503): Busy', failureAt: 7, data: { statusCode: 503 } }
+  expect(await read(ended('end_turn', 5), ended('error', 7))).toMatchObject(failed)
+  expect(await read(ended('error', 7), stored({ sessionUpdate: 'user_message_chunk' }))).toMatchObject({
+    failure: null,
+  })
+  expect(await read(ended('error', 5), ended('end_turn', 7))).toMatchObject({ failure: null })
+})

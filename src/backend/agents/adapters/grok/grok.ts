@@ -18,6 +18,7 @@ import {
   locateSession,
 } from './stored-conversations.ts'
 import { grokConversations } from './translate-line.ts'
+import { readTurnFailure } from './turn-failures.ts'
 
 const terminalModes = [
   { id: 'default', name: 'Ask', level: 'ask' },
@@ -64,6 +65,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     externalTranscripts: {
       ...grokConversations,
       locate: (sessionId, folder, accountId) => locateSession(sessionId, host.accountEnv(id, accountId), folder),
+      readTurnFailure,
     },
     listExternalSessions,
     listExternalSessionsShallow,

@@ -60,7 +60,7 @@ export interface TerminalMembers {
    * Nothing is typed meanwhile: a stray Enter would answer it.
    */
   terminalKeyFocus?: KeyFocusReader
-  /** The program goes on drawing while it asks, so that silence never tells of a dialog. */
+  /** Its dialogs are looked for as it draws: it goes on drawing while it asks, or has no hooks that tell. */
   redrawsDialogs?: boolean
   /** It falls silent while it is still starting, and takes input once its line is drawn. */
   terminalReadyByLine?: boolean
