@@ -8,7 +8,7 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { remainingCredits } from './agents/auggie-service.ts'
 import { installPinned } from './agents/install.ts'
-import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
+import { closingSentence, startModel, refuseWord, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
 import { auggie } from './agents/programs.ts'
 import { follow, goFromChatToTerminalAndBack, startInTask, workInTerminal } from './agents/terminal-steps.ts'
@@ -121,6 +121,13 @@ export default {
     console.log('  changes nothing in a terminal while it is only to answer')
 
     await workInTerminal(inTerminal)
+    const failing = await startInTask(inTerminal, 'terminal', refuseWord)
+    const shown = follow(inTerminal, failing.sessionId)
+    await shown.until('the reason of the failure', ({ lastError }) => lastError?.message.includes('400 Bad Request'))
+    await shown.ask('Last question')
+    await shown.until('the end of the failure', ({ lastError }) => !lastError)
+    await agent.stopSession(failing.sessionId, { force: true })
+    console.log('  tells why a turn failed in its terminal')
     await agent.transcriptSearchOpened()
     const findsIt = async () =>
       JSON.stringify(await agent.searchTranscripts({ query: 'Resumed question' })).includes('Resumed')

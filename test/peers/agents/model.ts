@@ -86,8 +86,8 @@ export async function startModel(
 }
 
 /** Programs join a prompt that got no answer with the next one, so the words are looked for in their order. */
-function isLastWord(word: string, { messages, input }: JsonRecord): boolean {
-  const history = JSON.stringify(messages ?? input ?? '')
+function isLastWord(word: string, { messages, input, message, nodes }: JsonRecord): boolean {
+  const history = JSON.stringify(messages ?? input ?? [message, nodes])
   return history.lastIndexOf(word) > history.lastIndexOf(' question')
 }
 

@@ -126,3 +126,11 @@ test('of a program whose line nobody has seen, a list that was typed is no quest
   expect([antigravity(screen, ''), antigravity(screen, typed)]).toEqual(['dialog', 'unknown'])
   expect(antigravity([...screen, 'Done.', '> '], '')).toBe('unknown')
 })
+
+test('Auggie shows why a turn has failed right above its line, and nowhere else', () => {
+  const error = 'API Error: "unavailable: HTTP error: 503\nService Unavailable"\n  ⎿ Request ID: 5d84-d342'
+  const read = (said: string) =>
+    auggie.terminalShownFailure(`${said}\n${boxed('›', ' ? to show shortcuts')}`.split('\n'))
+  expect(read(`› Go\n\n${error}`)).toBe('unavailable: HTTP error: 503 Service Unavailable')
+  expect([read(`${error}\n\n› Again`), read(`● ${error.replaceAll('\n', '\n  ')}`)]).toEqual([undefined, undefined])
+})

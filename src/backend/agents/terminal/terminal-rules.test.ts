@@ -107,6 +107,17 @@ describe('states', () => {
     expect(session.state).toBe('unread')
   })
 
+  test('a failure that only the screen shows is told when the turn falls silent, and nothing is sent again', async () => {
+    const { launch, screen, manager } = openTerminalAgents({ terminalShownFailure: (lines) => lines[0] })
+    const { session, print, type } = await launch()
+    type('Go\r')
+    screen.push('fetch failed')
+    print()
+    await pass(20_000)
+    expect([session.state, session.lastError?.message]).toEqual(['unread', 'fetch failed'])
+    expect(vi.mocked(manager.onTurnFailed).mock.calls.map((call) => call[1])).toEqual([false])
+  })
+
   test('silence is no reason to type for an agent whose typed route was never verified', async () => {
     const { launch, service } = openTerminalAgents({
       terminalInitialPrompt: { route: 'typed', qualification: 'untried' },

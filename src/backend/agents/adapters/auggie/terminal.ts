@@ -42,12 +42,22 @@ export const terminalMembers = {
   },
   // Its first-run tips swallow what is typed, and whether to index a folder is the person's to answer.
   terminalKeyFocus: readBoxedLine({ line: /^[›/#!]/, dialog: /\besc\]? (to )?(skip|cancel)\b|\[A\]llow \[D\]eny/i }),
+  terminalShownFailure: readShownFailure,
   // No hook tells of its questions.
   redrawsDialogs: true,
   // On a busy machine it falls silent before it has drawn its line.
   terminalReadyByLine: true,
   terminalVersionGate,
 } satisfies TerminalMembers
+
+/** Answers are indented, so no other text can look like it. */
+function readShownFailure(screen: readonly string[]): string | undefined {
+  const isRule = (line: string) => line.startsWith('────────')
+  const above = screen.slice(0, screen.findLastIndex(isRule))
+  const said = above.slice(0, above.findLastIndex(isRule)).join('\n')
+  const [, reason] = /(?:^|\n)API Error: ((?:(?!\nAPI Error: )[^])+?)\n\s+⎿ Request ID: [\w-]+\s*$/.exec(said) ?? []
+  return reason?.replace(/\s+/g, ' ').replace(/^"(.*)"$/, '$1')
+}
 
 const ofVersion121 = {
   terminalListSessionIds: listSessionIds,
@@ -71,6 +81,7 @@ function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
     terminalKnownDefaults: undefined,
     terminalResumeSystemPrompt: undefined,
     terminalReadyByLine: undefined,
+    terminalShownFailure: undefined,
     terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
   }
   if (versionClass === '1.2.1') return { ...ofNewerFamilies, ...ofVersion121 }

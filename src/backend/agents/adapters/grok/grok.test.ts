@@ -116,7 +116,7 @@ test('a failed turn is told with its reason, until the next prompt', async () =>
       [`${folder}/summary.json`]: summary('/a'),
       [`${folder}/updates.jsonl`]: jsonLines(...lines),
     })
-    return grok.adapter.externalTranscripts!.readTurnFailure!({ sessionId: 'one', env: grok.stores[0]!.env })
+    return await grok.adapter.externalTranscripts!.readTurnFailure!({ sessionId: 'one', env: grok.stores[0]!.env })
   }
   const failed = { failure: 'API error (status 503): Busy', failureAt: 7, data: { statusCode: 503 } }
   expect(await read(ended('end_turn', 5), ended('error', 7))).toMatchObject(failed)

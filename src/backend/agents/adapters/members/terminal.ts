@@ -62,6 +62,8 @@ export interface TerminalMembers {
   terminalKeyFocus?: KeyFocusReader
   /** Its dialogs are looked for as it draws: it goes on drawing while it asks, or has no hooks that tell. */
   redrawsDialogs?: boolean
+  /** Why the last turn has failed, by what stands above the line. For a program that tells and stores nothing of it. */
+  terminalShownFailure?: (screen: readonly string[]) => string | undefined
   /** It falls silent while it is still starting, and takes input once its line is drawn. */
   terminalReadyByLine?: boolean
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */

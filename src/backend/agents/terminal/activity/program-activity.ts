@@ -46,7 +46,7 @@ export async function readActivity(session: TerminalSession, typed = ''): Promis
 }
 
 /** Enough for the tallest window. */
-const screenLines = 200
+export const screenLines = 200
 const maxLooks = 4
 
 export async function readKeyFocus({ adapter, services, terminalId }: TerminalSession, typed = ''): Promise<KeyFocus> {

@@ -4,6 +4,7 @@ import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-r
 import { activityOf } from '../activity/program-activity.ts'
 import { storeDialogs } from '../requests/stored-dialogs.ts'
 import type { TerminalSession } from '../terminal-session.ts'
+import { shownFailureCode } from './turn-failures.ts'
 
 export type Mover = NonNullable<TerminalSession['lastMovedBy']>
 
@@ -53,7 +54,8 @@ function checkTurnFailure(session: TerminalSession): void {
   // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
   if (!session.turn && !run.freshProcess) return
   if (failure.code !== 'session_limit') {
-    return manager.onTurnFailed(session, isPassingFailure(failure.code) || tellsOfNetworkLoss(failure.message))
+    const isPassing = isPassingFailure(failure.code) || tellsOfNetworkLoss(failure.message)
+    return manager.onTurnFailed(session, isPassing && failure.code !== shownFailureCode)
   }
   checkLimitTurn(session)
 }

@@ -5,6 +5,7 @@ import { showWaitForDialog } from '../input/staged-prompt.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
+import { readShownFailure } from './turn-failures.ts'
 import { landOnTranscriptFailure, landTurn, openTurn } from './turns.ts'
 
 /** Such as those that draw and delete pictures. */
@@ -58,10 +59,11 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   const { lastOutputAt } = run
   if (run.failureWatch && (await landOnTranscriptFailure(session))) return
   const isWaiting = !run.turnGuessed && (await isAsking(session))
+  const failure = isWaiting ? undefined : await readShownFailure(session).catch(() => undefined)
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
   run.dialogOnScreen = isWaiting
   if (isWaiting) settleState(session, 'process')
-  else landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
+  else landTurn(session, 'process', { failure, cancelled: run.interruptArmedAt !== undefined })
 }
 
 /** A program that asks for trust or a sign-in draws again once it has its answer, and then falls silent again. */

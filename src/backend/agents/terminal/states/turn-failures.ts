@@ -2,6 +2,7 @@ import { retryKindOfStatus } from '#common/agents/retry-notice.ts'
 import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
 import type { LastTurn } from '#backend/agents/adapters/members/transcripts.ts'
+import { screenLines } from '../activity/program-activity.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
 /** Some programs run no hook when a turn fails, and tell why only in their transcript. */
@@ -52,6 +53,16 @@ export async function takeTranscriptFailure(session: TerminalSession): Promise<T
   run.failureWatch = undefined
   run.lastFailureAt = failureAt
   return { hostCode: hostCodeOf(data), message, data }
+}
+
+/** The person is told of a failure that only words on the screen tell of, and nothing else follows from it. */
+export const shownFailureCode = 'shown_in_terminal'
+
+export async function readShownFailure({ adapter, services, terminalId }: TerminalSession) {
+  if (!adapter.terminalShownFailure) return undefined
+  const { lines } = await services.terminals.readTerminalLines(terminalId, { lines: screenLines })
+  const message = adapter.terminalShownFailure(lines)
+  return message === undefined ? undefined : { hostCode: shownFailureCode, message }
 }
 
 const hostCodes = new Map([
