@@ -141,6 +141,8 @@ export class TerminalRun {
   keysInDoubt = 0
   storedDraft?: InputDraft
   lastUserInputAt = 0
+  /** The program has read the Enter of the last prompt. */
+  enterRead?: Promise<void>
   /** What the person typed while the last prompt arrived has gone in. */
   keysReleased?: Promise<void>
   /** Above 0 while Orvane itself types. */

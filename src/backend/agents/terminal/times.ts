@@ -10,6 +10,8 @@ export const defaultTerminalTimes = {
   echoMs: 1500,
   /** Before its line counts as gone, the screen is looked at again. */
   lineLookMs: 150,
+  /** For so long at most, keys wait until the program has read the ones before them. */
+  lineWaitMs: 3000,
   /** A program that says it rests is believed after so much silence. */
   demotionQuietMs: 2500,
   /** The hook that ends the turn tells more than the status does, so it is waited for. */

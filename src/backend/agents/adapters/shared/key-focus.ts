@@ -22,16 +22,26 @@ export const readBoxedLine =
   ({ line, dialog }: ScreenMarks): KeyFocusReader =>
   (screen) => {
     const lines = screen.map(withoutEdges)
-    const lower = lines.findLastIndex(isRule)
-    const upper = lines.findLastIndex((text, at) => at < lower && isRule(text))
-    const below = lines.slice(lower + 1).filter(Boolean)
-    // A rule within a frame is no edge of the input box.
-    const isBox = upper !== -1 && lines[upper]!.startsWith('╭') === lines[lower]!.startsWith('╰')
-    const text = lines.slice(upper + 1, lower).join('\n')
-    const hasLine = isBox && below.length <= maxLinesBelowBox && line.test(text.trimEnd())
-    if (dialog.test(lastWords(hasLine ? below : lines, 3))) return 'dialog'
+    const box = findBox(lines)
+    const hasLine = box !== undefined && box.below.length <= maxLinesBelowBox && line.test(box.text)
+    if (dialog.test(lastWords(hasLine ? box.below : lines, 3))) return 'dialog'
     return hasLine ? 'line' : 'unknown'
   }
+
+/** What stands in the last box, which is the input box while that is shown. It changes when the program has read a key. */
+export const readBoxText = (screen: readonly string[]): string | undefined => findBox(screen.map(withoutEdges))?.text
+
+function findBox(lines: readonly string[]): { text: string; below: string[] } | undefined {
+  const lower = lines.findLastIndex(isRule)
+  const upper = lines.findLastIndex((text, at) => at < lower && isRule(text))
+  // A rule within a frame is no edge of the input box.
+  if (upper === -1 || lines[upper]!.startsWith('╭') !== lines[lower]!.startsWith('╰')) return undefined
+  const text = lines
+    .slice(upper + 1, lower)
+    .join('\n')
+    .trimEnd()
+  return { text, below: lines.slice(lower + 1).filter(Boolean) }
+}
 
 /** For programs of whose input line nothing is known. */
 export const readQuestionAtEnd =

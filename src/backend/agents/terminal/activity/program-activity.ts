@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { KeyFocus } from '#backend/agents/adapters/shared/key-focus.ts'
+import { readBoxText, type KeyFocus } from '#backend/agents/adapters/shared/key-focus.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
 /** What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here. */
@@ -49,10 +49,25 @@ export async function readActivity(session: TerminalSession, typed = ''): Promis
 export const screenLines = 200
 const maxLooks = 4
 
-export async function readKeyFocus({ adapter, services, terminalId }: TerminalSession, typed = ''): Promise<KeyFocus> {
-  if (!adapter.terminalKeyFocus) return 'unknown'
-  const { lines } = await services.terminals.readTerminalLines(terminalId, { lines: screenLines })
-  return adapter.terminalKeyFocus(lines, typed)
+const readScreen = async ({ services, terminalId }: TerminalSession) =>
+  (await services.terminals.readTerminalLines(terminalId, { lines: screenLines })).lines
+
+export async function readKeyFocus(session: TerminalSession, typed = ''): Promise<KeyFocus> {
+  const { terminalKeyFocus } = session.adapter
+  return terminalKeyFocus ? terminalKeyFocus(await readScreen(session), typed) : 'unknown'
+}
+
+/** What stands in the input box; undefined when it isn't found. */
+export const readLine = (session: TerminalSession): Promise<string | undefined> =>
+  readScreen(session).then(readBoxText, () => undefined)
+
+/** Waits until the program has read what was typed, as its input box shows. A busy machine may take seconds. */
+export async function lineChanges(session: TerminalSession, before: string | undefined): Promise<void> {
+  const { lineLookMs, lineWaitMs } = session.services.times
+  for (let waitedMs = 0; before !== undefined && waitedMs < lineWaitMs; waitedMs += lineLookMs) {
+    if ((await readLine(session)) !== before) return
+    await sleep(lineLookMs)
+  }
 }
 
 export const mayBeAsking = ({ doing }: ProgramActivity): boolean => doing === 'asking' || doing === 'unknown'

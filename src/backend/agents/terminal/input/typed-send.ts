@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { TerminalSendOptions } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import { TerminalPromptRejectedError } from '#backend/agents/sessions/manager/session-errors.ts'
-import { mayBeAsking, readActivity } from '../activity/program-activity.ts'
+import { lineChanges, mayBeAsking, readActivity, readLine } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { SentPrompt } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -207,7 +207,10 @@ export async function typeTerminalPrompt(
     return (outcome = await typeOnLine(session, prompt, files, options))
   } finally {
     if (outcome === 'dialog_open' || outcome === 'input_line_not_empty') letKeysThrough()
-    else run.keysReleased = sleep(services.times.keysAfterEnterMs).then(letKeysThrough)
+    else {
+      const isRead = Promise.all([sleep(services.times.keysAfterEnterMs), run.enterRead])
+      run.keysReleased = isRead.then(letKeysThrough, letKeysThrough)
+    }
   }
 }
 
@@ -240,14 +243,17 @@ async function typeOnLine(
   // Behind a backslash, many programs take the Enter for a line break.
   const needsBlank = composed.text.endsWith('\\') || (composed.text !== '' && files.length > 0)
   const parts = [needsBlank ? `${composed.text} ` : composed.text, ...files].filter(Boolean)
+  const lineBefore = await readLine(session)
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
-  await sleep(services.times.enterAfterMs)
+  await Promise.all([sleep(services.times.enterAfterMs), lineChanges(session, lineBefore)])
   if ((await readActivity(session, composed.text)).doing === 'asking' || !session.takesInput) return 'dropped'
 
   const isCommand = isCommandPrompt(composed.text)
+  const typedLine = await readLine(session)
   run.sentPrompt = isCommand ? undefined : prompt
   writeOwnInput(session, '\r')
+  run.enterRead = lineChanges(session, typedLine)
   if (!isCommand) resetInputLine(session)
   composed.written()
   return 'submitted'
