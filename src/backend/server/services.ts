@@ -314,6 +314,7 @@ export function createServices(context: ServiceContext) {
     events,
     remoteAccess,
     agent,
+    terminal,
     pullRequests: links.pullRequestFacts,
     sync: createBatchSyncEngine(branchSyncs),
   })

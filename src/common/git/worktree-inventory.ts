@@ -75,8 +75,15 @@ export interface ReclaimedWorktree extends ReclaimTarget {
 
 export type ReclaimSkip = { worktreePath: string } & (
   | { kind: 'main-worktree' | 'unlock-failed' }
-  /** `agreed`: what somebody agrees to who is told of it. */
-  | { kind: 'at-risk'; worktreeId: string; loss: WorktreeLoss[] | null; liveSessions: number; agreed: AgreedLoss }
+  /** `programs`: what runs in terminals there. `agreed`: what somebody agrees to who is told of it. */
+  | {
+      kind: 'at-risk'
+      worktreeId: string
+      loss: WorktreeLoss[] | null
+      liveSessions: number
+      programs: string[]
+      agreed: AgreedLoss
+    }
   | { kind: 'locked'; reason: string | null; orvaneTask: boolean }
   | { kind: 'failed'; error: string }
 )

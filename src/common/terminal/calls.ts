@@ -47,6 +47,14 @@ export interface TerminalBusyProbe {
   command: string | null
 }
 
+/** Places whose terminals end together. */
+export interface TerminalPlaces {
+  taskIds?: string[]
+  worktreeIds?: string[]
+  /** Of repositories and folders of the library. */
+  repoIds?: string[]
+}
+
 /** A terminal in which something runs that would end with it. */
 export interface BusyTerminal {
   terminalId: string

@@ -10,8 +10,10 @@ export const defaultTerminalTimes = {
   echoMs: 1500,
   /** Before its line counts as gone, the screen is looked at again. */
   lineLookMs: 150,
-  /** For so long at most, keys wait until the program has read the ones before them. */
-  lineWaitMs: 3000,
+  /** For so long at most, an Enter waits until the program shows what it was pasted. */
+  pasteReadMs: 3000,
+  /** For so long at most, the person's keys wait until the program has taken the line. Some run their hooks before that. */
+  enterReadMs: 10_000,
   /** A program that says it rests is believed after so much silence. */
   demotionQuietMs: 2500,
   /** The hook that ends the turn tells more than the status does, so it is waited for. */

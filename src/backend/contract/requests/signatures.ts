@@ -44,6 +44,7 @@ import type {
   ListedTerminal,
   PageTerminalStart,
   TerminalBusyProbe,
+  TerminalPlaces,
   TerminalProtocolInfo,
 } from '#common/terminal/calls.ts'
 import type { ProgramStatusRecord } from '#common/terminal/program-status.ts'
@@ -249,8 +250,8 @@ export interface RequestSignatures
   'terminal.stageAttachments': (terminalId: string, attachments: PromptAttachment[]) => { text: string }
   'terminal.getBuffer': (terminalId: string) => string
   'terminal.getProtocol': () => TerminalProtocolInfo
-  /** What would end with the terminals of these tasks and worktrees. */
-  'terminal.listBusy': (places: { taskIds?: string[]; worktreeIds?: string[] }) => BusyTerminal[]
+  /** What would end with the terminals of these places. */
+  'terminal.listBusy': (places: TerminalPlaces) => BusyTerminal[]
   'terminal.probeBusy': (terminalId: string) => TerminalBusyProbe
   'terminal.getTerminalProgramStatus': (terminalId: string) => ProgramStatusRecord[]
   'terminal.close': (terminalId: string, options?: { force?: boolean }) => void

@@ -25,6 +25,8 @@ export interface InventoryParts extends Pick<
   pullRequests: PullRequestFacts
   /** The folder of each session whose agent runs. */
   listLiveSessionPaths: () => string[]
+  /** What runs in the terminals of a worktree, and ends with it. */
+  listPrograms: (worktreeId: string) => Promise<string[]>
 }
 
 /** A `repositoryOperation` that takes the repository's id in place of its path. */

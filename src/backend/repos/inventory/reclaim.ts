@@ -35,7 +35,8 @@ export function createWorktreeReclaim(
     git,
     pullRequests,
     listLiveSessionPaths,
-  }: Pick<InventoryParts, 'db' | 'git' | 'pullRequests' | 'listLiveSessionPaths'>,
+    listPrograms,
+  }: Pick<InventoryParts, 'db' | 'git' | 'pullRequests' | 'listLiveSessionPaths' | 'listPrograms'>,
   branches: Pick<BranchInventoryService, 'deleteLocalBranch'>,
 ) {
   async function inspectWorktreeDeletion(
@@ -45,11 +46,11 @@ export function createWorktreeReclaim(
     return guard!
   }
 
-  function findReasonToKeep(
+  async function findReasonToKeep(
     guard: WorktreeDeletionGuard,
     { worktreePath }: ReclaimTarget,
     options: ReclaimOptions,
-  ): ReclaimSkip | undefined {
+  ): Promise<ReclaimSkip | undefined> {
     const { lock } = guard
     if (guard.isMainWorktree) return { worktreePath, kind: 'main-worktree' }
     if (lock && lock.kind !== 'staleTask') {
@@ -61,7 +62,8 @@ export function createWorktreeReclaim(
     const deleteBranch = options.deleteBranches === true
     const losses = listLossesBeyond(guard, { deleteBranch }, agreementOn(guard, options))
     const liveSessions = listLiveSessionPaths().filter((path) => isAtOrBelow(path, guard.worktreePath)).length
-    if (losses.length === 0 && (options.force || liveSessions === 0)) return undefined
+    const programs = options.force ? [] : await listPrograms(worktreeId)
+    if (losses.length === 0 && (options.force || liveSessions + programs.length === 0)) return undefined
     const loss = losses.length > 0 ? losses : null
     return {
       worktreePath,
@@ -69,6 +71,7 @@ export function createWorktreeReclaim(
       worktreeId,
       loss,
       liveSessions,
+      programs,
       agreed: agreementTo(guard, { deleteBranch }),
     }
   }
@@ -104,7 +107,7 @@ export function createWorktreeReclaim(
     const { repoId, worktreePath } = target
     if ('failure' in inspected) return { worktreePath, kind: 'failed', error: inspected.failure }
     const { guard, inspectedAt } = inspected
-    const skip = findReasonToKeep(guard, target, options)
+    const skip = await findReasonToKeep(guard, target, options)
     if (skip) return skip
     try {
       const agreed = agreementOn(guard, options)

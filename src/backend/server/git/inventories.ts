@@ -7,6 +7,7 @@ import { createBranchInventoryService } from '#backend/repos/inventory/branch-in
 import type { InventoryParts } from '#backend/repos/inventory/parts.ts'
 import { createWorktreeReclaim } from '#backend/repos/inventory/reclaim.ts'
 import { createWorktreeInventory } from '#backend/repos/inventory/worktree-inventory.ts'
+import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours
@@ -14,17 +15,23 @@ interface Neighbours
     Pick<InventoryParts, 'lib' | 'git' | 'events' | 'remoteAccess' | 'removed' | 'pullRequests'>,
     Pick<BatchUpdatePorts, 'sync'> {
   agent: AgentSessionManager
+  terminal: Pick<TerminalService, 'listBusy'>
 }
 
 /** What cleans up worktrees and branches, and updates many of them at once. */
-export function createInventoryServices({ db, logger }: ServiceContext, { agent, ...neighbours }: Neighbours) {
+export function createInventoryServices(
+  { db, logger }: ServiceContext,
+  { agent, terminal, ...neighbours }: Neighbours,
+) {
   // An agent that the person started elsewhere loses its folder just the same.
   const listLiveSessionPaths = () =>
     agent
       .listSessions()
       .filter(({ state }) => isActiveSession({ state }))
       .map(({ worktreePath }) => worktreePath)
-  const parts = { ...neighbours, db, logger: logger.child('inventory'), listLiveSessionPaths }
+  const listPrograms = async (worktreeId: string) =>
+    (await terminal.listBusy((open) => open.worktreeId === worktreeId)).map(({ command, label }) => command ?? label)
+  const parts = { ...neighbours, db, logger: logger.child('inventory'), listLiveSessionPaths, listPrograms }
   const branchInventory = createBranchInventoryService(parts)
   return {
     branchInventory,

@@ -26,9 +26,10 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
     ),
     getBuffer: checked([id], (terminalId) => terminal.getBuffer(terminalId)),
     getProtocol: () => terminal.getProtocol(),
-    listBusy: checked([places], ({ taskIds = [], worktreeIds = [] }) =>
+    listBusy: checked([places], ({ taskIds = [], worktreeIds = [], repoIds = [] }) =>
       terminal.listBusy(
-        ({ taskId, worktreeId }) => (taskId !== null && taskIds.includes(taskId)) || worktreeIds.includes(worktreeId),
+        ({ taskId, worktreeId, repoId }) =>
+          (taskId !== null && taskIds.includes(taskId)) || worktreeIds.includes(worktreeId) || repoIds.includes(repoId),
       ),
     ),
     probeBusy: checked([id], (terminalId) => terminal.probeBusy(terminalId)),
@@ -55,7 +56,7 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
     viewDetached: checked([id], (terminalId) => terminal.markViewDetached(terminalId, caller())),
   }) satisfies HandlerSet<'terminal'>
 
-const places = z.object({ taskIds: z.array(id), worktreeIds: z.array(id) }).partial()
+const places = z.object({ taskIds: z.array(id), worktreeIds: z.array(id), repoIds: z.array(id) }).partial()
 
 /** Programs, arguments, environments and who opened a terminal are for the back end alone to say. */
 const startRequest = z.object({

@@ -1,3 +1,4 @@
+import type { TerminalPlaces } from '#common/terminal/calls.ts'
 import type { DiffFileReference, DiffSource } from '#common/git/diffs.ts'
 import type { FileContentsRequest } from '#common/git/file-contents.ts'
 import type { FindOptions } from '#common/text/find-in-text.ts'
@@ -100,7 +101,7 @@ export const queryKeys = {
   taskPrLinkCheckouts: family<[taskId: string]>('taskPrLinkCheckouts'),
   taskWorktreeGuards: family<[taskId: string]>('taskWorktreeGuards'),
   tasksWorktreeGuards: family<[taskIds: readonly string[]]>('tasksWorktreeGuards'),
-  busyTerminals: family<[taskIds: readonly string[], worktreeIds: readonly string[]]>('busyTerminals'),
+  busyTerminals: family<[places: TerminalPlaces]>('busyTerminals'),
   tasksForWorktree: family<[worktreeId: string]>('tasksForWorktree'),
   tasksForWorktreeRoot: family('tasksForWorktree'),
   linkedTaskHistoryPrefix: family('linkedTaskHistory'),

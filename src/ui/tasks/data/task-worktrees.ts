@@ -1,6 +1,7 @@
 import { useMutationState, useQueries, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import type { TerminalPlaces } from '#common/terminal/calls.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -31,12 +32,11 @@ export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = tru
   })
 }
 
-/** What runs in terminals and would end with these tasks and worktrees. */
-export const useBusyTerminals = (taskIds: readonly string[], worktreeIds: readonly string[], enabled = true) => {
+/** What runs in terminals and would end with these places. */
+export const useBusyTerminals = (places: TerminalPlaces, enabled = true) => {
   const { terminal } = useBackendClient()
-  const places = { taskIds: [...new Set(taskIds)].toSorted(), worktreeIds: [...new Set(worktreeIds)].toSorted() }
   return useQuery({
-    queryKey: queryKeys.busyTerminals(places.taskIds, places.worktreeIds),
+    queryKey: queryKeys.busyTerminals(places),
     queryFn: ({ signal }) => withAbortSignal(terminal, { signal }).listBusy(places),
     enabled,
     staleTime: 0,

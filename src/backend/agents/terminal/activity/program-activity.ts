@@ -62,9 +62,9 @@ export const readLine = (session: TerminalSession): Promise<string | undefined> 
   readScreen(session).then(readBoxText, () => undefined)
 
 /** Waits until the program has read what was typed, as its input box shows. A busy machine may take seconds. */
-export async function lineChanges(session: TerminalSession, before: string | undefined): Promise<void> {
-  const { lineLookMs, lineWaitMs } = session.services.times
-  for (let waitedMs = 0; before !== undefined && waitedMs < lineWaitMs; waitedMs += lineLookMs) {
+export async function lineChanges(session: TerminalSession, before: string | undefined, maxMs: number): Promise<void> {
+  const { lineLookMs } = session.services.times
+  for (let waitedMs = 0; before !== undefined && waitedMs < maxMs; waitedMs += lineLookMs) {
     if ((await readLine(session)) !== before) return
     await sleep(lineLookMs)
   }

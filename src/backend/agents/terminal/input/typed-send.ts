@@ -227,6 +227,7 @@ async function typeOnLine(
   { passesLine = false, beforeWrite }: TypingOptions,
 ): Promise<TypingOutcome> {
   const { run, services } = session
+  const { times } = services
   await settleKeys(session)
   if (mayBeAsking(await readActivity(session))) return 'dialog_open'
   if (!session.takesInput) throw notRunning(session)
@@ -246,14 +247,14 @@ async function typeOnLine(
   const lineBefore = await readLine(session)
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
-  await Promise.all([sleep(services.times.enterAfterMs), lineChanges(session, lineBefore)])
+  await Promise.all([sleep(times.enterAfterMs), lineChanges(session, lineBefore, times.pasteReadMs)])
   if ((await readActivity(session, composed.text)).doing === 'asking' || !session.takesInput) return 'dropped'
 
   const isCommand = isCommandPrompt(composed.text)
   const typedLine = await readLine(session)
   run.sentPrompt = isCommand ? undefined : prompt
   writeOwnInput(session, '\r')
-  run.enterRead = lineChanges(session, typedLine)
+  run.enterRead = lineChanges(session, typedLine, times.enterReadMs)
   if (!isCommand) resetInputLine(session)
   composed.written()
   return 'submitted'

@@ -141,7 +141,8 @@ test('a branch that stays although its worktree went is told with its reason', a
   expect(onRemoved).toHaveBeenCalledWith(new Set(['a']))
 })
 
-const atRisk = { kind: 'at-risk', worktreeId: 'a', agreed: { head: null, files: { 'a.txt': 'mark' } } } as const
+const agreed = { head: null, files: { 'a.txt': 'mark' } }
+const atRisk = { kind: 'at-risk' as const, worktreeId: 'a', agreed, programs: [] }
 
 test('a worktree goes in spite of its work only while that is what the person was told of', async () => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
@@ -190,7 +191,7 @@ test('only what the person chose and what loses work or agents can be forced, an
   const told = reclaimSkipToast(t, skips, [entry('a'), entry('b')], false)
   expect(told).toMatchObject({ variant: 'warning', title: '3 worktrees were kept' })
   expect(told.forceable.map(({ path }) => path)).toEqual(['/w/a'])
-  expect(told.message).toBe('Deleting them anyway loses this work. It also ends their agents.')
+  expect(told.message).toBe('Deleting them anyway loses this work. It also ends what runs there.')
   expect(told.items?.map(({ detail }) => detail)).toEqual([
     expect.stringMatching(/2 .*and 1 agent at work$/),
     '1 agent at work',

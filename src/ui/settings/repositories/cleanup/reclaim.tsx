@@ -10,6 +10,7 @@ import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastItem, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import { fateIcons } from '#ui/changes/worktrees/fate-icons.ts'
 import { lossesAsText } from '#ui/changes/worktrees/fate-texts.ts'
 
@@ -128,7 +129,7 @@ export function reclaimSkipToast(
     return !forced && skip.kind === 'at-risk' && entry ? [{ skip, entry }] : []
   })
   const hasLoss = atRisk.some(({ skip }) => skip.loss !== null && skip.loss.length > 0)
-  const hasSessions = atRisk.some(({ skip }) => skip.liveSessions > 0)
+  const hasSessions = atRisk.some(({ skip }) => skip.liveSessions + skip.programs.length > 0)
   const message = hasLoss
     ? [t('settings.worktrees.forceWarning.loss'), hasSessions && t('settings.worktrees.forceWarning.sessions')]
         .filter(Boolean)
@@ -171,10 +172,11 @@ function skipText(t: Translator, skip: ReclaimSkip): string {
       return reason ? t('settings.worktrees.skip.locked', { reason }) : t('settings.worktrees.skip.lockedNoReason')
     }
     case 'at-risk': {
-      const { loss, liveSessions } = skip
+      const { loss, liveSessions, programs } = skip
       const texts = [
         ...(loss ?? []).map((each) => lossesAsText(t, [each])),
         ...(liveSessions > 0 ? [t('settings.worktrees.skip.liveSessions', { count: liveSessions })] : []),
+        ...(programs.length > 0 ? [t('settings.worktrees.skip.programs', { names: nameSome(t, programs) })] : []),
       ]
       return new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(texts)
     }

@@ -18,7 +18,9 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { useBusyTerminals } from '#ui/tasks/data/task-worktrees.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
 import { TrustBadge } from './trust-badge.tsx'
@@ -83,6 +85,7 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
   const { data: tasks = [] } = useTasks()
+  const ending = useBusyTerminals({ repoIds: removed.map(({ id }) => id) }, removed.length > 0)
   // Of several places, those that tasks work in stay.
   const affected =
     removed.length === 1
@@ -156,7 +159,6 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
       <ConfirmDialog
         open={only !== undefined}
         destructive
-        pending={isRemoving}
         title={
           removed.length === 1
             ? t('settings.repositories.removeQuestion', { name: only?.name ?? '' })
@@ -172,13 +174,16 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
           affected[0] && t('settings.repositories.removeTasks', { count: affected.length, name: affected[0].name })
         }
         confirmLabel={t('common.remove')}
+        pending={isRemoving || ending.isLoading}
         onConfirm={async () => {
           const areGone = await remove(removed)
           setRemoved([])
           if (areGone) setPicked(null)
         }}
         onClose={() => setRemoved([])}
-      />
+      >
+        <EndingPrograms terminals={ending.data ?? []} />
+      </ConfirmDialog>
     </SettingsSection>
   )
 }

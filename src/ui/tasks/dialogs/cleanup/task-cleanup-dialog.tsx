@@ -63,7 +63,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
     cleanupSelection(from, taskIds, by, decisions)
   const isInspected = inspection.isError || inspection.data !== undefined
   const worktreeIds = guards.map(({ worktreeId }) => worktreeId)
-  const terminals = useBusyTerminals(taskIds, worktreeIds, isInspected)
+  const terminals = useBusyTerminals({ taskIds, worktreeIds }, isInspected)
   const isReady = choices !== undefined && isInspected && !terminals.isPending
   const selection = choices && select(guards, inspection.isError ? { ...choices, deleteWorktrees: false } : choices)
   const going = selection?.rows.flatMap(({ guard, chosen }) => (chosen ? guard : [])) ?? []

@@ -42,7 +42,7 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
   const { cleanup, checking } = useWorktreeCleanupPlan(worktree, check, deleteBranch)
   const [row] = cleanup.plan.rows
   const worktreeIds = row ? [row.guard.worktreeId] : []
-  const terminals = useBusyTerminals([], worktreeIds, row !== undefined)
+  const terminals = useBusyTerminals({ worktreeIds }, row !== undefined)
 
   const deletion = useMutation({
     async mutationFn({ guard, atRisk }: { guard: WorktreeDeletionGuard; atRisk: boolean }) {
