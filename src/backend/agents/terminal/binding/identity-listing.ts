@@ -57,5 +57,10 @@ const isContended = (session: TerminalSession): boolean =>
         other.worktreePath === session.worktreePath &&
         other.conversationScope === session.conversationScope &&
         !other.platformSessionId &&
-        (other.run.turnOpen || Date.parse(other.lastReceivedAt ?? '') > session.run.startedAt),
+        (isWorkingSince(other, session.run.startedAt) ||
+          Date.parse(other.lastReceivedAt ?? '') > session.run.startedAt),
     )
+
+/** One that was stopped in its turn has done nothing since. */
+const isWorkingSince = ({ run, isRunning, lastStateChangeAt }: TerminalSession, startedAt: number) =>
+  run.turnOpen && (isRunning || lastStateChangeAt > startedAt)
