@@ -25,7 +25,10 @@ export interface SupportedBuild {
   prebundledMcp?: PrebundledMcp
 }
 
-/** Holds only builds that somebody checked, and none has been. Every other build runs as it is, without the loader. */
+/**
+ * Holds only builds that somebody has checked, and whose maker allows the change. None is: the licence of 0.36.0, the only one
+ * on npm that works here, forbids it. Every other build runs as it is, without the loader.
+ */
 export const supportedBuilds: readonly SupportedBuild[] = []
 
 /** What five identifiers of the script are called in one build. */
