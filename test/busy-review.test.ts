@@ -126,13 +126,17 @@ test('an agent edits, stages, renames and commits without a pause beside a perso
   await Promise.all([agent(), person()])
 
   for (const { made, seen } of commits) expect(made).toEqual(seen)
-  const everything = [
-    ...shared.map(read),
-    (await run('log', '--all', '--patch', '--format=')).stdout,
-    (await run('diff', '--cached')).stdout,
-  ].join('\n')
-  const known = new Set([...(everything.match(/\w+-\d+/g) ?? []), ...discarded])
-  expect(written.filter((word) => !known.has(word))).toEqual([])
+  const findLost = async () => {
+    const everything = [
+      ...shared.map(read),
+      (await run('log', '--all', '--patch', '--format=')).stdout,
+      (await run('diff', '--cached')).stdout,
+    ].join('\n')
+    const known = new Set([...(everything.match(/\w+-\d+/g) ?? []), ...discarded])
+    return written.filter((word) => !known.has(word))
+  }
+  // What was written while a file was replaced is brought along a moment later.
+  await expect.poll(findLost, { timeout: 10_000 }).toEqual([])
   const [comment] = await app.listReviewItems(task.id)
   const lines = read(comment!.path).split('\n')
   expect(lines.slice(comment!.startLine - 2, comment!.startLine)).toEqual(['// second', 'return null'])

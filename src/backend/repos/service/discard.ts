@@ -14,7 +14,7 @@ import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
-import { findUnseen, throwIfKept } from './seen-files.ts'
+import { findUnseen, noteFiles, throwIfKept } from './seen-files.ts'
 
 /** What discarding one file takes; all lists hold paths relative to the root. */
 interface DiscardStep {
@@ -163,6 +163,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         // An untracked file just goes. Any other gets its successor in one moment, and has a second name until then.
         const isTracked = ({ unstage, restore }: DiscardStep) => unstage.length + restore.length > 0
         const listTracked = (some: readonly DiscardStep[]) => some.filter(isTracked).flatMap(({ remove }) => remove)
+        const findWritten = noteFiles(root, listTracked(planned.steps))
         const unseen = planned.unseen.union(await findUnseen(repo, root, listTracked(planned.steps), seen))
         const steps = planned.steps.filter(({ remove }) => !remove.some((path) => unseen.has(path)))
         const tracked = listTracked(steps)
@@ -179,7 +180,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         const heldFiles = new Map(tracked.map((path, at) => [path, held.files[at]!]))
         // Nothing keeps an untracked file in its place, so this is the last look before it goes.
         const untracked = steps.filter((step) => !isTracked(step)).flatMap(({ remove }) => remove)
-        const late = await findUnseen(repo, root, untracked, seen)
+        const late = (await findUnseen(repo, root, untracked, seen)).union(seen ? findWritten() : new Set<string>())
         const leaving = steps.filter(({ remove }) => !remove.some((path) => late.has(path)))
         const entries = leaving.map((step) => {
           const origins = step.remove.map((name) => join(root, name))

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { KeptFilesData } from '#common/git/error-codes.ts'
 import type { SeenFiles } from '#common/git/seen-files.ts'
+import { lookAtFiles } from '../checkout/swap-files.ts'
 import { diffFileChoices } from '../diffs/chosen-files.ts'
 import { resolveComparison } from '../diffs/comparison.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
@@ -31,6 +32,17 @@ export async function findUnseen(
   })
   const isUnseen = await Promise.all(checks)
   return new Set(paths.filter((_, at) => isUnseen[at]))
+}
+
+/** Answers which of the files somebody has written into since. Looking at what a file holds takes longer than writing. */
+export function noteFiles(root: string, paths: readonly string[]): () => Set<string> {
+  const names = paths.map((path) => Buffer.from(path).toString('latin1'))
+  const look = () => lookAtFiles(root, names).map(({ facts }) => facts)
+  const before = look()
+  return () => {
+    const now = look()
+    return new Set(paths.filter((_, at) => now[at] !== before[at]))
+  }
 }
 
 /** As the diffs have them that a person reads. */

@@ -18,7 +18,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
 import type { GitServiceParts } from './parts.ts'
-import { findUnseen, throwIfKept } from './seen-files.ts'
+import { findUnseen, noteFiles, throwIfKept } from './seen-files.ts'
 
 const submoduleMode = '160000'
 
@@ -137,6 +137,7 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
         const bin = options?.permanent ? undefined : trash
         const root = await realpath(repo.path)
         for (const { path } of asked) await resolveWorktreeFilePath(root, path, 'resolve')
+        const findWritten = noteFiles(root, paths)
         const unseen = await findUnseen(repo, root, [...new Set(paths)], options?.seen)
         const chosen = asked.filter(({ path }) => !unseen.has(path))
         // Once the second names are gone: that changes the files' times, and views must know the last ones.
@@ -149,8 +150,13 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
           repo.path,
           chosen.map(({ path }) => path),
         )
-        const copies = chosen.map((file, at) => {
+        const late = options?.seen ? findWritten() : new Set()
+        const copies = chosen.flatMap((file, at) => {
           const { name, facts } = held.files[at]!
+          if (late.has(file.path)) {
+            unseen.add(file.path)
+            return []
+          }
           return { ...file, facts, targets: name === undefined ? [] : [name], origins: [join(root, file.path)] }
         })
         const { completed, failure } = bin ? await moveToTrash(bin, copies) : { completed: copies }

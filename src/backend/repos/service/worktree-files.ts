@@ -18,7 +18,7 @@ import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
-import { findUnseen, throwIfKept } from './seen-files.ts'
+import { findUnseen, noteFiles, throwIfKept } from './seen-files.ts'
 
 /** Listing, reading, saving and deleting the files of a worktree. */
 export function createWorktreeFileOperations({
@@ -99,7 +99,9 @@ export function createWorktreeFileOperations({
           [...new Set(paths)].map(async (path) => ({ path, ...(await resolveWorktreeFilePath(root, path, 'delete')) })),
         )
         const names = files.map(({ path }) => path)
-        const unseen = await findUnseen(repo, root, names, options?.seen)
+        const findWritten = noteFiles(root, names)
+        const found = await findUnseen(repo, root, names, options?.seen)
+        const unseen = options?.seen ? found.union(findWritten()) : found
         const entries = files
           .filter(({ path }) => !unseen.has(path))
           .map(({ path, target, stats }) => ({ path, targets: stats ? [target] : [] }))

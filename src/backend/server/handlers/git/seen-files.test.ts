@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
+import { editHash } from '#common/git/file-contents.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { installHook, openGitPage } from './testing/git-page.ts'
 
@@ -91,4 +92,15 @@ test('what has changed since it was seen is neither committed nor staged, discar
   )
   await git.deleteWorktreeFiles(path, ['new/b'], { seen: { at: (await git.status(path)).readAt + 1 } })
   expect(execFileSync('git', ['status', '--porcelain'], { cwd: path, encoding: 'utf8' })).toBe(' M notes\n')
+})
+
+test('an edit is saved together with what an agent has written in other lines since, and refused in the same ones', async () => {
+  const { git, path } = await openGitPage({ notes: 'one\ntwo\nthree\n' })
+  const base = 'one\ntwo\nthree\n'
+  const save = (text: string) =>
+    git.writeWorktreeFile(path, { path: 'notes', text, expectedHash: editHash(base), base })
+  writeFiles(path, { notes: 'one\r\ntwo\r\nthree\r\nagent\r\n' })
+  expect(await save('person\ntwo\nthree\n')).toEqual({ hash: editHash('person\ntwo\nthree\n') })
+  expect(readFileSync(join(path, 'notes'), 'utf8')).toBe('person\r\ntwo\r\nthree\r\nagent\r\n')
+  await expect(save('another\ntwo\nthree\n')).rejects.toMatchObject({ code: 'STALE_EDIT' })
 })
