@@ -30,6 +30,9 @@ export interface HttpRequestsOptions {
 const patienceMs = 10_000
 const retryPauseMs = 500
 
+/** By then a request has arrived, though its answer may take longer. */
+const underwayMs = 250
+
 /** Resolves if a page that has ended is shown again after all. */
 let shownAgain: Promise<void> | undefined
 globalThis.addEventListener?.('pagehide', () => {
@@ -56,18 +59,28 @@ export function createHttpRequests({
   let line = new AbortController()
 
   let requestCount = 0
-  /** By their numbers, the requests that wait to be sent again. */
-  const waiting = new Map<number, () => void>()
+  /** By their numbers, the requests that wait to be sent again, each with what lets it go. */
+  const waiting = new Map<number, (settled: () => void) => void>()
+  let isHeld = false
 
-  /** One pause for all: they go out again in the order in which they were made. */
-  function pauseBeforeRetry(number: number): Promise<void> {
-    if (waiting.size === 0) setTimeout(sendWaiting, retryPauseMs)
+  /** One pause for all: they go out again in the order in which they were made. Answers what tells that one is settled. */
+  function pauseBeforeRetry(number: number): Promise<() => void> {
+    if (!isHeld) setTimeout(sendWaiting, retryPauseMs)
+    isHeld = true
     return new Promise((resolve) => waiting.set(number, resolve))
   }
-  function sendWaiting(): void {
+  async function sendWaiting(): Promise<void> {
     const turns = [...waiting].sort(([number], [other]) => number - other)
     waiting.clear()
-    for (const [, goOn] of turns) goOn()
+    for (const [, goOn] of turns) {
+      // On another connection of the browser, the next one could overtake it.
+      await new Promise<void>((resolve) => {
+        setTimeout(resolve, underwayMs)
+        goOn(resolve)
+      })
+    }
+    isHeld = waiting.size > 0
+    if (isHeld) setTimeout(sendWaiting, retryPauseMs)
   }
 
   function refusal(status: number, body: string): Error {
@@ -128,7 +141,7 @@ export function createHttpRequests({
   async function sendUntilAnswered<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     const number = ++requestCount
     // Two prompts, or two names for a task, must not change places.
-    while (waiting.size > 0) await pauseBeforeRetry(number)
+    let settled = isHeld ? await pauseBeforeRetry(number) : undefined
     const [run, sentAt] = [serverRun(), Date.now()]
     let giveUpAt = Infinity
     for (;;) {
@@ -137,9 +150,13 @@ export function createHttpRequests({
       } catch (err) {
         if (!(err instanceof ConnectionLostError) || run === undefined) throw err
         giveUpAt = Math.min(giveUpAt, Date.now() + patienceMs)
-        do await pauseBeforeRetry(number)
-        while (serverRun() === undefined && Date.now() < giveUpAt)
+        do {
+          settled?.()
+          settled = await pauseBeforeRetry(number)
+        } while (serverRun() === undefined && Date.now() < giveUpAt)
         if (serverRun() !== run || Date.now() > Math.min(giveUpAt, sentAt + repeatableMs)) throw err
+      } finally {
+        settled?.()
       }
     }
   }
