@@ -13,6 +13,7 @@ import { createBreadcrumbWatch, createTurnEndBreadcrumbCheck } from './breadcrum
 import type { DiscoveryParts } from './discovery-parts.ts'
 import { createFolderPromotion } from './folder-promotion.ts'
 import { cleanUpGoneWorktree, createDeletionRecovery } from './gone-worktrees.ts'
+import { finishReturns } from './returning-worktrees.ts'
 import { createSweepCoalescer } from './sweep-coalescer.ts'
 import { repairWorktreeRootedRepos } from './worktree-root-repair.ts'
 import { createWorktreeSweep } from './worktree-sweep.ts'
@@ -146,6 +147,7 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
 
     /** Undoes or completes the deletions that the last back end left unfinished. */
     recoverDeletions: (): Promise<void> => passes.run('', recoverDeletions),
+    finishReturns: (): Promise<void> => passes.run('', () => finishReturns(parts)),
     /** Settles when the repository's worktrees have their rows, unless another sweep is running. */
     sweep: (repoId: string): Promise<void> => sweeps.request([repoId]),
 

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type {
   WorktreeCreateAnswer,
   WorktreeCreateRequest,
@@ -8,7 +9,7 @@ import type {
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { CreateWorktreeOptions } from '#backend/git/providers/worktrees/worktrees.ts'
-import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { repoHasNoCommits } from '../errors/reason-mappings.ts'
@@ -19,12 +20,21 @@ import { withCodedErrors } from '../facade/repository-operation.ts'
 import { switchBranch } from '../facade/switch-branch.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
+import { isHalfWritten } from './half-written.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
-import { findAtPath } from './worktree-entry.ts'
+import { removeWorktree } from './removal.ts'
+import { findAtPath, worktreeIdOf } from './worktree-entry.ts'
 import { isOccupied, moveOrphanAside } from './worktree-folder.ts'
 
 /** What the worktree's row is to remember. A worktree is the person's unless an agent's session is named. */
 export type WorktreeOrigin = Partial<Pick<FoundWorktree, 'base' | 'createdBy' | 'sessionId'>>
+
+/** Noted from before git makes the worktree until all that lay only in the former one of its branch is back. */
+export interface ReturningWorktree {
+  repoId: string
+  path: string
+  branch: string
+}
 
 export interface WorktreeCreation {
   create: (
@@ -40,6 +50,8 @@ export interface WorktreeCreation {
     request: WorktreeFromBranchRequest,
     origin?: WorktreeOrigin,
   ) => Promise<WorktreeCreateAnswer>
+  /** Goes on with what the end of the last back end has cut off. Answers the worktree, unless there is none. */
+  finishReturn: (repo: RepositoryHandle, returning: ReturningWorktree) => Promise<WorktreeEntry | undefined>
 }
 
 interface CreatePlan {
@@ -73,6 +85,15 @@ export function createWorktreeCreation(
   { lib, db, logger, credentials, removed }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'credentials' | 'removed'>,
   listing: WorktreeListing,
 ): WorktreeCreation {
+  /** One at a time for each path: the folder is there long before its files. */
+  const queue = createKeyedQueue()
+
+  const noteIdOf = ({ repoId, path }: ReturningWorktree) => `worktree-return ${worktreeIdOf(repoId, path)}`
+
+  async function putBack(repo: RepositoryHandle, returning: ReturningWorktree): Promise<void> {
+    if ((await removed.putBack(repo, returning)) && !db.isClosed()) db.endBegunWork(noteIdOf(returning))
+  }
+
   async function checkoutTuning(repo: RepositoryHandle) {
     const env = await credentials.gitCredentialEnvironment()
     if (process.platform !== 'linux' && process.platform !== 'win32') return { timeout: 0, env }
@@ -109,9 +130,15 @@ export function createWorktreeCreation(
   }
 
   /** False when the path is taken. */
-  async function tryAdd(repo: RepositoryHandle, path: string, add: CreatePlan['add']): Promise<boolean> {
+  async function tryAdd(
+    repo: RepositoryHandle,
+    path: string,
+    add: CreatePlan['add'],
+    returning?: ReturningWorktree,
+  ): Promise<boolean> {
     // Git would create the branch first, or fail on it, and only then look at the path.
     if (await isOccupied(path)) return false
+    if (returning) db.noteBegunWork('worktree-return', noteIdOf(returning), returning)
     const tuning = await checkoutTuning(repo)
     // Newer gits would start a branch without history there, which shares nothing with the first commit to come.
     if (!add.commitish && !(await repo.refs.validateReference('HEAD'))) throw await noCommitsError(repo)
@@ -142,6 +169,17 @@ export function createWorktreeCreation(
     }
   }
 
+  /** Answers whether it was. What is there goes aside like any worktree, in case that somebody has worked there since. */
+  async function remakeHalfWritten(repo: RepositoryHandle, repoId: string, path: string): Promise<boolean> {
+    if (!(await isHalfWritten(lib, repo, path))) return false
+    const worktree = await findRegisteredWorktree(repo, path)
+    if (!worktree?.branchName) return false
+    logger.warn('making a worktree anew that was left half written', { path })
+    const facts = { isForced: true, isChecked: false, losesCommits: false, taskIds: [] }
+    await removeWorktree({ lib, removed }, repo, { repoId, path, worktree }, facts)
+    return tryAdd(repo, path, { commitish: worktree.branchName })
+  }
+
   async function createOrAdopt(
     repo: RepositoryHandle,
     repoId: string,
@@ -149,25 +187,38 @@ export function createWorktreeCreation(
   ): Promise<WorktreeCreateAnswer> {
     if (!isAbsolute(plan.path)) throw invalidRequest(`The path of a worktree must be absolute: ${plan.path}`)
     refuseOptionLike(plan.add.createBranch, plan.add.commitish)
+    return queue.run(locationKey(plan.path), () => createOrAdoptAlone(repo, repoId, plan))
+  }
+
+  async function createOrAdoptAlone(
+    repo: RepositoryHandle,
+    repoId: string,
+    plan: CreatePlan,
+  ): Promise<WorktreeCreateAnswer> {
     const path = normalizeLocation(plan.path)
+    const returning = plan.returningBranch === undefined ? undefined : { repoId, path, branch: plan.returningBranch }
     const finish = async (adopted: boolean, unchanged?: WorktreeEntry[]) => {
       const worktrees = unchanged ?? (await listing.list(repo, repoId))
       const entry = await findAtPath(worktrees, path)
       if (entry && !adopted) db.forgetWorktreeOrigin(entry.id, entry.branch)
       record(entry, adopted ? {} : { createdBy: 'user', ...plan.origin })
-      if (!adopted && plan.returningBranch) await removed.putBack(repo, { repoId, path, branch: plan.returningBranch })
+      if (!adopted && returning) await putBack(repo, returning)
       if (!unchanged) listing.announce(repo, worktrees)
       return { worktrees, adopted }
     }
-    if (await tryAdd(repo, path, plan.add)) return finish(false)
+    if (await tryAdd(repo, path, plan.add, returning)) return finish(false)
 
     const worktrees = await listing.list(repo, repoId, { fresh: true })
     const existing = await findAtPath(worktrees, path)
-    if (existing) return finish(true, (await plan.adopt(existing)) ? undefined : worktrees)
+    if (existing) {
+      const isRemade = await remakeHalfWritten(repo, repoId, path)
+      return finish(!isRemade, (await plan.adopt(existing)) ? undefined : worktrees)
+    }
 
     const movedTo = await moveOrphanAside(await lib.provider.findCommonGitDir(repo.path), path)
     if (movedTo) logger.warn('moved an orphaned worktree folder aside', { path, movedTo })
-    if (movedTo && (await tryAdd(repo, path, plan.add))) return { ...(await finish(false)), earlierFiles: movedTo }
+    if (movedTo && (await tryAdd(repo, path, plan.add, returning)))
+      return { ...(await finish(false)), earlierFiles: movedTo }
     throw new GitCommandError(
       'WORKTREE_PATH_EXISTS',
       `Path exists but is not a git-tracked worktree; remove it manually or pick a different location: ${path}`,
@@ -220,5 +271,16 @@ export function createWorktreeCreation(
         },
       })
     },
+
+    finishReturn: (repo, returning) =>
+      queue.run(locationKey(returning.path), async () => {
+        const { repoId, path, branch } = returning
+        const find = async () => findAtPath(await listing.list(repo, repoId, { fresh: true }), path)
+        if ((await find())?.branch === branch) await remakeHalfWritten(repo, repoId, path)
+        const worktree = await find()
+        if (worktree?.branch === branch) await putBack(repo, returning)
+        else db.endBegunWork(noteIdOf(returning))
+        return worktree
+      }),
   }
 }

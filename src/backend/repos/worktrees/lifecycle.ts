@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import { followRevision } from '../checkout/head-moves.ts'
@@ -7,9 +6,10 @@ import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
 import { inspectDeletions, type InspectedPlace } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
+import { isHalfWritten } from './half-written.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
 import { createWorktreeRecreation } from './recreation.ts'
-import { exists, findAdminEntry } from './worktree-folder.ts'
+import { exists } from './worktree-folder.ts'
 
 /** Listing, making, locking and deleting the worktrees of a repository. */
 export function createWorktreeLifecycle(parts: GitServiceParts) {
@@ -28,6 +28,7 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
     worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),
+    worktreeFinishReturn: repositoryOperation(lib, creation.finishReturn),
     worktreeInspectDeletion: repositoryOperation(
       lib,
       async (repo, repoId: string, path: string, excludeTaskId?: string) => {
@@ -51,12 +52,7 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     }),
 
     worktreeLockState: repositoryOperation(lib, readLockState),
-    /** Whoever made it was killed before git had written all its files: git locks it meanwhile, and writes its index last. */
-    isWorktreeHalfWritten: repositoryOperation(lib, async (repo, path: string) => {
-      if ((await readLockState(repo, path)).reason !== 'initializing') return false
-      const entry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
-      return entry !== undefined && !(await exists(join(entry, 'index')))
-    }),
+    isWorktreeHalfWritten: repositoryOperation(lib, (repo, path: string) => isHalfWritten(lib, repo, path)),
     getWorktreeLockReason: repositoryOperation(
       lib,
       async (repo, path: string) => (await readLockState(repo, path)).reason ?? undefined,

@@ -34,6 +34,7 @@ export async function removeWorktree(
   }
 
   await keepAutostash(lib, repo, path, entry)
+  await joinIndex(lib, path, entry)
   // A copy of a worktree's folder leads to the entry of the original.
   const pointer = await readWorktreePointer(entry).catch(() => undefined)
   const isOwn =
@@ -47,6 +48,15 @@ export async function removeWorktree(
   const moveTo = kept && removed.gitEntryOf(kept)
   if (isOwn) await repo.worktrees.releaseWorktree(listedPath, { entry, moveTo })
   if (kept) removed.tidyUp(kept)
+}
+
+/** Once the worktree is no more, nobody finds the part of its index that may lie in a file beside it. */
+async function joinIndex(lib: GitLibrary, path: string, entry: string): Promise<void> {
+  const names = (await unlessMissing(readdir(entry))) ?? []
+  if (!names.some((name) => name.startsWith('sharedindex.'))) return
+  // On a full disk it stays as it is, and then the worktree is kept whole.
+  const options = { configs: ['-c', 'core.splitIndex=false'], errors: 'ignore' } as const
+  await runGit(lib, path, ['update-index', '--no-split-index'], options)
 }
 
 /** Of a worktree whose folder is gone. */

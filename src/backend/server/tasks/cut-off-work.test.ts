@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -68,6 +68,36 @@ test('setup commands that end with the back end are run by the next one, from th
   await until(() => existsSync(at('third')))
   expect(['first', 'second'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['\n', '\n\n'])
 })
+
+test.each([
+  { stage: 'while git writes its files', isHalfWritten: true },
+  { stage: 'before what lay only in the former one is back', isHalfWritten: false },
+])(
+  'a worktree that is being made again when the back end is killed, $stage, is whole after the next start',
+  async ({ isHalfWritten }) => {
+    const page = await openTaskPage()
+    const { root, app, at, repository, prepare } = page
+    await repository.commit({ '.gitignore': '*.env\n' })
+    const { taskId, place } = await prepare('topic')
+    const { worktreePath: path, branch, worktreeId } = place
+    writeFiles(path, { 'my.env': 'KEY=a' })
+    await app.archiveTask(taskId, { deleteWorktrees: true })
+    await until(() => !existsSync(path) && root.db.listBegunWork('clean-up').length === 0)
+    await app.unarchiveTask(taskId)
+    await repository.git('worktree', 'add', '--quiet', path, branch!)
+    root.db.noteBegunWork('worktree-return', `worktree-return ${worktreeId}`, { repoId: at.repoId, path, branch })
+    if (isHalfWritten) {
+      const entry = await repository.git('-C', path, 'rev-parse', '--absolute-git-dir')
+      for (const file of [join(entry, 'index'), join(path, 'README.md')]) rmSync(file)
+      writeFiles(entry, { locked: 'initializing' })
+    }
+    const next = await startAgain(page)
+    await until(() => existsSync(join(path, 'my.env')))
+    await until(async () => (await page.locks()).some((lock) => lock.includes(taskId)))
+    expect(await repository.git('-C', path, 'status', '--porcelain')).toBe('')
+    expect(next.db.listBegunWork('worktree-return')).toEqual([])
+  },
+)
 
 test.each([
   {

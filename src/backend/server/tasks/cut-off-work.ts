@@ -16,7 +16,7 @@ interface Neighbours {
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
-  discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
+  discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions' | 'finishReturns'>
   catalog: Pick<RepoRegistry, 'resumeRemovals'>
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   resumeImports: () => void
@@ -56,6 +56,7 @@ export async function resumeCutOffWork(
     neighbours.resumeImports()
     // A worktree that is half gone would seem to have changes.
     await discovery.recoverDeletions()
+    await discovery.finishReturns()
     void neighbours.removed.sweep()
     await Promise.all([atOnce, tasks.resumeCutOff()])
   } catch (err) {

@@ -16,6 +16,7 @@ const kinds = [
   'agent-install',
   'approved-action',
   'woken-turn',
+  'worktree-return',
 ] as const
 export type BegunWorkKind = (typeof kinds)[number]
 

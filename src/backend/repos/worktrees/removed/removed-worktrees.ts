@@ -63,8 +63,8 @@ export interface RemovedWorktrees {
   gitEntryOf: (kept: KeptWorktree) => string
   /** Begins to free the space. */
   tidyUp: (kept: KeptWorktree) => void
-  /** Never over what is there by now: that stays, and so does what was kept. Never fails. */
-  putBack: (repo: RepositoryHandle, place: { repoId: string; path: string; branch: string }) => Promise<void>
+  /** Never over what is there by now: that stays, and so does what was kept. Never fails, but answers whether it got to the end. */
+  putBack: (repo: RepositoryHandle, place: { repoId: string; path: string; branch: string }) => Promise<boolean>
   /** What was kept follows its branch to another name. */
   branchFacts: BranchFacts
   /** Finishes a removal that a crash has cut off, before somebody else takes git's entry of the worktree for a stale one. */
@@ -356,8 +356,10 @@ export function createRemovedWorktrees({
             await takeOver(kept, async () => putBackOne(await putCommitsBack(kept, repo, branch), path))
           }
         }
+        return true
       } catch (err) {
         logger.warn('putting back the files of a removed worktree failed', { path, err })
+        return false
       }
     },
 
