@@ -51,7 +51,7 @@ describe('states', () => {
   })
 
   test('a program that falls silent before it has drawn its line gets its prompt 2.5 s after it has', async () => {
-    const { launch, screen } = openTerminalAgents({ terminalReadyByLine: true, terminalKeyFocus })
+    const { launch, screen } = openTerminalAgents({ terminalReadyBy: 'line', terminalKeyFocus })
     const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
     print()
     await pass(2500)
@@ -62,13 +62,47 @@ describe('states', () => {
   })
 
   test('a line that shows only after the program has fallen silent is found without more output', async () => {
-    const { launch, screen } = openTerminalAgents({ terminalReadyByLine: true, terminalKeyFocus })
+    const { launch, screen } = openTerminalAgents({ terminalReadyBy: 'line', terminalKeyFocus })
     const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
     print()
     await pass(2500)
     screen.push('› ')
     await pass(2900)
     expect(typed).toEqual(['Go', '\r'])
+  })
+
+  test.each([
+    { name: 'says that it rests', silentMs: 15_000, saysSo: true, typedAfterMs: 1500 },
+    { name: 'never says so', silentMs: 19_000, saysSo: false, typedAfterMs: 4000 },
+  ])(
+    'a program whose line is there before it has started, and that $name',
+    async ({ silentMs, saysSo, typedAfterMs }) => {
+      const { launch, screen } = openTerminalAgents({ terminalReadyBy: 'status', terminalKeyFocus })
+      const { typed, print, status } = await launch({ firstPrompt: { text: 'Go' } })
+      screen.push('› ')
+      print()
+      await pass(silentMs)
+      expect(typed).toEqual([])
+      if (saysSo) status({ state: 'idle' })
+      await pass(typedAfterMs)
+      expect(typed).toEqual(['Go', '\r'])
+    },
+  )
+
+  test('a program that was started with its prompt, and is silent before it has drawn anything, has not answered', async () => {
+    const { launch, screen } = openTerminalAgents({
+      terminalReadyBy: 'line',
+      terminalPromptFileArgs: (path) => [path],
+      terminalKeyFocus,
+    })
+    const { session, print } = await launch({ firstPrompt: { text: 'Go' } })
+    print()
+    await pass(30_000)
+    expect(session.state).toBe('running')
+    screen.push('Allow?')
+    print()
+    await pass(20_000)
+    expect(session.state).toBe('waiting')
   })
 
   test('a dialog on a silent screen is a wait, and the key that closes it is neither an interrupt nor a draft', async () => {

@@ -2,6 +2,8 @@
 export const defaultTerminalTimes = {
   /** A program that has just started takes input after so much silence. */
   readyAfterMs: 2500,
+  /** A program that is to say when it has started is waited for so long: older versions say nothing. */
+  startStatusMs: 20_000,
   /** Without hooks, a turn is over after so much silence. */
   idleAfterMs: 20_000,
   /** Without hooks, the screen of a program that is never silent is looked at so often. */

@@ -46,7 +46,7 @@ export const terminalMembers = {
   // No hook tells of its questions.
   redrawsDialogs: true,
   // On a busy machine it falls silent before it has drawn its line.
-  terminalReadyByLine: true,
+  terminalReadyBy: 'line',
   terminalVersionGate,
 } satisfies TerminalMembers
 
@@ -80,7 +80,7 @@ function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
     terminalModeArgs: undefined,
     terminalKnownDefaults: undefined,
     terminalResumeSystemPrompt: undefined,
-    terminalReadyByLine: undefined,
+    terminalReadyBy: undefined,
     terminalShownFailure: undefined,
     terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
   }

@@ -52,6 +52,7 @@ export const terminalMembers = {
     line: /^[›!]/,
     dialog: /\b(enter|esc) (to )?(confirm|continue|select|submit|save|cancel|close|back|go back|command center)\b/i,
   }),
+  terminalReadyBy: 'status',
   terminalWakeRoutes: ['typed'],
   terminalFolderTrusted: isFolderTrusted,
   markFolderTrusted,

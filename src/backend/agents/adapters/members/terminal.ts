@@ -64,8 +64,11 @@ export interface TerminalMembers {
   redrawsDialogs?: boolean
   /** Why the last turn has failed, by what stands above the line. For a program that tells and stores nothing of it. */
   terminalShownFailure?: (screen: readonly string[]) => string | undefined
-  /** It falls silent while it is still starting, and takes input once its line is drawn. */
-  terminalReadyByLine?: boolean
+  /**
+   * It falls silent while it is still starting. `line`: it takes input once its line is drawn. `status`: its line is there
+   * earlier, but takes no images, and it says in its output when it rests.
+   */
+  terminalReadyBy?: 'line' | 'status'
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */
   terminalInterruptKeys?: readonly string[]
   /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */

@@ -109,7 +109,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     terminalModeArgs: (modeId) => [`--agent=${modeId}`],
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
-    terminalReadyByLine: true,
+    terminalReadyBy: 'line',
     terminalInterruptKeys: ['\x1b', '\x1b'],
     terminalWakeRoutes: ['typed'],
     terminalKeyFocus: readKeyFocus,

@@ -21,10 +21,14 @@ export function releaseStartGateSoon(session: TerminalSession): void {
 /** The program has fallen silent. While it is still starting, its screen is looked at again after each silence. */
 export function releaseStartGateWhenDrawn(session: TerminalSession): void {
   const { adapter, run, services } = session
-  if (!adapter.terminalReadyByLine || run.inputQueue.isOpen) return releaseStartGate(session)
+  const { terminalReadyBy } = adapter
+  const isLate = Date.now() - run.startedAt >= services.times.startStatusMs
+  const owesStatus = terminalReadyBy === 'status' && !run.programDriver && !isLate
+  if (run.inputQueue.isOpen || (terminalReadyBy !== 'line' && !owesStatus)) return releaseStartGate(session)
   const lookAgain = () => {
     if (session.isRunning && !run.turnOpen) services.outputTimers.restart(session.id)
   }
+  if (owesStatus) return lookAgain()
   readKeyFocus(session).then(
     (focus) => (focus === 'line' ? releaseStartGate(session) : lookAgain()),
     (err: unknown) => {

@@ -55,12 +55,16 @@ async function lookForDialog(session: TerminalSession): Promise<void> {
 }
 
 async function endSilentTurn(session: TerminalSession): Promise<void> {
-  const { run } = session
+  const { id, run, services, adapter } = session
   const { lastOutputAt } = run
   if (run.failureWatch && (await landOnTranscriptFailure(session))) return
   const isWaiting = !run.turnGuessed && (await isAsking(session))
   const failure = isWaiting ? undefined : await readShownFailure(session).catch(() => undefined)
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
+  // It was started with its prompt, and has yet to draw what it asks first.
+  if (!isWaiting && !failure && adapter.terminalReadyBy === 'line' && !run.lineSeen) {
+    return services.outputTimers.resume(id)
+  }
   run.dialogOnScreen = isWaiting
   if (isWaiting) settleState(session, 'process')
   else landTurn(session, 'process', { failure, cancelled: run.interruptArmedAt !== undefined })
