@@ -64,6 +64,7 @@ test('an untrusted repository is inspected, added and listed, and no request run
     limit: 10,
     page: { offset: 0, limit: 10 },
     known: undefined,
+    seen: undefined,
   }
   const outcomes: Record<string, unknown> = {}
   for (const method of requestMethods.filter(({ group }) => group === 'git')) {
