@@ -1,4 +1,4 @@
-import { readlink } from 'node:fs/promises'
+import { readFile, readlink, stat } from 'node:fs/promises'
 import type { TerminalBusyProbe } from '#common/terminal/calls.ts'
 import type { TerminalKind } from '#common/terminal/records.ts'
 import { readProcessTable, type ProcessRow } from '#backend/foundation/processes/process-table.ts'
@@ -37,15 +37,29 @@ async function findJobAside(processes: readonly ProcessRow[], shellPid: number):
   const suspended = jobs.find(({ stat }) => stat[0] === 'T')
   if (suspended) return { command: suspended.args, reason: 'suspended-job' }
   for (const { pid, args } of jobs) {
-    if (await printsToTerminal(pid)) return { command: args, reason: 'background-job' }
+    if ((await printsForPerson(pid)) && !(await outlivesTerminal(pid)))
+      return { command: args, reason: 'background-job' }
   }
   return undefined
 }
 
-/** Shells also keep helpers of their own in the background, such as one that reads git's state for the prompt. */
-const printsToTerminal = (pid: number): Promise<boolean> =>
-  readlink(`/proc/${pid}/fd/1`).then(
-    (target) => target.startsWith('/dev/pts/'),
+/**
+ * To the terminal or into a log. Shells also keep helpers of their own in the background, such as one that reads git's state for
+ * the prompt: they talk through pipes.
+ */
+async function printsForPerson(pid: number): Promise<boolean> {
+  const output = `/proc/${pid}/fd/1`
+  try {
+    return (await readlink(output)).startsWith('/dev/pts/') || (await stat(output)).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** `nohup` has a job ignore the signal that its terminal ends with, which is number 1. */
+const outlivesTerminal = (pid: number): Promise<boolean> =>
+  readFile(`/proc/${pid}/status`, 'utf8').then(
+    (status) => /^SigIgn:\s*[\da-f]*[13579bdf]$/m.test(status),
     () => false,
   )
 

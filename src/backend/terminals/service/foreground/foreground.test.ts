@@ -1,4 +1,6 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { createTestTerminals } from '../testing/test-service.ts'
 import { foregroundJobOf, type ForegroundReading } from './foreground-job.ts'
 import { batchedForegroundReader, parseForegroundTable, type ForegroundLookup } from './process-table-reader.ts'
@@ -106,6 +108,27 @@ test.runIf(process.platform === 'linux')(
     )
   },
 )
+
+test.runIf(process.platform === 'linux').each([
+  { line: 'sleep 601 &', reason: 'background-job' },
+  { line: 'sleep 602 > log.txt 2>&1 &', reason: 'background-job' },
+  { line: 'nohup sleep 603 > log.txt 2>&1 &', reason: null },
+  { line: 'sleep 604 2>&1 | cat > /dev/null &', reason: null },
+])('after `$line`, closing the terminal would end $reason', async ({ line, reason }) => {
+  await using terminals = createTestTerminals()
+  const folder = temporaryFolder({})
+  onTestFinished(() => folder.remove())
+  const { service } = terminals
+  const { terminalId } = await service.startTerminal({ command: 'bash', args: ['--norc'] })
+  service.sendInput(terminalId, `cd '${folder.path}'; ${line}\n echo pid=$!\n`)
+  const started = await vi.waitFor(() => {
+    const [, pid] = /pid=(\d+)\r/.exec(service.getBuffer(terminalId)) ?? []
+    expect(pid).toBeDefined()
+    return Number(pid)
+  }, 5000)
+  onTestFinished(() => killProcessTreeByPid(started, 'SIGKILL'))
+  await vi.waitFor(async () => expect(await service.probeBusy(terminalId)).toMatchObject({ reason }), 5000)
+})
 
 test.runIf(process.platform === 'linux')(
   'on a Mac, whoever closes a terminal is told at once what runs in it, also just after another look',
