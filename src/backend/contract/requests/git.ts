@@ -144,7 +144,7 @@ export const gitRequests = defineRequestGroup('git', {
     query: positionalQuery(['repoPath']),
   },
   abortOperation: { lane: 'interactive', body: namedBody(['repoPath']) },
-  continueOperation: { lane: 'interactive', body: namedBody(['repoPath']) },
+  continueOperation: { lane: 'interactive', body: namedBody(['repoPath', 'options']) },
   getConflictingFiles: {
     get: true,
     path: '/git/conflicting-files',

@@ -213,11 +213,14 @@ export function createCheckoutWriter({
     }
   }
 
-  /** On the file system of the files, so that they can be moved, and where git doesn't look. */
-  async function makeFolder({ root, gitDir }: Place): Promise<string> {
+  /**
+   * On the file system of the files, so that they can be moved, and where git doesn't look. Without files it lies in the git
+   * folder: a hook may clean the checkout.
+   */
+  async function makeFolder({ root, gitDir }: Place, { hasFiles = true } = {}): Promise<string> {
     const name = `${changeFolderPrefix}${process.pid}-${randomBytes(6).toString('hex')}`
     const [ofFiles, ofGit] = await Promise.all([stat(root), stat(gitDir)])
-    const isBeside = ofFiles.dev === ofGit.dev
+    const isBeside = !hasFiles || ofFiles.dev === ofGit.dev
     const folder = isBeside ? `${gitDir}/${name}` : `${root}/.${name}`
     active.add(folder)
     await mkdir(`${folder}/next`, { recursive: true, mode: 0o700 })
@@ -487,7 +490,7 @@ export function createCheckoutWriter({
           await finish(place)
         }
         const workThere = async () => {
-          const folder = await makeFolder(place)
+          const folder = await makeFolder(place, { hasFiles: false })
           try {
             return await provider.indexRefresher.refreshAfter(worktreePath, async () => {
               if (!(await takeIndexLock(place.gitDir, `${folder}/lock`))) throw indexLocked(indexLockOf(place.gitDir))

@@ -160,7 +160,7 @@ async function createReplica(
 
   async function prepare(draft: Draft, after: IndexTree & { edited: ReadonlySet<string> }) {
     const { inPlace, folder: next } = draft
-    const takeOut = before.conflicts.map((entry) => `0 ${'0'.repeat(40)}\t${pathOf(entry)}\0`)
+    const takeOut = before.conflicts.map((entry) => `0 ${entry.split(' ')[1]}\t${pathOf(entry)}\0`)
     const changeIndex = (entries: readonly string[]) =>
       inPlace(['update-index', '-z', '--index-info'], { stdin: Buffer.from(entries.join(''), 'latin1') })
     if (takeOut.length > 0) await changeIndex(takeOut)

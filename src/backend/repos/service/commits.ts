@@ -1,35 +1,26 @@
 import { rejectOnAbort, throwIfCancelled } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { CommitOptions, LastCommit } from '#common/git/status.ts'
+import { CommitError } from '#backend/git/errors/commit-errors.ts'
 import { normalizePath } from '#backend/git/paths.ts'
+import { GitError } from '#backend/git/process/errors.ts'
 import { unlessMissingRevision } from '#backend/git/providers/failed-reads.ts'
 import type { OwnIndex } from '../checkout/own-index.ts'
-import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import type { GitServiceParts } from './parts.ts'
-
-/** Refuses to commit anything but what the person reviewed. */
-async function checkExpectation(repo: RepositoryHandle, { amend, expected }: CommitOptions): Promise<void> {
-  if (!expected) return
-  if (amend && expected.headSha && (await repo.refs.validateReference('HEAD', { force: true })) !== expected.headSha)
-    throw new GitCommandError('HEAD_CHANGED', 'The last commit changed since you chose to amend it')
-  const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
-  const staged = files.filter((file) => file.staged)
-  const stagedPaths = staged.map(({ path }) => path)
-  const others = new Set(stagedPaths).symmetricDifference(new Set(expected.stagedPaths))
-  const seen = new Map(expected.files?.map((file) => [file.path, file.staged]))
-  const edited = staged.filter(({ path, stagedId }) => ![undefined, stagedId].includes(seen.get(path)))
-  const changedPaths = [...others, ...edited.map(({ path }) => path)]
-  if (changedPaths.length > 0)
-    throw new GitCommandError('INDEX_CHANGED', 'The staged changes changed since you reviewed them', {
-      data: { stagedPaths, changedPaths },
-    })
-}
+import { announceUnreviewed, assertReviewed } from './reviewed-commit.ts'
 
 const headOf = (repo: RepositoryHandle) => repo.refs.validateReference('HEAD', { force: true })
+
+/** Not a hook's refusal, for which git has no word of its own. */
+const isGitsOwn = (err: unknown): boolean =>
+  err instanceof CommitError &&
+  err.original instanceof GitError &&
+  (err.original.exitCode !== 1 || err.details.reason !== 'other')
 
 /** Whether the commit was made all the same, as when it is cancelled in a hook that runs after it. */
 async function wasMade(
@@ -61,14 +52,22 @@ export function createCommitOperations({
     lib,
     async (repo, message: string, options: CommitOptions, caller: GitCaller, signal: AbortSignal) => {
       const commitIndex = async (index: OwnIndex, given: NodeJS.ProcessEnv) => {
-        await checkExpectation(repo, options)
+        await assertReviewed(repo, options)
         const { amend = false } = options
         const before = await headOf(repo)
         try {
           const run = { ...index, env: { ...given, ...index.env }, cancellation: signal }
           await repo.operations.commit(message, { amend }, run)
         } catch (err) {
-          if (!(await wasMade(lib, repo, message, { before, amend }))) throw err
+          if (await wasMade(lib, repo, message, { before, amend })) return
+          // Git names the branch that it could not move. Some agents remove a lock that they meet, and commit what is staged.
+          if (isGitsOwn(err) && (await headOf(repo)) !== before)
+            throw new GitCommandError(
+              'INDEX_CHANGED',
+              'Somebody else committed there meanwhile. Look at what is staged, then try again.',
+              { cause: err },
+            )
+          throw err
         }
       }
       // With its hooks a commit may take minutes. What an agent stages meanwhile must not get into it.
@@ -101,8 +100,7 @@ export function createCommitOperations({
         await commitInTurn(repoPath, message, options ?? {}, caller, handle.signal)
       } catch (err) {
         if (handle.signal.aborted) throw new GitCommandError('CANCELLED', 'The commit was cancelled')
-        if (hasGitErrorCode(err, 'INDEX_CHANGED', 'HEAD_CHANGED'))
-          events.emit('git-changed', { repoPath: key, scopes: ['all'] })
+        announceUnreviewed(events, key, err)
         throw err
       } finally {
         handles.delete(handle)

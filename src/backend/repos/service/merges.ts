@@ -1,11 +1,18 @@
 import { realpath } from 'node:fs/promises'
-import type { ConflictedFile, ConflictMarkerCheck, OperationOutcome, OperationStatus } from '#common/git/status.ts'
+import type {
+  CommitOptions,
+  ConflictedFile,
+  ConflictMarkerCheck,
+  OperationOutcome,
+  OperationStatus,
+} from '#common/git/status.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
 import type { ContinueOptions } from '#backend/git/providers/paused-operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { fastForward } from '../checkout/head-moves.ts'
+import type { OwnIndex } from '../checkout/own-index.ts'
 import { workInReplica } from '../checkout/replica.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { mergeRevision } from '../facade/merge.ts'
@@ -18,6 +25,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import { abortOperation } from './operation-abort.ts'
 import type { GitServiceParts } from './parts.ts'
+import { announceUnreviewed, assertReviewed } from './reviewed-commit.ts'
 
 const maxCheckedFileBytes = 32 * 1024 * 1024
 /** Not the line of equals signs between them, which also underlines headings. */
@@ -53,9 +61,10 @@ async function continueSkippingEmpty(repo: RepositoryHandle, options: ContinueOp
 /** Merging, rebasing, and the operation that either leaves paused. */
 export function createMergeOperations({
   lib,
+  events,
   signing,
   credentials,
-}: Pick<GitServiceParts, 'lib' | 'signing' | 'credentials'>) {
+}: Pick<GitServiceParts, 'lib' | 'events' | 'signing' | 'credentials'>) {
   const running = async () => ({ env: await credentials.gitCredentialEnvironment() })
 
   return {
@@ -88,29 +97,40 @@ export function createMergeOperations({
 
     abortOperation: repositoryOperation(lib, (repo) => abortOperation(lib, repo)),
 
-    continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
-      const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
-      if (!operation) return { conflicted: false }
-      const resume = async () => {
-        const { env } = await running()
-        // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
-        const goOn = (where: RepositoryHandle) =>
-          continueSkippingEmpty(where, { env }).then(
-            () => false,
-            (err: unknown) => {
-              if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
-              return true
-            },
-          )
-        // A merge is only committed. The commands of a rebase may need what lies in the checkout beside its files.
-        if (operation.type === 'merge' || operation.hasCommands) return goOn(repo)
-        return workInReplica(lib, repo, 'post-checkout', goOn)
-      }
-      const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume)
-      // Also after a success: the changes that a rebase had put aside may conflict.
-      const conflicts = await repo.status.getConflictingFiles()
-      return toOutcome({ conflicted: stopped || conflicts.length > 0, conflicts })
-    }),
+    continueOperation: repositoryOperation(
+      lib,
+      async (repo, options: Pick<CommitOptions, 'expected'>, caller: GitCaller): Promise<OperationOutcome> => {
+        const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
+        if (!operation) return { conflicted: false }
+        const resume = async () => {
+          const { env } = await running()
+          // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
+          const goOn = async (where: RepositoryHandle, index?: OwnIndex) => {
+            await assertReviewed(where, options)
+            const run = { ...index, env: { ...env, ...index?.env } }
+            return continueSkippingEmpty(where, run).then(
+              () => false,
+              (err: unknown) => {
+                if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
+                return true
+              },
+            )
+          }
+          // A merge is only committed, and its hooks may take as long as those of any commit.
+          if (operation.type === 'merge')
+            return lib.checkouts.withOwnIndex(repo.path, (index) => goOn(repo, index), { isLong: true })
+          // The commands of a rebase may need what lies in the checkout beside its files.
+          return operation.hasCommands ? goOn(repo) : workInReplica(lib, repo, 'post-checkout', goOn)
+        }
+        const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).catch((err: unknown) => {
+          announceUnreviewed(events, repo.path, err)
+          throw err
+        })
+        // Also after a success: the changes that a rebase had put aside may conflict.
+        const conflicts = await repo.status.getConflictingFiles()
+        return toOutcome({ conflicted: stopped || conflicts.length > 0, conflicts })
+      },
+    ),
 
     getConflictingFiles: repositoryOperation(lib, async (repo): Promise<ConflictedFile[]> =>
       (await repo.status.getConflictingFiles()).map(toConflictedFile),

@@ -5,7 +5,7 @@ import type { ConflictSide, RemovalOptions } from '#common/git/status.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
-import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
+import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { OwnIndex } from '../checkout/own-index.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
@@ -87,17 +87,19 @@ async function takeOutUnseen(
 ): Promise<string[]> {
   const shown = new Map(seen.flatMap(({ path, working }) => (working ? [[path, working]] : [])))
   if (shown.size === 0) return []
+  const list = ['ls-files', '--stage', '-z', '--']
+  const batches = shown.size > mostNamedFiles ? [[]] : pathspecBatches([...shown.keys()], list)
   const listEntries = async (of?: NodeJS.ProcessEnv) => {
-    const list = ['ls-files', '--stage', '-z', '--', ...[...shown.keys()].map(literalPathspec)]
-    const { stdout } = await runGit(lib, repo.path, list, { env: of })
-    return Map.groupBy(splitNul(stdout), (entry) => entry.slice(entry.indexOf('\t') + 1))
+    const listed = batches.map((batch) => runGit(lib, repo.path, [...list, ...batch], { env: of }))
+    const entries = (await Promise.all(listed)).flatMap(({ stdout }) => splitNul(stdout))
+    return Map.groupBy(entries, (entry) => entry.slice(entry.indexOf('\t') + 1))
   }
   const [before, now] = await Promise.all([listEntries(), listEntries(env)])
   const unseen = [...shown].flatMap(([path, id]) => {
     const [old, staged] = [before, now].map((entries) => entries.get(path)?.join('\0'))
     return old === staged || staged?.split(' ')[1] === id ? [] : [path]
   })
-  const entries = unseen.flatMap((path) => [`0 ${'0'.repeat(40)}\t${path}`, ...(before.get(path) ?? [])])
+  const entries = unseen.flatMap((path) => [`0 ${shown.get(path)}\t${path}`, ...(before.get(path) ?? [])])
   const stdin = entries.map((entry) => `${entry}\0`).join('')
   if (unseen.length > 0) await runGit(lib, repo.path, ['update-index', '-z', '--index-info'], { env, stdin })
   return unseen
@@ -131,7 +133,8 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
         const asked = [...new Set(paths)].map((path) => {
           const conflict = conflicts.get(path)
           if (!conflict) throw commandFailed(`Not a conflicted file: ${path}`)
-          return { path, version: conflict[side] }
+          const { oid: anyId } = (conflict.base ?? conflict.current ?? conflict.incoming)!
+          return { path, version: conflict[side], anyId }
         })
 
         const bin = options?.permanent ? undefined : trash
@@ -170,8 +173,8 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
           async prepare(draft) {
             const paths = files.map(({ path }) => path)
             await stageFromIndex(draft, paths, side === 'current' ? '--ours' : '--theirs')
-            const lines = resolved.map(({ version, bytes }) => {
-              const gone = `0 ${'0'.repeat(40)}\t${bytes}\0`
+            const lines = resolved.map(({ version, anyId, bytes }) => {
+              const gone = `0 ${anyId}\t${bytes}\0`
               return version ? `${gone}${version.mode} ${version.oid}\t${bytes}\0` : gone
             })
             const stdin = Buffer.from(lines.join(''), 'latin1')

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { Diff } from '#common/git/diffs.ts'
 import type { SeenFile, SeenFiles } from '#common/git/seen-files.ts'
-import type { StatusAnswer } from '#common/git/status.ts'
+import type { CommitOptions, StatusAnswer } from '#common/git/status.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 
 /** What the page shows of the working files, for whoever agrees to something now. Undefined before git's status is read. */
@@ -17,4 +17,34 @@ export function readSeenFiles(queryClient: QueryClient, repoPath: string): SeenF
     return diffs.flatMap(({ path, id }): SeenFile[] => (id ? [{ path, working: id }] : []))
   })
   return { at: status.readAt, files }
+}
+
+/**
+ * The staged files as they are shown. The list may know already that one was staged again, and its lines are still those of
+ * before. `isEdited`: what is shown of it isn't what is staged.
+ */
+export function asShown(
+  staged: readonly SeenFile[],
+  isEdited: (path: string) => boolean,
+  seen: SeenFiles | undefined,
+): SeenFile[] {
+  const shown = new Map(seen?.files?.map((file) => [file.path, file.working]))
+  return staged.map((file) => {
+    const working = isEdited(file.path) ? undefined : shown.get(file.path)
+    return working && file.staged ? { ...file, staged: `${file.staged.split(' ', 1)[0]} ${working}` } : file
+  })
+}
+
+/** What a commit would have, as the page shows it. Undefined where that is on no screen. */
+export function readReviewed(queryClient: QueryClient, repoPath: string): CommitOptions['expected'] {
+  const queryKey = queryKeys.gitStatus(repoPath)
+  const status = queryClient.getQueryCache().find<StatusAnswer>({ queryKey, type: 'active' })?.state.data
+  if (!status) return undefined
+  const { staged, unstaged, untracked, conflicted } = status
+  const edited = new Set([...unstaged.map(({ path }) => path), ...untracked, ...conflicted.map(({ path }) => path)])
+  const files = staged.map((file) => ({ path: file.path, staged: file.staged }))
+  return {
+    stagedPaths: files.map(({ path }) => path),
+    files: asShown(files, (path) => edited.has(path), readSeenFiles(queryClient, repoPath)),
+  }
 }

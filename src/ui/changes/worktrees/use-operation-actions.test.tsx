@@ -8,7 +8,8 @@ import { PausedOperationNotice } from '../sync/sync-rows.tsx'
 import { useSyncActions } from '../sync/use-sync-actions.tsx'
 import { useOperationActions } from './use-operation-actions.tsx'
 
-const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted: [], ...more }) as StatusAnswer
+const statusOf = (more: Partial<StatusAnswer>) =>
+  ({ branch: 'login', staged: [], unstaged: [], untracked: [], conflicted: [], ...more }) as StatusAnswer
 
 /** The notice of the test before may lie over the button. */
 async function press(name: string) {

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -7,6 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitErrorText } from '../data/git-error-text.ts'
 import { gitWriteOptions } from '../data/git-writes.ts'
+import { readReviewed } from '../data/seen-files.ts'
 import { operationNameKeys, usePausedOperation, type PausedOperation } from '../data/worktree-git-state.ts'
 
 export interface OperationActions {
@@ -28,14 +29,16 @@ export function warnOfOwnConflicts(t: Translator, operation: string): void {
 export function useOperationActions(path: string): OperationActions {
   const t = useTranslation()
   const { git } = useBackendClient()
+  const queryClient = useQueryClient()
   const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
   const { mutate: goOn } = useMutation({
     ...gitWriteOptions(path, async () => {
+      const expected = readReviewed(queryClient, path)
       const { operation = 'rebase' } = await git.status(path)
       const name = t(operationNameKeys[operation])
       const title = t('worktreePill.operationContinueFailed', { operation: name })
       try {
-        const { conflicted } = await git.continueOperation(path)
+        const { conflicted } = await git.continueOperation(path, { expected })
         if (!conflicted) return
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, name)
         // Mostly it did go on, to the next commit that conflicts.

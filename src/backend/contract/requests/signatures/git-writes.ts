@@ -31,7 +31,7 @@ export interface GitWriteSignatures {
    * committed meanwhile.
    */
   'git.abortOperation': (repoPath: string) => { stashed: boolean; keptBranch?: string }
-  'git.continueOperation': (repoPath: string) => OperationOutcome
+  'git.continueOperation': (repoPath: string, options?: Pick<CommitOptions, 'expected'>) => OperationOutcome
   'git.getConflictingFiles': (repoPath: string) => ConflictedFile[]
   'git.conflictMarkers': (repoPath: string, paths: readonly string[]) => ConflictMarkerCheck[]
 

@@ -143,7 +143,8 @@ export function createPausedOperationsSubProvider({
       }
     },
 
-    async continuePausedOperation(repoPath, { skip = false, messageEditor, editorEnv, env, allowEmpty } = {}) {
+    async continuePausedOperation(repoPath, options = {}) {
+      const { skip = false, messageEditor, editorEnv, env, onSpawn, allowEmpty } = options
       const operation = await pausedOps.getPausedOperationStatus(repoPath, { force: true })
       if (!operation) return
       if (skip && operation.type === 'merge') throw new Error(localize('Skipping a merge is not supported'))
@@ -169,7 +170,7 @@ export function createPausedOperationsSubProvider({
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs
         await indexRefresher.refreshAfter(repoPath, () =>
-          git.run({ cwd: repoPath, timeout: 0, env, configs, ...editing }, ...args),
+          git.run({ cwd: repoPath, timeout: 0, env, configs, onSpawn, ...editing }, ...args),
         )
       } catch (err) {
         // At the next conflict git wrote its hints behind our comment character, by which no other git knows them.

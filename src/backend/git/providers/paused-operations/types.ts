@@ -1,4 +1,5 @@
 import type { PausedOperationType } from '#common/git/status.ts'
+import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 
 /** The step of a rebase in whose midst git ended. It would go on after it, and leave its commit out. */
 export interface CutOffStep {
@@ -41,6 +42,7 @@ export interface ContinueOptions {
   editorEnv?: NodeJS.ProcessEnv
   /** For the commits that it makes, such as who is asked for a signing key's passphrase. */
   env?: NodeJS.ProcessEnv
+  onSpawn?: GitRunOptions['onSpawn']
   /** Commits first, also when nothing is left to commit. */
   allowEmpty?: boolean
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { editHash } from '#common/git/file-contents.ts'
-import { writeFiles } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { installHook, openGitPage } from './testing/git-page.ts'
 
 const waitForFile = (file: string) => vi.waitUntil(() => existsSync(file), { timeout: 60_000 })
@@ -42,6 +42,76 @@ test('a commit has what was reviewed and what its hook stages, whatever an agent
   await second
   expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Second\n\na')
   expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M c', 'A  d'])
+})
+
+test('a commit that an agent overtakes in its hook is refused in words that say so', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n' })
+  writeFiles(path, { a: 'reviewed\n' })
+  await repository.git('add', 'a')
+  installHook(
+    repository,
+    'pre-commit',
+    'rm .git/index.lock; env -u GIT_INDEX_FILE git commit --no-verify --quiet -m Agent',
+  )
+  await expect(git.commit(path, 'Reviewed')).rejects.toMatchObject({
+    code: 'INDEX_CHANGED',
+    message: expect.stringContaining('Somebody else committed there meanwhile'),
+  })
+  expect(await repository.git('log', '-1', '--format=%s')).toBe('Agent')
+})
+
+test.each(['merge', 'rebase'])('a %s goes on with what was reviewed, whatever an agent stages', async (operation) => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n', c: 'old\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  await expect(repository.git(operation, 'topic')).rejects.toThrow('conflict')
+  writeFiles(path, { a: 'both\n' })
+  await repository.git('add', 'a')
+  const { staged } = await git.status(path)
+  const expected = { stagedPaths: staged.map((file) => file.path), files: staged }
+
+  writeFiles(path, { a: 'both\n', c: 'agent\n' })
+  await repository.git('add', 'c')
+  await expect(git.continueOperation(path, { expected })).rejects.toMatchObject({
+    code: 'INDEX_CHANGED',
+    data: { changedPaths: ['c'] },
+  })
+  await repository.git('reset', '--quiet', '--', 'c')
+  writeFiles(path, { c: 'old\n' })
+  const add = 'env -u GIT_DIR -u GIT_INDEX_FILE -u GIT_WORK_TREE git add c'
+  installHook(repository, 'prepare-commit-msg', `cd '${path}'; echo agent > c; ${add}; exit 0`)
+  expect(await git.continueOperation(path, { expected })).toEqual({ conflicted: false })
+  expect(await repository.git('diff', '--name-only', 'HEAD^', 'HEAD')).toBe('a')
+  expect(readFileSync(join(path, 'c'), 'utf8')).toBe('agent\n')
+})
+
+test('what was seen is told apart with long ids and among thousands of files, too', async () => {
+  const { git, root } = await openGitPage()
+  using folder = temporaryFolder({ a: 'old\n' })
+  const { path } = folder
+  const run = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args], {
+      cwd: path,
+      stdio: 'pipe',
+    })
+  run('init', '--quiet', '--object-format=sha256', '--initial-branch=main')
+  run('add', 'a')
+  run('commit', '--quiet', '-m', 'First')
+  root.db.addRepo({ path, name: 'long', trusted: true })
+
+  writeFiles(path, { a: 'agent\n' })
+  const others = Array.from({ length: 30_000 }, (_, at) => `${'folder/'.repeat(10)}${at}`)
+  const seen = ['a', ...others].map((name) => ({ path: name, working: 'a'.repeat(64) }))
+  await expect(git.stage(path, ['a'], seen)).rejects.toMatchObject({ data: { kept: ['a'] } })
+  expect(run('status', '--porcelain').toString()).toBe(' M a\n')
+
+  run('commit', '--quiet', '-am', 'Main')
+  run('switch', '--quiet', '--create', 'topic', 'HEAD^')
+  writeFiles(path, { a: 'topic\n' })
+  run('commit', '--quiet', '-am', 'Topic')
+  expect(() => run('merge', 'main')).toThrow('merge')
+  await git.resolveConflicts(path, ['a'], 'incoming')
+  expect(run('show', ':a').toString()).toBe('agent\n')
 })
 
 test('what has changed since it was seen is neither committed nor staged, discarded, resolved or deleted', async () => {

@@ -8,10 +8,8 @@ import { currentCaller } from './current-caller.ts'
 
 const ids = z.array(id).readonly()
 const flag = z.boolean().optional()
-const commitOptions = z.object({
-  amend: flag,
-  expected: z.object({ stagedPaths: z.array(id), headSha: id.optional(), files: seenFiles }).optional(),
-})
+const expected = z.object({ stagedPaths: z.array(id), headSha: id.optional(), files: seenFiles }).optional()
+const commitOptions = z.object({ amend: flag, expected })
 
 function parseCommitOptions(given: unknown) {
   const { data, success } = optional(commitOptions).safeParse(given)
@@ -42,7 +40,9 @@ export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
     rebase: checked([id, id], (repoPath, upstream) => git.rebase(repoPath, upstream, currentCaller())),
     getOperationStatus: checked([id], git.getOperationStatus),
     abortOperation: checked([id], git.abortOperation),
-    continueOperation: checked([id], (repoPath) => git.continueOperation(repoPath, currentCaller())),
+    continueOperation: checked([id, optional(z.object({ expected }))], (repoPath, options) =>
+      git.continueOperation(repoPath, options ?? {}, currentCaller()),
+    ),
     getConflictingFiles: checked([id], git.getConflictingFiles),
     conflictMarkers: checked([id, ids], git.conflictMarkers),
 

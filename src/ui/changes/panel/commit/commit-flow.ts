@@ -1,7 +1,8 @@
-import type { SeenFile, SeenFiles } from '#common/git/seen-files.ts'
+import type { SeenFiles } from '#common/git/seen-files.ts'
 import type { CommitOptions } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { asShown } from '#ui/changes/data/seen-files.ts'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
@@ -35,24 +36,17 @@ export interface CommitPorts {
   onFailed: (failure: CommitFailure) => void
 }
 
-/** The list may know already that the file was staged again, and its lines are still those of before. */
-function asShown(file: SeenFile, shown: ReadonlyMap<string, string | null | undefined>): SeenFile {
-  const working = shown.get(file.path)
-  return working && file.staged ? { ...file, staged: `${file.staged.split(' ', 1)[0]} ${working}` } : file
-}
-
 /** Commits what the person saw, or says why not. The message stays until it is committed. */
 export async function commitChanges(ports: CommitPorts): Promise<void> {
   const { git, t, worktree, message, staging, say, setCommitInFlight } = ports
   const { resourceId, path } = worktree
   const amend = amendedCommits.read()[resourceId]
   const { stagedCount, byPath, staged } = staging
-  const shown = new Map(ports.readSeen()?.files?.map((file) => [file.path, file.working]))
   const options: CommitOptions = {
     expected: {
       stagedPaths: [...byPath].flatMap(([file, state]) => (state === false ? [] : [file])),
       ...(amend && { headSha: amend.sha }),
-      files: staged.map((file) => (byPath.get(file.path) === true ? asShown(file, shown) : file)),
+      files: asShown(staged, (file) => byPath.get(file) !== true, ports.readSeen()),
     },
     ...(amend && { amend: true }),
   }
