@@ -29,7 +29,7 @@ import {
   removeChangeFolder,
   type Journal,
 } from './journal.ts'
-import { createLateWords, takeBack } from './late-words.ts'
+import { createLateWords, takeBack, type DoneChange } from './late-words.ts'
 import { readFilters } from './person-programs.ts'
 import { readableName, type Place } from './place.ts'
 import { copyOperation } from './operation-files.ts'
@@ -45,7 +45,8 @@ import {
   type RefMove,
   type RunGit,
 } from './ref-moves.ts'
-import type { FileStep, HeldFile } from './swap-files.ts'
+import { replaceText, type NewText } from './replace-text.ts'
+import type { FileStep, HeldFile, Swap } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { createSwapThread } from './swap-thread.ts'
 
@@ -77,6 +78,11 @@ export interface CheckoutWriter {
     work: (index: OwnIndex) => Promise<Result>,
     options?: { isLong?: boolean },
   ): Promise<Result>
+  /**
+   * Gives a file another text, unless it changes after `prepare` has read it: then it answers false. What a program still
+   * writes into the old file is brought along. The index may be locked.
+   */
+  replaceText(worktreePath: string, path: string, prepare: () => Promise<NewText>): Promise<boolean>
   /** An empty folder of a checkout's git folder. It goes with the scope, or else at the next start. */
   openFolder(worktreePath: string): Promise<CheckoutFolder>
   /** Before any agent gets a prompt there. */
@@ -368,18 +374,22 @@ export function createCheckoutWriter({
     // Old files in the trash are nobody's loss, so no start needs to look at them.
     const endJournal = () => rm(journalOf(folder), { force: true })
     await (keepsOldFiles ? endJournal() : writeFile(doneMarkOf(folder), '').catch(endJournal))
-    const done = {
+    watchOldFiles({
       place,
       swap: keepsOldFiles ? { ...swap, steps: [] } : swap,
       moves,
       followsIndex: followsIndex || steps.length === 0,
-      git: (env?: NodeJS.ProcessEnv) => gitIn(root, env),
-    }
+      git: (env) => gitIn(root, env),
+    })
+    return { is: 'done' }
+  }
+
+  function watchOldFiles(done: DoneChange): void {
+    const { folder } = done.swap
     lateWords.watch(done, async (isWhole) => {
       if (!isWhole) logger.warn('what was written while files were replaced is kept', await keepFolder(folder))
       await removeFolder(folder)
     })
-    return { is: 'done' }
   }
 
   async function changeNow(
@@ -505,6 +515,20 @@ export function createCheckoutWriter({
         if (!isLong) return inTurn(() => settle().then(workThere))
         await inTurn(settle)
         return workThere()
+      }),
+    replaceText: (worktreePath, path, prepareText) =>
+      queue.run(normalizePath(worktreePath), async () => {
+        const place = await locate(worktreePath)
+        await lateWords.settle(place.gitDir)
+        const folder = await makeFolder(place)
+        let swap: Swap | undefined
+        try {
+          swap = await replaceText({ root: place.root, folder }, path, prepareText)
+        } finally {
+          if (!swap) await removeFolder(folder)
+        }
+        if (swap) watchOldFiles({ place, swap, moves: [], followsIndex: false, git: (env) => gitIn(place.root, env) })
+        return swap !== undefined
       }),
     async openFolder(worktreePath) {
       const place = await locate(worktreePath)

@@ -34,6 +34,9 @@ interface Merged {
   facts: string
 }
 
+/** What was brought of an old file so far, which outlives Orvane. */
+export const broughtOf = (folder: string, step: number) => `${folder}/brought-${step}`
+
 /** Brings in what was written into an old file while it was replaced. `merged` is what earlier looks have brought. */
 export async function bringLateWords(
   thread: SwapThread,
@@ -76,8 +79,7 @@ async function mergeKept(
   const { path, next } = swap.steps[step]!
   const read = (file: PathLike) => readOutsideFile(file.toString(), { maxBytes: maxMergedBytes })
   const theirs = await read(`${swap.folder}/kept/${step}`)
-  // What was brought before the last end of Orvane.
-  const brought = `${swap.folder}/brought-${step}`
+  const brought = broughtOf(swap.folder, step)
   const before = earlier?.theirs ?? (await unlessMissing(read(brought)))
   const filtered = ['cat-file', '--filters', `:${path}`]
   const original = index && !before && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))

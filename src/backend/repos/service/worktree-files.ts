@@ -79,8 +79,8 @@ export function createWorktreeFileOperations({
       const { target, stats } = await resolveWorktreeFilePath(root, request.path, 'write')
       if (!stats) throw commandFailed(`No such file: ${request.path}`)
       const path = await realpath(target)
-      const { uri: gitDir } = await repo.config.getGitDir()
-      await saves.run(path, () => saveText(path, request, gitDir))
+      const place = pathBelow(normalizePath(root), normalizePath(path))!
+      await saves.run(path, () => saveText(path, request, (prepare) => lib.checkouts.replaceText(root, place, prepare)))
 
       announce(repo, root, [resolve(root, request.path), path])
       const saved = await stat(path).catch(() => undefined)
