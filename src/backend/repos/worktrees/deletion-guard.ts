@@ -17,7 +17,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { readCheckoutFiles, readIndexMarks } from './checkout-files.ts'
+import { readCheckoutFiles, readIndexMarks, type CheckoutFiles } from './checkout-files.ts'
 import { markFiles, markOf } from './file-marks.ts'
 import { measureLarge, readOwnWork, sortIgnoredFiles } from './ignored-files.ts'
 import { readRepositoryFacts, type RepositoryFacts } from './repository-facts.ts'
@@ -188,13 +188,14 @@ async function readFilesAtStake(
     readIndexMarks(path, headOf(worktree)),
     removed.canKeep(repo, path),
   ])
-  const [hidden, submodules, ignored] = await Promise.all([
+  const [hidden, submodules, ignored, cloned] = await Promise.all([
     marks.hidden ? listHiddenEdits(lib, checkout) : [],
     readSubmodulesAtRisk(lib, repo, place, marks),
     sortIgnoredFiles(lib, path, found),
+    readNewRepositories(lib, path, found),
   ])
   const lost = [...ignored.unreadable, ...(canKeep ? [] : ignored.onlyHere)]
-  const repositories = new Map([...submodules, ...ignored.repositories])
+  const repositories = new Map([...submodules, ...ignored.repositories, ...cloned])
   const files = new Map([...[...hidden, ...lost].map((name) => [name, undefined] as const), ...found.changed])
   for (const name of repositories.keys()) files.delete(name)
   const largeRemains = isMeasured && canKeep ? await measureLarge(path, ignored.onlyHere) : undefined
@@ -210,6 +211,14 @@ async function readFilesAtStake(
     ...(largeRemains && { largeRemains }),
   }
 }
+
+/** Of a repository that is new in a worktree, git names the folder alone, whatever happens in it. */
+const readNewRepositories = (lib: GitLibrary, root: string, { changed }: CheckoutFiles): Promise<[string, string][]> =>
+  Promise.all(
+    [...changed.keys()]
+      .filter((name) => name.endsWith('/'))
+      .map(async (name) => [name, await readOwnWork(lib, join(root, name)).catch(() => 'unreadable')]),
+  )
 
 /**
  * A worktree's submodules are clones of its own and go with it, and so does a repository that was committed without being

@@ -79,10 +79,12 @@ test('what an agent writes after the person was told that nothing is lost is kep
 })
 
 test('whoever agrees to lose a file agrees to lose no other one that lies there by then', async () => {
-  const { app, prepare, record } = await openTaskPage()
-  const tasks = await Promise.all(['same', 'other', 'rewritten', 'fewer'].map((name) => prepare(name)))
+  const { app, prepare, record, repository } = await openTaskPage()
+  const tasks = await Promise.all(['same', 'other', 'rewritten', 'fewer', 'cloned'].map((name) => prepare(name)))
   const places = tasks.map(({ place }) => place.worktreePath)
   for (const place of places) writeFiles(place, { 'shown.txt': 'shown', 'second.txt': 'shown' })
+  const clone = join(places.at(-1)!, 'clone')
+  await repository.git('clone', '--quiet', repository.path, clone)
   const guards = Object.values(await app.inspectTasksWorktrees(tasks.map(({ taskId }) => taskId))).flat()
   const confirmed = Object.fromEntries(
     guards.map((guard) => [guard.worktreeId, agreementTo(guard, { deleteBranch: true })]),
@@ -92,14 +94,15 @@ test('whoever agrees to lose a file agrees to lose no other one that lies there 
   renameSync(join(other!, 'shown.txt'), join(other!, 'mine.txt'))
   writeFiles(rewritten!, { 'shown.txt': 'mine!' })
   rmSync(join(fewer!, 'shown.txt'))
+  writeFiles(clone, { 'mine.txt': 'mine' })
   const notices = record('task-cleanup-failed')
   await app.archiveTasks(
     tasks.map(({ taskId }) => taskId),
     { ...everything, confirmed },
   )
-  await until(() => notices.length === 2 && !existsSync(same!) && !existsSync(fewer!))
+  await until(() => notices.length === 3 && !existsSync(same!) && !existsSync(fewer!))
   const told = notices.map(({ taskName, failures }) => [taskName, failures[0]!.newFiles])
-  expect(Object.fromEntries(told)).toEqual({ other: ['mine.txt'], rewritten: ['shown.txt'] })
+  expect(Object.fromEntries(told)).toEqual({ other: ['mine.txt'], rewritten: ['shown.txt'], cloned: ['clone/'] })
   expect([existsSync(join(other!, 'mine.txt')), existsSync(join(rewritten!, 'second.txt'))]).toEqual([true, true])
 })
 
