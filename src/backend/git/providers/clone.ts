@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, writeFile } from 'node:fs/promises'
+import { readdir, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
@@ -46,14 +46,18 @@ async function storeAddress(folder: string, url: string): Promise<void> {
   )
 }
 
+const cutOffClone = /^\..+\.clone-[\da-f-]{36}$/
+
+/** Nothing is there but what a clone has left that was cut off, as by a power failure. */
+export const isFreeForClone = (names: readonly string[]): boolean => names.every((name) => cutOffClone.test(name))
+
 /**
- * Clones beside the new folder and moves the clone there once it is whole. One that was cut off, as by a power failure, would
- * pass for the repository from then on.
+ * Clones beside the new folder and moves the clone there once it is whole. One that was cut off would pass for the repository
+ * from then on. An empty folder that is there stays: it may be a mounted disk, or somebody's terminal may be in it.
  */
-async function fillWhole(target: string, clone: (folder: string) => Promise<unknown>): Promise<unknown> {
-  // An empty folder that is there may be one that can't be replaced, such as a mounted disk.
-  if (existsSync(target)) return clone(target)
-  const parent = dirname(target)
+async function fillWhole(target: string, clone: (folder: string) => Promise<unknown>): Promise<void> {
+  const isThere = existsSync(target)
+  const parent = isThere ? target : dirname(target)
   const prefix = `.${basename(target)}.clone-`
   const cutOff = (await readdir(parent)).filter((name) => name.startsWith(prefix))
   // What can't be removed takes space, and nothing else.
@@ -61,11 +65,21 @@ async function fillWhole(target: string, clone: (folder: string) => Promise<unkn
   const folder = join(parent, prefix + randomUUID())
   try {
     await clone(folder)
-    return await renameWhenFree(folder, target)
+    if (isThere) await moveContents(folder, target)
+    else await renameWhenFree(folder, target)
   } catch (err) {
     await removeWhenFree(folder).catch(() => {})
     throw withoutAdvice(err)
   }
+}
+
+/** From a folder in the other one. The git directory goes last: before, nobody takes the files for a repository. */
+async function moveContents(from: string, to: string): Promise<void> {
+  const others = (await readdir(to)).filter((name) => !cutOffClone.test(name))
+  if (others.length > 0) throw new Error(`${to} is no longer empty. Choose a different folder.`)
+  const names = (await readdir(from)).filter((name) => name !== '.git')
+  for (const name of [...names, '.git']) await renameWhenFree(join(from, name), join(to, name))
+  await rmdir(from)
 }
 
 /** Where only the checkout failed, git ends with how to go on in the folder, which is gone. */

@@ -6,6 +6,7 @@ import type { CloneOptions, CloneTargetStatus, NewRepositoryFolder } from '#comm
 import { isCloneAddress, repoNameFromRemote } from '#common/repositories/remote-name.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { isFreeForClone } from '#backend/git/providers/clone.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
@@ -29,7 +30,7 @@ function addressKey(url: string): string {
 }
 
 /** False also for a file, and for a folder that can't be read. */
-const isFree = (target: string): Promise<boolean> => readdir(target).then((names) => names.length === 0, isMissing)
+const isFree = (target: string): Promise<boolean> => readdir(target).then(isFreeForClone, isMissing)
 
 /** Cloning and creating repositories. Neither adds one to the catalog, or makes it trusted. */
 export function createNewRepositories(

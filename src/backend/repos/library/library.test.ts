@@ -77,9 +77,9 @@ test('a clone takes the next free name, also in a folder that is not trusted', a
   await expect(t.provider.clone('--upload-pack=touch x', parent.path)).rejects.toMatchObject({ kind: 'invalid' })
 })
 
-test.skipIf(process.platform === 'win32')(
-  'a clone that is cut off leaves nothing that passes for the repository',
-  async () => {
+test.skipIf(process.platform === 'win32').each([false, true])(
+  'a clone that is cut off leaves nothing that passes for the repository (into an empty folder that is there: %s)',
+  async (isThere) => {
     using repo = await createRepository()
     using hook = temporaryFolder({ 'hooks/post-checkout': '#!/bin/sh\nkill -9 $PPID\n' })
     chmodSync(`${hook.path}/hooks/post-checkout`, 0o755)
@@ -87,13 +87,16 @@ test.skipIf(process.platform === 'win32')(
     using t = createTestLibrary()
     const clone = (env: NodeJS.ProcessEnv) =>
       t.provider.clone(repo.path, parent.path, { folderName: 'shop' }, { cwd: parent.path, env })
+    const place = isThere ? `${parent.path}/shop` : parent.path
+    mkdirSync(place, { recursive: true })
     await expect(clone({ GIT_TEMPLATE_DIR: hook.path })).rejects.toMatchObject({ name: 'GitError' })
-    expect(readdirSync(parent.path)).toEqual([])
+    expect(readdirSync(place)).toEqual([])
 
     // Orvane itself was cut off too, and could not tidy up.
-    mkdirSync(`${parent.path}/.shop.clone-1/.git`, { recursive: true })
+    mkdirSync(`${place}/.shop.clone-1/.git`, { recursive: true })
     await clone({})
     expect(readdirSync(parent.path)).toEqual(['shop'])
+    expect(readdirSync(`${parent.path}/shop`).sort()).toEqual(['.git', 'README.md'])
   },
 )
 
