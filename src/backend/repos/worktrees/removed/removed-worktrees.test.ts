@@ -91,29 +91,34 @@ test('of a clean worktree nothing is left, and git has forgotten it', async () =
   expect(statSync(store).mode & 0o777).toBe(0o700)
 })
 
-test.each(['--no-split-index', '--split-index'])(
-  'changes that somebody agreed to lose are there again with the worktree (%s)',
-  async (layout) => {
-    const { at, remove, putBack, read, inWorktree, listStore } = await openWorktree()
-    await inWorktree('update-index', '--assume-unchanged', 'hidden.txt')
-    const mine = {
-      'edited.txt': 'new',
-      'hidden.txt': 'mine',
-      'staged.txt': 'staged',
-      'deep/notes.txt': 'notes',
-      'deep/.env': 'KEY=a',
-      'data/rows/1.csv': '1',
-    }
-    writeFiles(at, mine)
-    await inWorktree('add', 'staged.txt')
-    await inWorktree('update-index', layout)
-    await remove()
-    await putBack()
-    expect(Object.fromEntries(Object.keys(mine).map((name) => [name, read(name)]))).toEqual(mine)
-    expect(read('deep/same.txt')).toBe('same')
-    await vi.waitFor(() => expect(listStore()).toEqual([]))
+test.each([
+  { name: 'changes that somebody agreed to lose', layout: '--no-split-index', isChecked: false },
+  { name: 'changes in a worktree whose index has two files', layout: '--split-index', isChecked: false },
+  {
+    name: 'changes made and staged right after git had said that there are none',
+    layout: '--no-split-index',
+    isChecked: true,
   },
-)
+])('$name are there again with the worktree', async ({ layout, isChecked }) => {
+  const { at, remove, putBack, read, inWorktree, listStore } = await openWorktree()
+  await inWorktree('update-index', '--assume-unchanged', 'hidden.txt')
+  const mine = {
+    'edited.txt': 'new',
+    'hidden.txt': 'mine',
+    'staged.txt': 'staged',
+    'deep/notes.txt': 'notes',
+    'deep/.env': 'KEY=a',
+    'data/rows/1.csv': '1',
+  }
+  writeFiles(at, mine)
+  await inWorktree('add', 'staged.txt')
+  await inWorktree('update-index', layout)
+  await remove(isChecked)
+  await putBack()
+  expect(Object.fromEntries(Object.keys(mine).map((name) => [name, read(name)]))).toEqual(mine)
+  expect(read('deep/same.txt')).toBe('same')
+  await vi.waitFor(() => expect(listStore()).toEqual([]))
+})
 
 test('commits on no branch that somebody agreed to lose outlive a gc, and get a branch with the next worktree', async () => {
   const { repository, repoId, lib, at, remove, restart, inWorktree, listStore } = await openWorktree()

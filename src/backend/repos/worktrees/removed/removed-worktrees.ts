@@ -112,21 +112,20 @@ export function createRemovedWorktrees({
     (await unlessMissing(lstat(path)))?.dev ?? diskOf(dirname(path))
 
   async function readTracked(kept: KeptWorktree): Promise<TrackedFiles | undefined> {
-    const { head, isChecked } = kept
+    const { head } = kept
     if (!head) return undefined
+    const options = {
+      env: { GIT_INDEX_FILE: join(gitEntryOf(kept), 'index') },
+      encoding: 'latin1',
+      priority: 'background',
+    } as const
+    const args = ['diff-index', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', head, '--']
+    const words = splitNul((await runGit(lib, repoPathOf(kept), args, options)).stdout)
+    // Also what was staged after git had said that nothing is.
     const staged = new Map<string, string | null>()
-    if (!isChecked) {
-      const options = {
-        env: { GIT_INDEX_FILE: join(gitEntryOf(kept), 'index') },
-        encoding: 'latin1',
-        priority: 'background',
-      } as const
-      const args = ['diff-index', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', head, '--']
-      const words = splitNul((await runGit(lib, repoPathOf(kept), args, options)).stdout)
-      for (let at = 0; at + 1 < words.length; at += 2) {
-        const blob = words[at]!.split(' ')[2]!
-        staged.set(words[at + 1]!, /^0+$/.test(blob) ? null : blob)
-      }
+    for (let at = 0; at + 1 < words.length; at += 2) {
+      const blob = words[at]!.split(' ')[2]!
+      staged.set(words[at + 1]!, /^0+$/.test(blob) ? null : blob)
     }
     return readTrackedFiles(gitEntryOf(kept), head.length / 2, staged)
   }
