@@ -6,15 +6,17 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
+import { CommitError } from '#backend/git/errors/commit-errors.ts'
 import { localize } from '#backend/git/errors/messages.ts'
 import { PausedOperationAbortError, PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
+import { GitError } from '#backend/git/process/errors.ts'
 import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { goOnWithout } from '../failed-reads.ts'
 import { readDotGitFile, readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
-import type { CutOffStep, PausedOperationsGitSubProvider } from './types.ts'
+import type { CutOffStep, GitPausedOperationStatus, PausedOperationsGitSubProvider } from './types.ts'
 import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
 
 /** Git puts a message with those that it is squashed with before it applies the commit, and would do so once more. */
@@ -90,6 +92,20 @@ export function createPausedOperationsSubProvider({
     // Else the person has committed it by hand.
     if (tip === (await provider.refs.validateReference(repoPath, 'HEAD', { force: true })))
       await replaceFile(join(gitDir, 'sequencer/todo'), `${step}\n${todo}\n`)
+  }
+
+  /**
+   * Git has no word of its own when a hook refuses a commit, and what the hook prints may read like anything: git exits with 1,
+   * is where it was, and nothing is left to resolve. A rebase runs none that check.
+   */
+  async function isHookRefusal(repoPath: string, { type, commit }: GitPausedOperationStatus, err: unknown) {
+    if (type === 'rebase' || !(err instanceof GitError) || err.exitCode !== 1) return false
+    if ((await provider.status.getConflictingFiles(repoPath)).length > 0) return false
+    if (type === 'merge') return true
+    const now = await pausedOps.getPausedOperationStatus(repoPath, { force: true })
+    if (!commit || now?.commit?.sha !== commit.sha) return false
+    const { files } = await provider.status.readStatus(repoPath, { untracked: 'no', branch: false })
+    return files.some((file) => file.staged)
   }
 
   const pausedOps: PausedOperationsGitSubProvider = {
@@ -176,6 +192,8 @@ export function createPausedOperationsSubProvider({
         // At the next conflict git wrote its hints behind our comment character, by which no other git knows them.
         if (configs === wholeMessageConfigs)
           await removeHints(gitDir).catch(goOnWithout("removing git's hints from a message"))
+        if (await isHookRefusal(repoPath, operation, err))
+          throw new CommitError({ reason: 'other', gitCommand: { repoPath, args } }, err)
         // Git's advice after a failed signature is worded like that after a conflict.
         let reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
         // A rebase names conflicts for whatever isn't staged.

@@ -385,6 +385,24 @@ test('a commit that is refused says why, and loses nothing', async () => {
   expect(await repository.git('show', 'HEAD:a')).toBe('work')
 })
 
+test.each(['merge', 'cherry-pick'])('a hook that stops a %s says why in its own words', async (operation) => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  await expect(repository.git(operation, 'topic')).rejects.toThrow('conflict')
+  writeFiles(path, { a: 'both\n' })
+  await repository.git('add', 'a')
+  for (const words of ['2 problems', 'nothing to commit', 'CONFLICT (content): none']) {
+    installHook(repository, 'pre-commit', `echo "${words}"; exit 1`)
+    await expect(git.continueOperation(path)).rejects.toMatchObject({
+      code: 'COMMIT_HOOK_FAILED',
+      message: `Git refused the commit: ${words}`,
+    })
+  }
+  installHook(repository, 'pre-commit', 'exit 0')
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+})
+
 test('a commit that is cancelled after it was made has been made', async () => {
   const { git, repository, path } = await openGitPage()
   writeFiles(path, { a: 'work' })
