@@ -23,7 +23,7 @@ export const readBoxedLine =
   (screen) => {
     const lines = screen.map(withoutEdges)
     const box = findBox(lines)
-    const hasLine = box !== undefined && box.below.length <= maxLinesBelowBox && line.test(box.text)
+    const hasLine = box !== undefined && box.below.length <= maxLinesBelowBox && (box.isOfBlocks || line.test(box.text))
     if (dialog.test(lastWords(hasLine ? box.below : lines, 3))) return 'dialog'
     return hasLine ? 'line' : 'unknown'
   }
@@ -31,7 +31,7 @@ export const readBoxedLine =
 /** What stands in the last box, which is the input box while that is shown. It changes when the program has read a key. */
 export const readBoxText = (screen: readonly string[]): string | undefined => findBox(screen.map(withoutEdges))?.text
 
-function findBox(lines: readonly string[]): { text: string; below: string[] } | undefined {
+function findBox(lines: readonly string[]): { text: string; below: string[]; isOfBlocks: boolean } | undefined {
   const lower = lines.findLastIndex(isRule)
   const upper = lines.findLastIndex((text, at) => at < lower && isRule(text))
   // A rule within a frame is no edge of the input box.
@@ -40,7 +40,7 @@ function findBox(lines: readonly string[]): { text: string; below: string[] } | 
     .slice(upper + 1, lower)
     .join('\n')
     .trimEnd()
-  return { text, below: lines.slice(lower + 1).filter(Boolean) }
+  return { text, below: lines.slice(lower + 1).filter(Boolean), isOfBlocks: lines[upper]!.startsWith('╻') }
 }
 
 /** For programs of whose input line nothing is known. */
@@ -53,7 +53,8 @@ export const readQuestionAtEnd =
 
 const withoutEdges = (line: string) => line.replace(/^[\s│┃]+|[\s│┃█]+$/g, '')
 
-const isRule = (text: string) => /^[╭╰┌└]?─{8}/.test(text)
+/** Copilot also draws its input box of blocks, without a mark before the text. */
+const isRule = (text: string) => /^([╭╰┌└]?─{8}|╻▄{8}|╹▀{8})/.test(text)
 
 /** The last lines that say something as one, because a narrow screen wraps them. */
 const lastWords = (lines: readonly string[], count: number) =>
