@@ -1,7 +1,8 @@
-import { stat } from 'node:fs/promises'
+import { link, rename, rm, stat } from 'node:fs/promises'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { normalizePath } from '../paths.ts'
+import { copyIndex } from './copy-index.ts'
 import { resolveGitDirUris } from './git-dir-files.ts'
 import type { Git } from './git.ts'
 
@@ -52,16 +53,34 @@ export class IndexRefresher {
     for (const { timer } of this.#worktrees.values()) clearTimeout(timer)
   }
 
+  /** In a copy: git would hold the lock while it reads the files, and an agent's commit would fail meanwhile. */
+  async #refresh(path: string, { file, mtimeMs }: IndexState): Promise<void> {
+    const copy = `${file}.refreshed-${process.pid}`
+    const lock = `${file}.lock`
+    try {
+      await copyIndex(file, copy)
+      const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
+      const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
+      await this.#git.run({ ...options, env: { GIT_INDEX_FILE: copy } }, 'status', ...brief)
+      if ((await stat(copy)).mtimeMs === mtimeMs) return
+      // As git does it: whoever has made the lock puts it in place. Somebody else's, or a disk without links, ends it here.
+      await link(copy, lock)
+      const isAsRead = (await findIndex(path))?.mtimeMs === mtimeMs
+      // Once the lock has become the index, the next lock is another's.
+      await (isAsRead ? rename(lock, file) : rm(lock)).catch(async (err: unknown) => {
+        await rm(lock, { force: true })
+        throw err
+      })
+    } finally {
+      await rm(copy, { force: true })
+    }
+  }
+
   #schedule(path: string, worktree: Worktree) {
-    const writtenAt = readIndexTime(path)
+    const writtenAt = findIndex(path)
     const refresh = async () => {
-      const [then, now] = await Promise.all([writtenAt, readIndexTime(path)])
-      if (then !== undefined && then === now && this.#git.isPathTrusted(path)) {
-        const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
-        // Not `update-index`: it holds the lock while it reads the files, and an agent's commit would fail meanwhile.
-        const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
-        await this.#git.run(options, 'status', ...brief)
-      }
+      const [then, now] = await Promise.all([writtenAt, findIndex(path)])
+      if (now && then?.mtimeMs === now.mtimeMs && this.#git.isPathTrusted(path)) await this.#refresh(path, now)
     }
     worktree.timer = setTimeout(() => {
       worktree.refreshing = refresh()
@@ -71,10 +90,17 @@ export class IndexRefresher {
   }
 }
 
-async function readIndexTime(path: string): Promise<number | undefined> {
+interface IndexState {
+  file: string
+  mtimeMs: number
+}
+
+async function findIndex(path: string): Promise<IndexState | undefined> {
   try {
     const gitDir = await resolveGitDirUris(path)
-    return gitDir && (await stat(`${gitDir.uri}/index`)).mtimeMs
+    if (!gitDir) return undefined
+    const file = `${gitDir.uri}/index`
+    return { file, mtimeMs: (await stat(file)).mtimeMs }
   } catch {
     return undefined
   }

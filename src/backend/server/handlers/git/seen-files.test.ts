@@ -38,7 +38,7 @@ test('a commit has what was reviewed and what its hook stages, whatever an agent
   await waitForFile(join(path, '.git/began'))
   rmSync(join(path, '.git/index.lock'))
   await agent('add', 'd')
-  writeFiles(path, { '.git/go': '', b: '' })
+  writeFiles(path, { b: '', '.git/go': '' })
   await second
   expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Second\n\na')
   expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M c', 'A  d'])
