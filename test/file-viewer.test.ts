@@ -13,7 +13,7 @@ const lines = Array.from({ length: 40 }, (_, index) => `line ${index + 1}`)
 const textOf = (changes: Readonly<Record<number, string>>) =>
   `\uFEFF${lines.map((line, index) => changes[index + 1] ?? line).join('\r\n')}`
 
-test('a file that an agent names opens at its line; what is typed there reaches the disk, but never over what the agent has written since', async () => {
+test('a file that an agent names opens at its line; what is typed there reaches the disk beside what the agent has written since, but never over it', async () => {
   using repository = await createRepository({ 'notes.txt': textOf({}) })
   using scripted = scriptedAgent({})
   await using server = await startServer()
@@ -66,8 +66,14 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await expect.poll(disk).toBe(textOf({ 30: 'line 30 of mine!' }))
 
   await viewer.getByText('Unsaved').waitFor({ state: 'detached' })
+  await type('?')
+  writeFileSync(file, textOf({ 2: 'the agent', 30: 'line 30 of mine!' }))
+  await page.keyboard.press('Control+s')
+  await expect.poll(disk).toBe(textOf({ 2: 'the agent', 30: 'line 30 of mine!?' }))
+
+  await viewer.getByText('Unsaved').waitFor({ state: 'detached' })
   await type(' And more')
-  const written = textOf({ 2: 'the agent', 30: 'line 30 of mine!' })
+  const written = textOf({ 30: 'the agent' })
   writeFileSync(file, written)
   await page.keyboard.press('Control+s')
   await page.getByText('This file changed on disk. Discard your edit to load the new version.').waitFor()
@@ -80,7 +86,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await viewer.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'the notes', exact: true }).last().waitFor()
   await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
-  await line('line 30 of mine!').waitFor()
+  await line('the agent').waitFor()
   await expect.poll(() => line('And more').count()).toBe(0)
   writeFileSync(file, textOf({ 30: 'line 30 by the agent' }))
   await line('line 30 by the agent').waitFor()

@@ -255,8 +255,14 @@ export function createServices(context: ServiceContext) {
   const { agent, terminalAgents }: Sessions = createSessions(context, {
     placeTrust,
     finishCheckout,
-    readCommitted: (folder, path) =>
-      lib.provider.revision.showContentCore(folder, path, 'HEAD', { stored: true }).catch(() => undefined),
+    async readCommitted(folder, path) {
+      const { revision } = lib.provider
+      const read = async () =>
+        // To show a file that the commit lacks is an error in git's eyes.
+        (await revision.getTreeEntryForRevision(folder, path, 'HEAD')) &&
+        revision.showContentCore(folder, path, 'HEAD', { stored: true })
+      return read().catch(() => undefined)
+    },
     isWatched: (path): boolean => repositories.interest.watchesWorkingTree(path),
     observing,
     ...taskGround,
