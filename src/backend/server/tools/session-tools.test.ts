@@ -163,7 +163,9 @@ test('agents that each start the next for the same work come to an end', async (
   const again = promptOf({ do: 'call', tool: 'session_start' }, { do: 'say', text: '{answer}', chunk: 1000 })
   const { taskId, sessionId } = await prepare('Chain', { adapterId, prompt: again })
   const sessions = () => root.agent.listTaskSessions(taskId)
-  await until(() => sessions().length === 6 && sessions().every(({ state }) => state === 'unread'))
+  // One after another, each agent with the whole of its start.
+  for (let count = 2; count <= 6; count++) await until(() => sessions().length >= count)
+  await until(() => sessions().every(({ state }) => state === 'unread'))
   const { text } = await connectTools(root, sessionId!)
   const said = await Promise.all(sessions().map(({ id }) => text('session_read', { sessionId: `session:${id}` })))
   expect(said.filter((words) => words.includes('5 agents in a row'))).toHaveLength(1)
