@@ -3,6 +3,9 @@ import { copyFile, stat, utimes } from 'node:fs/promises'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 
+/** Large enough for some million files. */
+export const maxIndexBytes = 1024 * 1024 * 1024
+
 /**
  * Copies a worktree's index; a repository without a commit may have none. The copy is as old as the original: by its age git
  * tells which files may have changed right after they were added, and would else miss those of the same size.

@@ -123,16 +123,25 @@ test('a hook sees a prepared environment, and what it leaves running does not ho
   expect(stderr).toBe('en 0 found []\n')
 })
 
-test('a status leaves the index alone; it is refreshed once after a write', async () => {
+test('reads leave the index alone; it is refreshed once after a write, also while another git holds its lock', async () => {
   using repo = await createRepository()
   using t = createTestLibrary({ refreshIndexAfterWrites: true })
-  const indexFile = () => statSync(`${repo.path}/.git/index`).mtimeMs
-  utimesSync(`${repo.path}/README.md`, 1, 1)
-  const before = indexFile()
-  await t.git.run({ cwd: repo.path }, 'status')
-  expect(indexFile()).toBe(before)
+  const index = `${repo.path}/.git/index`
+  const before = readFileSync(index)
+  const { mtime, mtimeMs } = statSync(`${repo.path}/README.md`)
+  utimesSync(index, mtime, mtime)
+  writeFiles(repo.path, { '.git/index.lock': '' })
   await t.provider.indexRefresher.refreshAfter(repo.path, async () => {})
-  await vi.waitFor(() => expect(indexFile()).not.toBe(before))
+  await vi.waitFor(() => expect(statSync(index).mtimeMs).toBeGreaterThan(mtimeMs + 900))
+  rmSync(`${index}.lock`)
+  expect(readFileSync(index)).toEqual(before)
+
+  utimesSync(`${repo.path}/README.md`, 1, 1)
+  for (const read of ['status', 'diff']) expect((await t.git.run({ cwd: repo.path }, read, '--')).exitCode).toBe(0)
+  expect(readFileSync(index)).toEqual(before)
+  await t.provider.indexRefresher.refreshAfter(repo.path, async () => {})
+  await vi.waitFor(() => expect(readFileSync(index)).not.toEqual(before))
+  expect(existsSync(`${index}.lock`)).toBe(false)
 })
 
 test('others commit while the index is being refreshed', async () => {

@@ -28,6 +28,7 @@ import { diffReadConfigs } from './read-configs.ts'
 import { queryGitDir, queryTopLevel, queryWorkTreeOfGitDir } from './repository-queries.ts'
 import type { GitArgument, GitResult, GitRunOptions } from './run-options.ts'
 import type { ReadStarter } from './reads/read-starter.ts'
+import { copyIndexForDiff } from './temporary-index.ts'
 import { startProcess, type ProcessOptions, type ProcessOutcome, type Spawn } from './start-process.ts'
 import { pathsToTrust } from './trust.ts'
 import { prepareNotify, type WriteListener } from './write-notifier.ts'
@@ -306,7 +307,9 @@ export class Git {
       const queuedAt = performance.now()
       release = await this.#waitForSlot(command, cancellation)
       const startedAt = performance.now()
-      const asked = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
+      await using index = await copyIndexForDiff(line, options)
+      const own = { ...options.env, ...index?.env }
+      const asked = buildGitEnvironment([process.env, provided, this.#options.env], own, line.readOnly)
       const env = this.#adapters.get(resolvePath(options.cwd || '.'))?.(asked) ?? asked
       const stream = streaming && ((child: ChildProcess) => release && streaming.onStarted({ child, release }))
       const ended = cancellation.aborted

@@ -1,13 +1,18 @@
-import { link, rename, rm, stat } from 'node:fs/promises'
+import type { BigIntStats } from 'node:fs'
+import { stat, utimes } from 'node:fs/promises'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { normalizePath } from '../paths.ts'
-import { copyIndex } from './copy-index.ts'
+import { maxIndexBytes } from './copy-index.ts'
 import { resolveGitDirUris } from './git-dir-files.ts'
 import type { Git } from './git.ts'
+import { replaceIndex } from './replace-index.ts'
+import { createTemporaryIndex } from './temporary-index.ts'
 
-/** Past the second in which the files were written, so that git trusts their times. */
-const defaultDelayMs = 1100
+/** Git compares times by the second, and trusts that of a file which is older than the index. */
+const trustedAfterMs = 1000
+const defaultDelayMs = trustedAfterMs + 100
 
 interface Worktree {
   writes: number
@@ -54,33 +59,28 @@ export class IndexRefresher {
   }
 
   /** In a copy: git would hold the lock while it reads the files, and an agent's commit would fail meanwhile. */
-  async #refresh(path: string, { file, mtimeMs }: IndexState): Promise<void> {
-    const copy = `${file}.refreshed-${process.pid}`
-    const lock = `${file}.lock`
-    try {
-      await copyIndex(file, copy)
-      const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
-      const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
-      await this.#git.run({ ...options, env: { GIT_INDEX_FILE: copy } }, 'status', ...brief)
-      if ((await stat(copy)).mtimeMs === mtimeMs) return
-      // As git does it: whoever has made the lock puts it in place. Somebody else's, or a disk without links, ends it here.
-      await link(copy, lock)
-      const isAsRead = (await findIndex(path))?.mtimeMs === mtimeMs
-      // Once the lock has become the index, the next lock is another's.
-      await (isAsRead ? rename(lock, file) : rm(lock)).catch(async (err: unknown) => {
-        await rm(lock, { force: true })
-        throw err
-      })
-    } finally {
-      await rm(copy, { force: true })
-    }
+  async #refresh(path: string, { file, stats: seen }: IndexState): Promise<void> {
+    await using copy = await createTemporaryIndex(file)
+    const { mtimeMs: before } = await stat(copy.path)
+    const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
+    const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
+    await this.#git.run({ ...options, env: copy.env }, 'status', ...brief)
+    if ((await stat(copy.path)).mtimeMs === before) return
+    const [old, refreshed] = await Promise.all(
+      [file, copy.path].map((each) => readOutsideFile(each, { maxBytes: maxIndexBytes })),
+    )
+    // Nearly always only the time was in the way, which needs no lock. To an index that somebody writes just now it would
+    // give an older one, with which git reads more files than it has to.
+    if (old!.equals(refreshed!)) await utimes(file, new Date(), new Date(Number(seen.mtimeMs) + trustedAfterMs))
+    else await replaceIndex(copy.path, file, seen)
   }
 
   #schedule(path: string, worktree: Worktree) {
     const writtenAt = findIndex(path)
     const refresh = async () => {
       const [then, now] = await Promise.all([writtenAt, findIndex(path)])
-      if (now && then?.mtimeMs === now.mtimeMs && this.#git.isPathTrusted(path)) await this.#refresh(path, now)
+      if (now && then?.stats.mtimeNs === now.stats.mtimeNs && this.#git.isPathTrusted(path))
+        await this.#refresh(path, now)
     }
     worktree.timer = setTimeout(() => {
       worktree.refreshing = refresh()
@@ -92,7 +92,7 @@ export class IndexRefresher {
 
 interface IndexState {
   file: string
-  mtimeMs: number
+  stats: BigIntStats
 }
 
 async function findIndex(path: string): Promise<IndexState | undefined> {
@@ -100,7 +100,7 @@ async function findIndex(path: string): Promise<IndexState | undefined> {
     const gitDir = await resolveGitDirUris(path)
     if (!gitDir) return undefined
     const file = `${gitDir.uri}/index`
-    return { file, mtimeMs: (await stat(file)).mtimeMs }
+    return { file, stats: await stat(file, { bigint: true }) }
   } catch {
     return undefined
   }

@@ -49,7 +49,7 @@ export interface GitRunOptions {
   expectedExitCodes?: readonly number[]
   /** The command only touches configuration files and starts no hook, so it does not wait for the person's tools. */
   runLocally?: boolean
-  /** A status that also writes the index, for which it takes the lock. It runs like a write. */
+  /** A status of a temporary index, which it also writes. It runs like a write. */
   refreshesIndex?: boolean
   /** Upkeep that nobody waits for: it is never reported as slow. */
   selfMaintenance?: boolean

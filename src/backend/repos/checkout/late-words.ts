@@ -5,6 +5,11 @@ import { once } from '#common/collections/once.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { replaceIndex } from '#backend/git/process/replace-index.ts'
+import { createTemporaryIndex } from '#backend/git/process/temporary-index.ts'
+import { indexLocked } from '../errors/to-git-command-error.ts'
+import { indexLockOf } from './index-lock.ts'
 import type { Place } from './place.ts'
 import { readRefs, type RefMove, type RunGit } from './ref-moves.ts'
 import { factsOf, isPlaced, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
@@ -24,6 +29,8 @@ export interface DoneChange {
 const looksAfterMs = [15, 60, 250, 1000]
 const maxMergedBytes = 64 * 1024 * 1024
 const mergeAttempts = 5
+const indexAttempts = 10
+const indexPauseMs = 20
 
 /** What came of an old file so far. Its program may have written half a line, and go on. */
 interface Merged {
@@ -127,31 +134,31 @@ async function merge(
   return merged === undefined ? undefined : Buffer.from(merged, 'latin1')
 }
 
-/** Brings the change into the index again where a commit that failed has taken it out. */
+/**
+ * Brings the change into the index again where a commit that failed has taken it out. False when somebody has written the
+ * index meanwhile.
+ */
 async function bringLostEntries(
   thread: SwapThread,
-  { place, swap, moves, followsIndex, git }: DoneChange,
-): Promise<void> {
-  if (!followsIndex || moves.length === 0) return
-  const { gitDir, hashLength } = place
-  const { size } = await stat(`${swap.folder}/after`)
-  const lost = await thread.run(
-    'findLostEntries',
-    { folder: swap.folder, gitDir, hashLength },
-    { files: 0, indexBytes: size },
-  )
-  if (lost.length === 0) return
+  { place: { gitDir, hashLength }, swap: { folder }, moves, git }: DoneChange,
+): Promise<boolean> {
+  const index = `${gitDir}/index`
+  const seen = await unlessMissing(stat(index, { bigint: true }))
+  const { size } = await stat(`${folder}/after`)
+  const lost = await thread.run('findLostEntries', { folder, gitDir, hashLength }, { files: 0, indexBytes: size })
+  if (lost.length === 0 || !seen) return true
+  await using next = await createTemporaryIndex(index)
+  const stdin = Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1')
+  await git(next.env)(['update-index', '-z', '--index-info'], { stdin })
+  // Last, since a reset writes the index first, and moves its branch a moment later.
   const refs = await readRefs(
     git(),
     moves.map(({ ref }) => ref),
   )
-  if (moves.some(({ ref, to }) => (refs.get(ref) ?? null) !== to)) return
+  if (moves.some(({ ref, to }) => (refs.get(ref) ?? null) !== to)) return true
   // Somebody may have checked out another branch, which is as this one was before.
   const head = (await git()(['rev-parse', 'HEAD'])).trim()
-  if (moves.every(({ to }) => to !== head)) return
-  await git()(['update-index', '-z', '--index-info'], {
-    stdin: Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1'),
-  })
+  return moves.every(({ to }) => to !== head) || replaceIndex(next.path, index, seen)
 }
 
 export interface LateWords {
@@ -175,9 +182,15 @@ export function createLateWords({ thread, logger }: { thread: SwapThread; logger
         logger.warn('what was written while files were replaced may be missing', { gitDir, err })
         return false
       }
+      const keepInIndex = async () => {
+        for (let attempt = 1; !(await bringLostEntries(thread, done)); attempt++) {
+          if (attempt === indexAttempts) throw indexLocked(indexLockOf(gitDir))
+          await sleep(attempt * indexPauseMs)
+        }
+      }
       const lookOnce = async () => {
         const hasWords = await bringLateWords(thread, done, merged).then(() => true, failed)
-        await bringLostEntries(thread, done).catch(failed)
+        if (done.followsIndex && done.moves.length > 0) await keepInIndex().catch(failed)
         return hasWords
       }
       const look = () => (looking = looking.then(async (isWhole) => (await lookOnce()) && isWhole))

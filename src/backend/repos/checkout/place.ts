@@ -9,8 +9,5 @@ export interface Place {
   hashLength: number
 }
 
-/** Large enough for some million files. */
-export const maxIndexBytes = 1024 * 1024 * 1024
-
 /** A path of git with one character for each byte, for a person or for an argument. */
 export const readableName = (path: string) => Buffer.from(path, 'latin1').toString()

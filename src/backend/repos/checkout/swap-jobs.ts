@@ -2,6 +2,7 @@ import { statSync, utimesSync, writeFileSync } from 'node:fs'
 import { readOutsideFileSync } from '#backend/foundation/files/outside-files.ts'
 import { listOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
+import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import {
   compareIndexes,
   dropMarks,
@@ -13,7 +14,6 @@ import {
   submoduleMode,
   type PlacedFile,
 } from './index-file.ts'
-import { maxIndexBytes } from './place.ts'
 import {
   factsOf,
   findLateWords,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
-import { maxIndexBytes } from '../checkout/place.ts'
+import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { findMarks } from './index-marks.ts'

@@ -1,8 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { getRelativePath } from '#backend/git/paths.ts'
-import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { GitError } from '#backend/git/process/errors.ts'
 import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import {
@@ -11,15 +7,9 @@ import {
   pathspecInput,
   refuseOptionLike,
 } from '#backend/git/process/safe-arguments.ts'
+import { createTemporaryIndex, type TemporaryIndex } from '#backend/git/process/temporary-index.ts'
 import type { SubProviderContext } from '../context.ts'
 import { goOnWithout } from '../failed-reads.ts'
-
-/** An index beside the worktree's own. Pass `env` to git, and dispose it in every case. */
-export interface TemporaryIndex extends AsyncDisposable {
-  path: string
-  env: { GIT_INDEX_FILE: string }
-  dispose(): Promise<void>
-}
 
 interface StagingOptions {
   /** Writes there instead of the worktree's index, and announces nothing. */
@@ -114,18 +104,15 @@ export function createStagingSubProvider({
   return {
     async createTemporaryIndex(repoPath, kind, ref = 'HEAD') {
       refuseOptionLike(ref)
-      const folder = await mkdtemp(join(tmpdir(), 'orvane-index-'))
-      const path = join(folder, 'index')
-      const dispose = () => rm(folder, { recursive: true, force: true }).catch(() => {})
-      const env = { GIT_INDEX_FILE: path }
+      if (kind === 'current') return createTemporaryIndex(`${(await provider.config.getGitDir(repoPath)).uri}/index`)
+      const index = await createTemporaryIndex()
       try {
-        if (kind === 'current') await copyIndex(`${(await provider.config.getGitDir(repoPath)).uri}/index`, path)
-        if (kind === 'ref') await git.run({ cwd: repoPath, env }, 'read-tree', ref)
+        if (kind === 'ref') await git.run({ cwd: repoPath, env: index.env }, 'read-tree', ref)
+        return index
       } catch (err) {
-        await dispose()
+        await index.dispose()
         throw err
       }
-      return { path, env, dispose, [Symbol.asyncDispose]: dispose }
     },
 
     async stageFiles(repoPath, paths, options) {

@@ -7,7 +7,7 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { isAsSeen, parseIndex, statsLength, submoduleMode } from '#backend/repos/checkout/index-file.ts'
-import { maxIndexBytes } from '#backend/repos/checkout/place.ts'
+import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { isSplitIndex } from '../index-marks.ts'
 
 /** Larger ones are kept rather than read. */
