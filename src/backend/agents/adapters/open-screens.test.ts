@@ -61,6 +61,7 @@ const programs = {
     lines: [
       boxed('❯', ' ← open sidebar · Interactive · / commands · ? help         scripted'),
       boxed('❯ 1. First', ' ◎ Working · 84 B esc esc interrupt'),
+      boxed('Start of Prompt Indicator', '  Loading: 2 skills        scripted'),
       `╻${'▄'.repeat(40)}\n┃ Press Enter to select, or esc to cancel\n╹${'▀'.repeat(40)}\n Interactive · Allow All · @ files · # issues`,
     ],
     dialogs: [

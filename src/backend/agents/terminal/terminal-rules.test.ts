@@ -71,6 +71,17 @@ describe('states', () => {
     expect(typed).toEqual(['Go', '\r'])
   })
 
+  test('a program whose hook tells of its start before it reads its input gets its prompt once its line is drawn', async () => {
+    const { launch, screen } = openTerminalAgents({ ...hooked, terminalReadyBy: 'line', terminalKeyFocus })
+    const { typed, hook } = await launch({ firstPrompt: { text: 'Go' } })
+    hook({ type: 'session_start' })
+    await pass(5000)
+    expect(typed).toEqual([])
+    screen.push('› ')
+    await pass(1400)
+    expect(typed).toEqual(['Go', '\r'])
+  })
+
   test.each([
     { name: 'says that it rests', silentMs: 15_000, saysSo: true, typedAfterMs: 1500 },
     { name: 'never says so', silentMs: 19_000, saysSo: false, typedAfterMs: 4000 },

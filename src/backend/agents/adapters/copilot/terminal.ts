@@ -37,8 +37,10 @@ export const terminalMembers: TerminalMembers = {
   // Ctrl+U stays in its line, and only Backspace joins it to the one above. Hundreds of keys would hold the program up.
   terminalClearInput: `\x15${'\x7f\x15'.repeat(40)}`,
   terminalWakeRoutes: ['typed'],
+  terminalReadyBy: 'line',
   terminalKeyFocus: readBoxedLine({
-    line: /^[❯!]/,
+    // The words are for screen readers.
+    line: /^([❯!]|Start of Prompt)/,
     dialog: /\b(enter|esc) (to )?(confirm|select|submit|cancel|close)\b|any key close|cancel with esc/i,
   }),
   terminalSessionIdArgs: (id) => [`--session-id=${id}`],

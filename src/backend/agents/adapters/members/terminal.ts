@@ -65,8 +65,8 @@ export interface TerminalMembers {
   /** Why the last turn has failed, by what stands above the line. For a program that tells and stores nothing of it. */
   terminalShownFailure?: (screen: readonly string[]) => string | undefined
   /**
-   * It falls silent while it is still starting. `line`: it takes input once its line is drawn. `status`: its line is there
-   * earlier, but takes no images, and it says in its output when it rests.
+   * What is typed earlier is lost, however long the program is silent. `line`: it takes input once its line is drawn.
+   * `status`: its line is there earlier, but takes no images, and it says in its output when it rests.
    */
   terminalReadyBy?: 'line' | 'status'
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */

@@ -11,11 +11,19 @@ export function releaseStartGate(session: TerminalSession): void {
   commitTerminalState(session)
 }
 
-/** Programs tell of their start a moment before they read their input. */
+/** Programs tell of their start a moment before they read their input. Where their line is known, it shows that they do. */
 export function releaseStartGateSoon(session: TerminalSession): void {
-  const { run, services } = session
+  const { adapter, run, services } = session
+  const { statusLineReleaseMs, startStatusMs } = services.times
   if (run.inputQueue.isOpen || run.timers.has('start-gate')) return
-  run.timers.set('start-gate', services.times.statusLineReleaseMs, () => releaseStartGate(session))
+  const toldAt = Date.now()
+  const look = async () => {
+    const isLate = Date.now() - toldAt >= startStatusMs
+    const mayType = isLate || adapter.terminalReadyBy !== 'line' || (await showsLine(session))
+    if (mayType) releaseStartGate(session)
+    else if (session.takesInput) run.timers.set('start-gate', statusLineReleaseMs, look)
+  }
+  run.timers.set('start-gate', statusLineReleaseMs, look)
 }
 
 /** The program has fallen silent. While it is still starting, its screen is looked at again after each silence. */
@@ -29,11 +37,14 @@ export function releaseStartGateWhenDrawn(session: TerminalSession): void {
     if (session.isRunning && !run.turnOpen) services.outputTimers.restart(session.id)
   }
   if (owesStatus) return lookAgain()
+  void showsLine(session).then((isDrawn) => (isDrawn ? releaseStartGate(session) : lookAgain()))
+}
+
+const showsLine = (session: TerminalSession): Promise<boolean> =>
   readKeyFocus(session).then(
-    (focus) => (focus === 'line' ? releaseStartGate(session) : lookAgain()),
+    (focus) => focus === 'line',
     (err: unknown) => {
-      services.logger.debug('terminal screen not read', { sessionId: session.id, err })
-      lookAgain()
+      session.services.logger.debug('terminal screen not read', { sessionId: session.id, err })
+      return false
     },
   )
-}
