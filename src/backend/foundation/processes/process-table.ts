@@ -7,7 +7,7 @@ export interface ProcessRow {
   pid: number
   ppid: number
   pgid: number
-  /** State letters; "Z" begins a zombie's. */
+  /** State letters; "Z" begins a zombie's, and an "s" behind the first one marks who leads a session. */
   stat: string
   /** The command line as one text. */
   args: string
@@ -19,6 +19,8 @@ export interface ProcStat {
   state: string
   ppid: number
   pgid: number
+  /** The process that leads its session. */
+  session: number
   /** Clock ticks after the machine's start; null when the line is cut short. */
   startTicks: string | null
 }
@@ -31,7 +33,7 @@ export function parseProcStat(text: string): ProcStat | null {
     .slice(close + 1)
     .trim()
     .split(/\s+/)
-  const [state, ppid, pgid] = fields
+  const [state, ppid, pgid, session] = fields
   if (!state) return null
   const startTicks = /^\d+$/.test(fields[19] ?? '') ? fields[19]! : null
   return {
@@ -39,6 +41,7 @@ export function parseProcStat(text: string): ProcStat | null {
     state,
     ppid: Number(ppid),
     pgid: Number(pgid),
+    session: Number(session),
     startTicks,
   }
 }
@@ -92,7 +95,8 @@ function procRow(pid: string, stat: string, commandLine: string): ProcessRow | n
   const parsed = parseProcStat(stat)
   if (!parsed) return null
   const args = commandLine.replaceAll('\0', ' ').trim() || `[${parsed.command}]`
-  return { pid: Number(pid), ppid: parsed.ppid, pgid: parsed.pgid, stat: parsed.state, args }
+  const mark = parsed.session === Number(pid) ? 's' : ''
+  return { pid: Number(pid), ppid: parsed.ppid, pgid: parsed.pgid, stat: parsed.state + mark, args }
 }
 
 export function parsePsTable(output: string): ProcessRow[] {

@@ -1,4 +1,4 @@
-import { readFile, readlink, stat } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import type { TerminalBusyProbe } from '#common/terminal/calls.ts'
 import type { TerminalKind } from '#common/terminal/records.ts'
 import { readProcessTable, type ProcessRow } from '#backend/foundation/processes/process-table.ts'
@@ -30,37 +30,47 @@ export function createJobLookup(
   }
 }
 
-/** What the person has suspended, or sent to the background. */
+/** What the person has suspended, or sent to the background. What leads a session of its own doesn't end with this terminal. */
 async function findJobAside(processes: readonly ProcessRow[], shellPid: number): Promise<TerminalJob | undefined> {
   const shell = processes.find(({ pid }) => pid === shellPid)
-  const jobs = processes.filter(({ ppid, pgid, stat }) => ppid === shellPid && pgid !== shell?.pgid && stat[0] !== 'Z')
-  const suspended = jobs.find(({ stat }) => stat[0] === 'T')
+  const jobs = processes.filter(
+    ({ ppid, pgid, stat }) => ppid === shellPid && pgid !== shell?.pgid && !/^Z|s/.test(stat),
+  )
+  const suspended = jobs.find(({ stat }) => stat.startsWith('T'))
   if (suspended) return { command: suspended.args, reason: 'suspended-job' }
+  const ofShell = await channelsOf(shellPid)
   for (const { pid, args } of jobs) {
-    if ((await printsForPerson(pid)) && !(await outlivesTerminal(pid)))
-      return { command: args, reason: 'background-job' }
+    // Without `/proc`, a helper is only told by the name that it has from the shell it was forked from.
+    const isJob = ofShell ? await isOfPerson(pid, ofShell) : args !== shell?.args
+    if (isJob) return { command: args, reason: 'background-job' }
   }
   return undefined
 }
 
 /**
- * To the terminal or into a log. Shells also keep helpers of their own in the background, such as one that reads git's state for
- * the prompt: they talk through pipes.
+ * Shells also keep helpers of their own in the background, such as one that reads git's state for the prompt: the shell holds the
+ * other end of their input or output. `nohup` has a job ignore the signal that its terminal ends with, which is number 1.
  */
-async function printsForPerson(pid: number): Promise<boolean> {
-  const output = `/proc/${pid}/fd/1`
-  try {
-    return (await readlink(output)).startsWith('/dev/pts/') || (await stat(output)).isFile()
-  } catch {
-    return false
-  }
+async function isOfPerson(pid: number, ofShell: ReadonlySet<string>): Promise<boolean> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => undefined)
+  if (status === undefined || /^SigIgn:\s*[\da-f]*[13579bdf]$/m.test(status)) return false
+  const own = await Promise.all([0, 1].map((fd) => channelAt(`/proc/${pid}/fd/${fd}`)))
+  return !own.some((channel) => channel !== undefined && ofShell.has(channel))
 }
 
-/** `nohup` has a job ignore the signal that its terminal ends with, which is number 1. */
-const outlivesTerminal = (pid: number): Promise<boolean> =>
-  readFile(`/proc/${pid}/status`, 'utf8').then(
-    (status) => /^SigIgn:\s*[\da-f]*[13579bdf]$/m.test(status),
-    () => false,
+/** The pipes and sockets that a process has open; undefined where nobody can tell. */
+async function channelsOf(pid: number): Promise<ReadonlySet<string> | undefined> {
+  const folder = `/proc/${pid}/fd`
+  const names = await readdir(folder).catch(() => undefined)
+  if (!names) return undefined
+  const channels = await Promise.all(names.map((name) => channelAt(`${folder}/${name}`)))
+  return new Set(channels.filter((channel) => channel !== undefined))
+}
+
+const channelAt = (path: string): Promise<string | undefined> =>
+  stat(path).then(
+    (file) => (file.isFIFO() || file.isSocket() ? `${file.dev}:${file.ino}` : undefined),
+    () => undefined,
   )
 
 interface ProbedTerminal {

@@ -1,7 +1,9 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
+import { parsePsTable } from '#backend/foundation/processes/process-table.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createTestTerminals } from '../testing/test-service.ts'
+import { createJobLookup } from './busy-probe.ts'
 import { foregroundJobOf, type ForegroundReading } from './foreground-job.ts'
 import { batchedForegroundReader, parseForegroundTable, type ForegroundLookup } from './process-table-reader.ts'
 import { watchShellReturn } from './shell-return.ts'
@@ -113,7 +115,10 @@ test.runIf(process.platform === 'linux').each([
   { line: 'sleep 601 &', reason: 'background-job' },
   { line: 'sleep 602 > log.txt 2>&1 &', reason: 'background-job' },
   { line: 'nohup sleep 603 > log.txt 2>&1 &', reason: null },
-  { line: 'sleep 604 2>&1 | cat > /dev/null &', reason: null },
+  { line: 'sleep 604 2>&1 | cat > /dev/null &', reason: 'background-job' },
+  { line: 'sleep 605 > /dev/null 2>&1 < /dev/null &', reason: 'background-job' },
+  // As the helpers of shells do, it talks to the shell itself.
+  { line: 'coproc sleep 606', reason: null },
 ])('after `$line`, closing the terminal would end $reason', async ({ line, reason }) => {
   await using terminals = createTestTerminals()
   const folder = temporaryFolder({})
@@ -128,6 +133,29 @@ test.runIf(process.platform === 'linux').each([
   }, 5000)
   onTestFinished(() => killProcessTreeByPid(started, 'SIGKILL'))
   await vi.waitFor(async () => expect(await service.probeBusy(terminalId)).toMatchObject({ reason }), 5000)
+})
+
+test.each([
+  { name: 'a server in the background', rows: ' 902   900   902 S      node server.js', expected: 'background-job' },
+  { name: 'a suspended editor', rows: ' 902   900   902 T      vim notes', expected: 'suspended-job' },
+  {
+    name: 'a fork of the shell, as helpers of its prompt are',
+    rows: ' 902   900   902 SN     -zsh',
+    expected: undefined,
+  },
+  { name: 'what has a terminal of its own', rows: ' 902   900   902 Ss+    ssh host', expected: undefined },
+  { name: 'what has ended', rows: ' 902   900   902 Z      (node)', expected: undefined },
+])('on a Mac, where `ps` shows $name, closing the terminal would end $expected', async ({ rows, expected }) => {
+  // No process of this machine has such a number.
+  const table = `    1     0     1 Ss     /sbin/launchd\n  900     1   900 Ss+    -zsh\n${rows}\n`.replaceAll(
+    '900',
+    '99999900',
+  )
+  const findJob = createJobLookup(
+    async () => 'shell',
+    async () => parsePsTable(table),
+  )
+  expect((await findJob(99_999_900))?.reason).toBe(expected)
 })
 
 test.runIf(process.platform === 'linux')(
