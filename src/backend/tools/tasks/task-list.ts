@@ -35,14 +35,15 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
     if (!asked.includes('chats')) return { found }
     await search.opened()
     const { answers, progress } = await search.matchSessions({ queries: [text] })
-    const { status, sessions } = answers[0]!
+    const { status, sessions, ignored } = answers[0]!
     if (status === 'unavailable' || status === 'inactive') {
       throw new ToolError('Conversations cannot be searched now. Leave chats out of in:.')
     }
     for (const taskId of new Set(sessions.flatMap((session) => session.taskId ?? []))) {
       found.set(taskId, [...(found.get(taskId) ?? []), 'chats'])
     }
-    return { found, hint: indexingHint(progress) }
+    const isPartial = `Conversations were not searched for ${ignored.join(', ')}: words need at least three characters there.`
+    return { found, hint: ignored.length > 0 ? isPartial : indexingHint(progress) }
   }
   return defineTool({
     name: 'task_list',

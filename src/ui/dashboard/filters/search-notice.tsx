@@ -20,7 +20,11 @@ export function searchNotice(
   t: Translator,
 ): SearchNoticeText | undefined {
   if (!state || state.pending) return undefined
-  const sources = new Set(state.leftOut.map(({ source }) => (source === 'chats' ? 'chats' : 'texts')))
+  const sources = new Set(
+    state.leftOut.map(({ source, reason }) =>
+      reason === 'too-short' ? 'shortWords' : source === 'chats' ? 'chats' : 'texts',
+    ),
+  )
   const lines = [...sources].map((source) => t(`dashboard.search.leftOut.${source}`))
   const growing = indexing !== undefined && !sources.has('chats')
   if (growing) {

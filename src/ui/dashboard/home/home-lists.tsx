@@ -240,7 +240,9 @@ function Tasks(props: TasksProps) {
         <LoadingRow label={t('common.loading')} />
       ) : sections.length === 0 ? (
         <DashboardEmptyState
-          message={t(emptyKey({ isSearching, showsArchived, archivedCount }))}
+          message={t(
+            emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched: answer.leftOut.length === 0 }),
+          )}
           noMatch={isSearching}
           queryActive={Boolean(search.q?.trim())}
           filtersActive={hasFilters(search)}
@@ -276,10 +278,11 @@ function Tasks(props: TasksProps) {
 }
 
 /** Whoever looks for old work must not take it for gone. */
-function emptyKey({ isSearching, showsArchived, archivedCount }: EmptyListFacts): PlainMessageKey {
+function emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched }: EmptyListFacts): PlainMessageKey {
   if (!isSearching) return 'home.noTasks'
-  if (showsArchived) return 'home.nothingArchivedFound'
-  return archivedCount > 0 ? 'home.onlyArchivedFound' : 'dashboard.toolbar.nothingFound'
+  if (!showsArchived && archivedCount > 0) return 'home.onlyArchivedFound'
+  if (!isAllSearched) return 'home.nothingFoundSoFar'
+  return showsArchived ? 'home.nothingArchivedFound' : 'dashboard.toolbar.nothingFound'
 }
 
 interface EmptyListFacts {
@@ -287,6 +290,7 @@ interface EmptyListFacts {
   showsArchived: boolean
   /** Of those that were looked for. */
   archivedCount: number
+  isAllSearched: boolean
 }
 
 /** Sessions that belong to no task. */

@@ -62,10 +62,10 @@ export function dashboardTabStatuses(
     const search = readDashboardTabState(type, state)
     const request = searchRequestOf(search.q, search.searchIn)
     const answer = request && asyncAnswers.get(searchRequestKey(request))
-    if (request && (!answer || answer.pending || answer.leftOut.length > 0)) {
-      if (answer && !answer.pending) notes.set(id, answer.leftOut)
-      continue
-    }
+    if (answer && !answer.pending) notes.set(id, answer.leftOut)
+    // Where words are too short, the list itself shows no more than is counted here.
+    const isUnread = answer?.leftOut.some(({ reason }) => reason !== 'too-short')
+    if (request && (!answer || answer.pending || isUnread)) continue
     const isFiltering = hasFilters(search) || search.q !== undefined
     const shown = isFiltering
       ? applyDashboardFilters(live, { search, context, ...(answer && { asyncSearchHits: answer.hits }) })

@@ -212,7 +212,7 @@ interface TabProps {
   status: TabStatus | undefined
   /** Of the tasks that its own search selects. */
   count: number | undefined
-  /** What its own search could not read, so that it has neither status nor count. */
+  /** What its own search could not read. */
   leftOut: readonly LeftOutSource[]
   isSelected: boolean
   isStop: boolean

@@ -51,6 +51,7 @@ export const dashboardFilters = {
   },
   'dashboard.search.label': 'Find a task',
   'dashboard.search.leftOut.chats': 'Conversations can’t be searched now.',
+  'dashboard.search.leftOut.shortWords': 'In conversations, only words of three letters and more can be searched for.',
   'dashboard.search.leftOut.texts': 'Notes, files and links can’t be searched now.',
   'dashboard.search.matches': '{count} of {total} tasks match',
   'dashboard.search.matchesWithFilters': '{count} of {total} tasks match the search and its filters',

@@ -12,6 +12,7 @@ export const home = {
   'home.noTasks': 'Your tasks will be listed here. Write above what is to be done.',
   'home.notStarted': 'Not started',
   'home.nothingArchivedFound': 'No archived task has these words.',
+  'home.nothingFoundSoFar': 'Nothing was found, but not everything could be searched.',
   'home.onlyArchivedFound': 'Only archived tasks have these words.',
   'home.restore': 'Restore',
   'home.sessionMenu': 'Session actions',

@@ -51,6 +51,7 @@ export const dashboardFilters: TranslationOf<typeof english> = {
   },
   'dashboard.search.label': 'Buscar una tarea',
   'dashboard.search.leftOut.chats': 'Ahora no se puede buscar en las conversaciones.',
+  'dashboard.search.leftOut.shortWords': 'En las conversaciones solo se pueden buscar palabras de tres letras o más.',
   'dashboard.search.leftOut.texts': 'Ahora no se puede buscar en notas, archivos ni enlaces.',
   'dashboard.search.matches': '{count} de {total} tareas coinciden',
   'dashboard.search.matchesWithFilters': '{count} de {total} tareas coinciden con la búsqueda y sus filtros',

@@ -12,6 +12,7 @@ export const home: TranslationOf<typeof english> = {
   'home.noTasks': 'Aquí verás tus tareas. Escribe arriba qué hay que hacer.',
   'home.notStarted': 'Sin empezar',
   'home.nothingArchivedFound': 'Ninguna tarea archivada tiene estas palabras.',
+  'home.nothingFoundSoFar': 'No se ha encontrado nada, pero no se ha podido buscar en todo.',
   'home.onlyArchivedFound': 'Solo hay tareas archivadas con estas palabras.',
   'home.restore': 'Restaurar',
   'home.sessionMenu': 'Acciones de la sesión',

@@ -19,7 +19,8 @@ export type SearchHits = ReadonlyMap<string, readonly SearchPlace[]>
 
 export interface LeftOutSource {
   source: SearchSource
-  reason: SearchRefusal
+  /** `too-short`: conversations can't be searched for all of the words. */
+  reason: SearchRefusal | 'too-short'
 }
 
 export interface AsyncSearchAnswer {
@@ -29,7 +30,9 @@ export interface AsyncSearchAnswer {
   leftOut: LeftOutSource[]
 }
 
-export type SourceAnswer = { status: 'ok'; hits: SearchHits } | { status: 'pending' | SearchRefusal }
+export type SourceAnswer =
+  | { status: 'ok'; hits: SearchHits; ignoresWords?: boolean }
+  | { status: 'pending' | SearchRefusal }
 
 export const noHits: SearchHits = new Map()
 
@@ -70,6 +73,7 @@ export function combineSearchAnswers(
   if (ofChats?.status === 'unavailable' || ofChats?.status === 'inactive') {
     leftOut.push({ source: 'chats', reason: ofChats.status })
   }
+  if (ofChats?.status === 'ok' && ofChats.ignoresWords) leftOut.push({ source: 'chats', reason: 'too-short' })
   if (ofTexts?.status === 'unavailable') {
     leftOut.push(...request.taskText!.sources.map((source) => ({ source, reason: 'unavailable' as const })))
   }

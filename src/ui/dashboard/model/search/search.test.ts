@@ -105,6 +105,8 @@ test('the answers of both searches are one, and tell what was left out', () => {
     new Map([['a', ['chats']], ['b', ['notes', 'chats']], ['c', ['notes']]]), // prettier-ignore
   )
   expect(combineSearchAnswers(request, undefined, inNotes)).toMatchObject({ pending: true, leftOut: [] })
+  const short = { ...found('chats', 'a'), ignoresWords: true }
+  expect(combineSearchAnswers(request, short, inNotes).leftOut).toEqual([{ source: 'chats', reason: 'too-short' }])
   expect(combineSearchAnswers(request, { status: 'inactive' }, { status: 'unavailable' })).toEqual({
     pending: false,
     hits: new Map(),

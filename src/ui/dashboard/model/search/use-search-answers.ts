@@ -10,7 +10,6 @@ import { createQueryBatcher } from './query-batcher.ts'
 import {
   combineSearchAnswers,
   isTextSource,
-  noHits,
   searchRequestKey,
   type AsyncSearchAnswer,
   type SearchRequest,
@@ -62,11 +61,10 @@ const inChats = ['chats'] as const
 function chatsAnswer(read: Read<SessionMatches> | undefined): SourceAnswer {
   const answer = read?.data?.answers[0]
   if (!answer) return stateOf(read)
-  // Shorter words are still looked for everywhere else.
-  if (answer.status === 'too-short') return { status: 'ok', hits: noHits }
-  if (answer.status !== 'ok') return { status: answer.status }
+  if (answer.status === 'unavailable' || answer.status === 'inactive') return { status: answer.status }
   return {
     status: 'ok',
+    ignoresWords: answer.ignored.length > 0,
     hits: new Map(answer.sessions.flatMap(({ taskId }) => (taskId === null ? [] : [[taskId, inChats]]))),
   }
 }
