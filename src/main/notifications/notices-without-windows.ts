@@ -40,6 +40,8 @@ export function followWithoutWindows(
         ? createNoticeWords(db, translate())
         : undefined,
     schedule: createNoticeSchedule({
+      // The system takes them away when Orvane quits.
+      store: { listShownNotices: () => [], noteShownNotice() {}, forgetShownNotice() {} },
       isDesktopAttended: () => false,
       logger,
       outlet: {

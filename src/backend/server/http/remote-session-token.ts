@@ -87,8 +87,19 @@ export function verifyRemoteSessionToken(
   if (!isRecord(content) || content.v !== 1 || typeof content.sid !== 'string') return null
   const session = findValidRemoteSession(db, content.sid, now)
   if (!session) return null
-  const { sessionId, role, userId, label, lastConnectedAt } = session
-  const expiresAt = renewExpiry(session, Number(content.exp) - Number(content.iat), now)
+  const { sessionId, role, userId, label } = session
+  const expiresAt = noteRemoteSessionUse(db, session, { ttlMs: Number(content.exp) - Number(content.iat), now })
+  return { sessionId, role, userId, label, expiresAt }
+}
+
+/** Whoever uses a session keeps it, also by the buttons of notices alone. Answers when it ends. */
+export function noteRemoteSessionUse(
+  db: AppDatabase,
+  session: RemoteSession,
+  { ttlMs = ttlOf(session), now = Date.now() } = {},
+): string {
+  const { sessionId, lastConnectedAt } = session
+  const expiresAt = renewExpiry(session, ttlMs, now)
   if (!lastConnectedAt || now - Date.parse(lastConnectedAt) >= connectionRecordedEveryMs) {
     try {
       db.recordRemoteSessionConnection(sessionId, new Date(now).toISOString(), expiresAt)
@@ -97,8 +108,12 @@ export function verifyRemoteSessionToken(
       if (!explainUnsaved(err)) throw err
     }
   }
-  return { sessionId, role, userId, label, expiresAt }
+  return expiresAt
 }
+
+/** Without its token. One that was renewed spans more than a single term. */
+const ttlOf = ({ issuedAt, expiresAt }: RemoteSession) =>
+  Math.min(defaultTtlMs, Date.parse(expiresAt) - Date.parse(issuedAt))
 
 /** A browser in use stays signed in. The token of a desktop is to end soon after its server has made the next one. */
 function renewExpiry({ expiresAt, forDesktops }: RemoteSession, ttlMs: number, now: number): string {

@@ -12,6 +12,8 @@ interface ApprovalNoticeOptions {
   findSession: (id: string) => SessionRecord | undefined
 }
 
+const keyPrefix = 'appr:'
+
 /** Tells when an agent asks for an approval. Those that wait already when this is created were told before. */
 export function createApprovalNotices({ schedule, wordsFor, listApprovals, findSession }: ApprovalNoticeOptions) {
   const readPending = () =>
@@ -25,7 +27,7 @@ export function createApprovalNotices({ schedule, wordsFor, listApprovals, findS
     const isDestructive = severityOf(facts) === 'destructive'
     const status = isDestructive ? 'notification.approvalDestructive.status' : 'notification.approval.status'
     schedule.raise({
-      key: `appr:${id}`,
+      key: keyPrefix + id,
       kind: 'approval',
       title: words.title(taskId, status),
       body: words.body(summary, findSession(sessionId)),
@@ -40,7 +42,8 @@ export function createApprovalNotices({ schedule, wordsFor, listApprovals, findS
     noteChange() {
       const before = pending
       pending = readPending()
-      for (const id of before.keys()) if (!pending.has(id)) schedule.withdraw(`appr:${id}`)
+      for (const key of schedule.listKeys(keyPrefix))
+        if (!pending.has(key.slice(keyPrefix.length))) schedule.withdraw(key)
       for (const [id, approval] of pending) if (!before.has(id)) raise(approval)
     },
     countPending: () => pending.size,

@@ -1,8 +1,8 @@
 import type { TunnelState, UnpairReason } from '#common/remote-access/tunnel.ts'
 import type { PushTarget, ShowPushMessage, WithdrawPushMessage } from '#common/remote-access/web-push.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { PushSubscriptionRecord } from '#backend/storage/tables/push-subscriptions.ts'
-import type { AnswerOffer, PushNotice } from './notice-schedule.ts'
+import type { PushSubscriptionRecord, ShownNotice } from '#backend/storage/tables/push-subscriptions.ts'
+import type { AnswerOffer } from './notice-schedule.ts'
 
 export type PushDevice = PushSubscriptionRecord & { role: string }
 
@@ -24,7 +24,11 @@ export function buttonsOf({ actions }: AnswerOffer, t: Translator): Pick<ShowPus
   }
 }
 
-export function withdrawalOf({ key, title }: PushNotice, { endpoint }: PushDevice, t: Translator): WithdrawPushMessage {
+export function withdrawalOf(
+  { key, title }: ShownNotice,
+  { endpoint }: PushDevice,
+  t: Translator,
+): WithdrawPushMessage {
   // Safari ends a subscription whose messages show nothing.
   const mustShow = new URL(endpoint).hostname.endsWith('.push.apple.com')
   const replacement = { title, body: t('notification.push.withdrawn') }

@@ -28,17 +28,19 @@ export function createNotices(options: NoticeSources & { schedule: NoticeSchedul
     listApprovals: () => approvals.listPending(),
     findSession: (id) => agent.findSessionRecord(id),
   })
-  const noteProgram = createProgramNotices(options)
+  const programs = createProgramNotices(options)
 
   return {
     countWaiting: () => sessions.countWaiting() + waitingApprovals.countPending(),
     follow(): () => void {
       sessions.noteAll(agent.listSessions())
+      waitingApprovals.noteChange()
+      programs.withdrawOver()
       const stopListening = listen(events, {
         'state-changed': sessions.note,
         'sessions-changed': (all) => sessions.noteAll(all),
         'approvals-changed': () => waitingApprovals.noteChange(),
-        'terminal-program-status-changed': noteProgram,
+        'terminal-program-status-changed': programs.note,
       })
       return () => {
         stopListening()

@@ -1,4 +1,5 @@
 import type { PushAction, PushIcon } from '#common/remote-access/web-push.ts'
+import type { PushSubscriptionStore, ShownNotice } from '#backend/storage/tables/push-subscriptions.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { OfferRef } from './action-tokens.ts'
 import type { TaskTarget } from './deep-links.ts'
@@ -18,26 +19,32 @@ export interface PushNotice {
   notBefore?: number
 }
 
+/** Of one that an earlier back end has raised, only what withdraws it is known. */
+type KnownNotice = ShownNotice & Partial<Pick<PushNotice, 'isCurrent'>>
+
 /** The approve and deny buttons of a notice. */
 export interface AnswerOffer {
   ref: OfferRef
   actions: PushAction[]
 }
 
-/** Holds the notices that are due or shown, one per key. */
+/** Holds the notices that are due or shown, one per key. Those that a person can answer outlive the back end. */
 export interface NoticeSchedule {
   raise(notice: PushNotice): void
-  find(key: string): PushNotice | undefined
+  find(key: string): KnownNotice | undefined
+  listKeys(prefix: string): string[]
   withdraw(key: string): void
   clear(): void
 }
 
 export interface NoticeOutlet {
   show(notice: PushNotice, at: number): void
-  withdraw(notice: PushNotice): void
+  withdraw(notice: ShownNotice): void
 }
 
 interface NoticeScheduleOptions {
+  /** Remembers what stays on the devices while no back end runs. */
+  store: Pick<PushSubscriptionStore, 'noteShownNotice' | 'forgetShownNotice' | 'listShownNotices'>
   outlet: NoticeOutlet
   isDesktopAttended: () => boolean
   logger: ScopedLogger
@@ -46,26 +53,42 @@ interface NoticeScheduleOptions {
 /** Whoever sits at the desktop gets this long to answer there, before their phone rings. */
 const attendedDelayMs = 60_000
 
-export function createNoticeSchedule({ outlet, isDesktopAttended, logger }: NoticeScheduleOptions): NoticeSchedule {
-  const entries = new Map<string, { notice: PushNotice; sent: boolean; timer?: NodeJS.Timeout }>()
+interface Entry {
+  notice: KnownNotice
+  sent: boolean
+  timer?: NodeJS.Timeout
+}
+
+export function createNoticeSchedule({
+  store,
+  outlet,
+  isDesktopAttended,
+  logger,
+}: NoticeScheduleOptions): NoticeSchedule {
+  const entries = new Map(
+    store.listShownNotices().map((notice): [string, Entry] => [notice.key, { notice, sent: true }]),
+  )
 
   function withdraw(key: string) {
     const entry = entries.get(key)
     if (!entry) return
     clearTimeout(entry.timer)
     entries.delete(key)
-    if (entry.sent) outlet.withdraw(entry.notice)
+    if (!entry.sent) return
+    store.forgetShownNotice(key)
+    outlet.withdraw(entry.notice)
   }
 
   return {
     raise(notice) {
       const before = entries.get(notice.key)
       clearTimeout(before?.timer)
-      const entry: NonNullable<typeof before> = { notice, sent: before?.sent ?? false }
+      const entry: Entry = { notice, sent: before?.sent ?? false }
       entries.set(notice.key, entry)
       const at = Date.now()
       const send = () => {
         entry.sent = true
+        if (notice.kind !== 'done' && notice.kind !== 'program-done') store.noteShownNotice(notice)
         outlet.show(notice, at)
       }
       const waitMs = Math.max(isDesktopAttended() ? attendedDelayMs : 0, (notice.notBefore ?? at) - at)
@@ -80,6 +103,7 @@ export function createNoticeSchedule({ outlet, isDesktopAttended, logger }: Noti
       }, waitMs).unref()
     },
     find: (key) => entries.get(key)?.notice,
+    listKeys: (prefix) => [...entries.keys()].filter((key) => key.startsWith(prefix)),
     withdraw,
     clear() {
       for (const { timer } of entries.values()) clearTimeout(timer)

@@ -11,6 +11,8 @@ interface ProgramNoticeOptions {
   listTerminals: () => readonly (TerminalRecord & { programStatus: ProgramStatusSummary })[]
 }
 
+const keyPrefix = 'term:'
+
 /** A program that is done or asks this soon after its last change has somebody at the keys, or flickers. */
 const quietPeriodMs = 10_000
 
@@ -32,14 +34,8 @@ export function createProgramNotices({ schedule, wordsFor, listTerminals }: Prog
     listTerminals().map(({ id, programStatus }) => [id, { state: programStatus.headline?.state, changedAt: 0 }]),
   )
 
-  return function noteStatus({
-    terminalId,
-    summary: { headline },
-  }: {
-    terminalId: string
-    summary: ProgramStatusSummary
-  }) {
-    const key = `term:${terminalId}`
+  function note({ terminalId, summary: { headline } }: { terminalId: string; summary: ProgramStatusSummary }) {
+    const key = keyPrefix + terminalId
     const terminal = listTerminals().find(({ id }) => id === terminalId)
     if (!terminal) {
       known.delete(terminalId)
@@ -64,5 +60,15 @@ export function createProgramNotices({ schedule, wordsFor, listTerminals }: Prog
       isCurrent: () => known.get(terminalId)?.state === headline.state,
       notBefore: (before?.changedAt ?? 0) + quietPeriodMs,
     })
+  }
+
+  return {
+    note,
+    /** Of programs that went on while no back end ran. */
+    withdrawOver() {
+      const isBlocked = (id: string) => known.get(id)?.state === 'blocked'
+      for (const key of schedule.listKeys(keyPrefix))
+        if (!isBlocked(key.slice(keyPrefix.length))) schedule.withdraw(key)
+    },
   }
 }

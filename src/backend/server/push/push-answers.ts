@@ -5,7 +5,7 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { findValidRemoteSession } from '../http/remote-session-token.ts'
+import { findValidRemoteSession, noteRemoteSessionUse } from '../http/remote-session-token.ts'
 import { runInRequestContext } from '../request-context.ts'
 import type { OfferRef, PushActionTokens } from './action-tokens.ts'
 
@@ -44,6 +44,7 @@ export function createPushAnswers({ db, tokens, agent, approvals, logger }: Push
     const { ref, dev } = verified.claims
     const device = findValidRemoteSession(db, dev)
     if (!device) return 'refused'
+    noteRemoteSessionUse(db, device)
     const context = { role: device.role as ConnectionRole, ownerAccountDeviceUserId: device.userId, sessionId: dev }
     try {
       return await runInRequestContext(context, () => apply(ref, action))

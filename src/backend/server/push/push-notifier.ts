@@ -14,6 +14,7 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import { listen } from '#backend/foundation/events/listen.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { ShownNotice } from '#backend/storage/tables/push-subscriptions.ts'
 import { createPushActionTokens } from './action-tokens.ts'
 import { taskDeepLink } from './deep-links.ts'
 import { buttonsOf, targetOf, unpairedDeviceNotice, withdrawalOf, type PushDevice } from './device-messages.ts'
@@ -47,7 +48,7 @@ export interface PushNotifierOptions extends NoticeSources {
   isDesktopAttended: () => boolean
 }
 
-const deliveryOf = ({ kind }: PushNotice) =>
+const deliveryOf = ({ kind }: ShownNotice) =>
   kind === 'done' || kind === 'program-done' ? plainDelivery : urgentDelivery
 
 export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
@@ -96,13 +97,13 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
         void sender.send(device, { v: 1, kind: 'show', ...content }, deliveryOf(notice))
       }
     }
-    const withdraw = (notice: PushNotice) => {
+    const withdraw = (notice: ShownNotice) => {
       for (const device of listDevices()) {
         const message = { ...withdrawalOf(notice, device, words!.t), badge: notices.countWaiting() }
         void sender.send(device, message, { ...deliveryOf(notice), urgency: 'normal' })
       }
     }
-    const schedule = createNoticeSchedule({ outlet: { show, withdraw }, isDesktopAttended, logger })
+    const schedule = createNoticeSchedule({ store: db, outlet: { show, withdraw }, isDesktopAttended, logger })
     const notices = createNotices({ ...options, schedule, wordsFor })
     const stopNotices = notices.follow()
     const stopListening = listen(events, { 'settings-changed': () => words && loadWords() })

@@ -28,7 +28,7 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
   const world = { isAttended: false, approvals: [] as PendingApproval[] }
   const answerPermission = vi.fn<(...args: unknown[]) => Promise<'answered'>>(async () => 'answered')
   const resolve = vi.fn<(...args: unknown[]) => Promise<{ status: 'denied' }>>(async () => ({ status: 'denied' }))
-  const push = createPushNotifier({
+  const options: Parameters<typeof createPushNotifier>[0] = {
     db,
     events,
     logger: createRecordingLogger().logger,
@@ -42,7 +42,8 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
     listTerminals: () => [{ id: 'sh', taskId: 'a b', label: 'Shell', programStatus: {} } as never],
     getTunnelState: () => ({ status: 'off' }),
     isDesktopAttended: () => world.isAttended,
-  })
+  }
+  const push = createPushNotifier(options)
   onTestFinished(() => {
     push.stop()
     db.close()
@@ -53,6 +54,16 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
   await push.subscribe(sessionId, { endpoint, keys }, 'https://own.example')
   vi.useFakeTimers()
 
+  /** As the sessions are found then. */
+  async function restart(...changes: Partial<SessionRecord>[]) {
+    push.stop()
+    const found = changes.map((change) => ({ ...session, ...change }) as SessionRecord)
+    const next = createPushNotifier({ ...options, agent: { ...options.agent, listSessions: () => found } })
+    await next.start(Promise.resolve())
+    await vi.advanceTimersByTimeAsync(0)
+    next.stop()
+  }
+
   const session = { id: 's', taskId: 'a b', label: 'Chat', adapterName: 'Agent', repoId: '', worktreeId: '' }
   async function play(...changes: Partial<SessionRecord>[]) {
     for (const change of changes) {
@@ -61,7 +72,18 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
     }
   }
   const heard = () => messages.map((message) => (message.kind === 'show' ? message.title : 'withdraw'))
-  return { push, db, events, world, play, heard, messages: messages as ShowPushMessage[], answerPermission, resolve }
+  return {
+    push,
+    db,
+    events,
+    world,
+    play,
+    restart,
+    heard,
+    messages: messages as ShowPushMessage[],
+    answerPermission,
+    resolve,
+  }
 }
 
 const options = ['allow_always', 'allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }))
@@ -182,6 +204,23 @@ test('a key allows once, only as it was minted, and ends with its time or its de
   vi.advanceTimersByTime(day / 2)
   expect(await push.answer(key, 'approve')).toBe('expired')
   expect(answerPermission.mock.calls).toEqual([['s', 'r', 'allow_once']])
+})
+
+test('a phone that only ever answers notices stays paired', async () => {
+  const { push, play, messages, db } = await openNotifier()
+  vi.advanceTimersByTime(60 * day)
+  await play(asking())
+  expect(await push.answer(messages[0]!.answerKey!, 'approve')).toBe('answered')
+  vi.advanceTimersByTime(60 * day)
+  expect(db.listPushSubscriptions(new Date().toISOString())).toHaveLength(1)
+})
+
+test('what was answered while no back end ran leaves the devices with the next one', async () => {
+  const { play, restart, messages } = await openNotifier()
+  for (const id of ['answered', 'open', 'deleted']) await play({ ...asking(), id })
+  const [answered, , deleted] = messages.splice(0).map(({ tag }) => tag)
+  await restart({ id: 'answered', state: 'idle' }, { ...asking({ restored: true }), id: 'open' })
+  expect(messages).toMatchObject([{ kind: 'withdraw', tag: deleted }, { kind: 'withdraw', tag: answered }]) // prettier-ignore
 })
 
 test('a destructive approval can only be denied from its notice', async () => {

@@ -38,7 +38,10 @@ interface TrackedSession {
 
 /** A program's request id holds its message, which may be of any length. */
 const requestKey = (sessionId: string, requestId: string) =>
-  `req:${sessionId}:${hash('sha256', requestId, 'base64url').slice(0, 16)}`
+  `${keyPrefixOf(sessionId)}${hash('sha256', requestId, 'base64url').slice(0, 16)}`
+const keyPrefix = 'req:'
+const keyPrefixOf = (sessionId: string) => `${keyPrefix}${sessionId}:`
+const sessionIdOf = (key: string) => key.split(':')[1]!
 const doneKey = (taskId: string) => `done:${taskId}`
 
 /** Tells when an agent waits, has finished or has failed. */
@@ -48,22 +51,28 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
   const latestTurns = new Map<string, symbol>()
 
   function retract(sessionId: string) {
+    for (const key of schedule.listKeys(keyPrefixOf(sessionId))) schedule.withdraw(key)
     const tracked = sessions.get(sessionId)
-    if (tracked?.pushedRequestId === undefined) return
-    schedule.withdraw(requestKey(sessionId, tracked.pushedRequestId))
-    tracked.pushedRequestId = undefined
+    if (tracked) tracked.pushedRequestId = undefined
+  }
+
+  /** At first sight: the last back end may have told of the request, or of one that is answered by now. */
+  function findPushed(sessionId: string, request: WaitingRequest | undefined): string | undefined {
+    const keys = schedule.listKeys(keyPrefixOf(sessionId))
+    if (request && keys.includes(requestKey(sessionId, request.requestId))) return request.requestId
+    for (const key of keys) schedule.withdraw(key)
+    return undefined
   }
 
   function recheckDone(taskId: string) {
-    if (schedule.find(doneKey(taskId))?.isCurrent() === false) schedule.withdraw(doneKey(taskId))
+    if (schedule.find(doneKey(taskId))?.isCurrent?.() === false) schedule.withdraw(doneKey(taskId))
   }
 
   function forget(sessionId: string) {
     const tracked = sessions.get(sessionId)
-    if (!tracked) return
     retract(sessionId)
     sessions.delete(sessionId)
-    recheckDone(tracked.taskId)
+    if (tracked) recheckDone(tracked.taskId)
   }
 
   function raiseRequest(record: SessionRecord, tracked: TrackedSession, kind: DescriptorKind, request: WaitingRequest) {
@@ -139,13 +148,20 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
       known.hasDeferredError = false
       if (!limitOutcome && record.lastError) raise(record, known, 'error')
     }
-    if (isInTransition(record)) return retract(id)
+    // One that is found again after a restart may still ask.
+    if (isInTransition(record)) return known && retract(id)
 
     const after = snapshotOf(record)
-    const { snapshot: before, pushedRequestId } = known ?? {}
+    const before = known?.snapshot
+    const pushedRequestId = known ? known.pushedRequestId : findPushed(id, after.request)
     const decision = decideOnChange({ before, after, lastStopReason, isQuietLanding, pushedRequestId })
     const isReplyUnread = isUnread(record) && !isBusy(after.state)
-    const tracked = Object.assign(known ?? {}, { taskId, snapshot: after, isReplyUnread }) as TrackedSession
+    const tracked = Object.assign(known ?? {}, {
+      taskId,
+      snapshot: after,
+      isReplyUnread,
+      pushedRequestId,
+    }) as TrackedSession
     sessions.set(id, tracked)
     if (decision.retract) retract(id)
     const isOfLimit = limitOutcome && !hasGoneOnAfter(limitOutcome, record)
@@ -159,7 +175,8 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
     note,
     noteAll(records: readonly SessionRecord[]) {
       const listed = new Set(records.map(({ id }) => id))
-      for (const id of sessions.keys()) if (!listed.has(id)) forget(id)
+      const known = new Set([...sessions.keys(), ...schedule.listKeys(keyPrefix).map(sessionIdOf)])
+      for (const id of known) if (!listed.has(id)) forget(id)
       for (const record of records) note(record)
     },
     countWaiting: () => sessions.values().reduce((count, { snapshot }) => count + (snapshot.request ? 1 : 0), 0),

@@ -15,4 +15,12 @@ export const pushMigrations: SqliteMigration[] = [
       secret BLOB NOT NULL
     ) STRICT;`,
   },
+  {
+    name: 'push-remember-shown',
+    sql: `CREATE TABLE shown_notices (
+      key TEXT PRIMARY KEY NOT NULL,
+      kind TEXT NOT NULL,
+      title TEXT NOT NULL
+    ) STRICT;`,
+  },
 ]

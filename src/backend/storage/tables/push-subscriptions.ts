@@ -11,6 +11,13 @@ export interface PushSubscriptionRecord {
   pageOrigin: string | null
 }
 
+/** A notice that stands on the devices until what it tells of is over. */
+export interface ShownNotice {
+  key: string
+  kind: string
+  title: string
+}
+
 export type PushKeyName = 'action' | 'vapid'
 
 export interface PushSubscriptionStore {
@@ -19,6 +26,9 @@ export interface PushSubscriptionStore {
   /** The subscriptions of sessions that are neither revoked nor expired at that ISO time. */
   listPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
   deletePushSubscription(sessionId: string, endpoint: string): boolean
+  noteShownNotice(notice: ShownNotice): void
+  forgetShownNotice(key: string): void
+  listShownNotices(): ShownNotice[]
   /** Keys have a table of their own, because settings are read by pages, events and tools. */
   getPushKey(name: PushKeyName): Uint8Array | undefined
   setPushKey(name: PushKeyName, secret: Uint8Array): void
@@ -35,6 +45,9 @@ export function createPushSubscriptionStore({ db, transaction }: TableContext): 
      FROM push_subscriptions JOIN remote_sessions USING (session_id) WHERE revoked_at IS NULL AND expires_at > ?`,
   )
   const deleteOne = db.prepare('DELETE FROM push_subscriptions WHERE session_id = ? AND endpoint = ?')
+  const upsertShown = db.prepare('INSERT OR REPLACE INTO shown_notices (key, kind, title) VALUES (?, ?, ?)')
+  const deleteShown = db.prepare('DELETE FROM shown_notices WHERE key = ?')
+  const selectShown = db.prepare<ShownNotice>('SELECT key, kind, title FROM shown_notices')
   const selectKey = db.prepare<{ secret: Uint8Array }>('SELECT secret FROM push_keys WHERE name = ?')
   const upsertKey = db.prepare(
     'INSERT INTO push_keys (name, secret) VALUES (?, ?) ON CONFLICT (name) DO UPDATE SET secret = excluded.secret',
@@ -48,6 +61,9 @@ export function createPushSubscriptionStore({ db, transaction }: TableContext): 
       }),
     listPushSubscriptions: (at) => selectValid.all(at),
     deletePushSubscription: (sessionId, endpoint) => deleteOne.run(sessionId, endpoint).changes > 0,
+    noteShownNotice: ({ key, kind, title }) => void upsertShown.run(key, kind, title),
+    forgetShownNotice: (key) => void deleteShown.run(key),
+    listShownNotices: () => selectShown.all(),
     getPushKey: (name) => selectKey.get(name)?.secret,
     setPushKey: (name, secret) => void upsertKey.run(name, secret),
   }
