@@ -20,7 +20,13 @@ function openGround() {
 test.each([
   ['```text\n"Fix   the cart."\n```', 'Fix the cart'],
   ['修复购物车。\nMore', '修复购物车'],
-  ['Sure!\n \nFix the cart', null],
+  ['Sure!\n \nFix the cart', 'Fix the cart'],
+  ["Here's a title:\n\n**Fix the cart**", 'Fix the cart'],
+  ['Sure! Here is a title for your task: "Fix the cart"', 'Fix the cart'],
+  ['Aquí tienes:\n- Arreglar el carrito', 'Arreglar el carrito'],
+  ['OK button: keep the cart', 'OK button: keep the cart'],
+  ['Sure! Here is a title for your task:', null],
+  ['Fix the cart\n\nIt loses its items.', null],
   ['word '.repeat(20), null],
   [`${'a'.repeat(59)}😀 and more`, 'a'.repeat(59)],
 ])('the reply %j gives the title %j', (reply, title) => expect(cleanTitle(reply)).toBe(title))

@@ -59,16 +59,29 @@ export function createTaskNamer(openSession: OpenNamingSession): TaskNamer {
   }
 }
 
+/** Small models can't help saying what follows, on the same line or on one of its own. A title ends in no colon, in any language. */
+const announcement = /[:：]$|^(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,]/i
+const label =
+  /^(?:(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,][^:]*|here(?:['’]s| is)\b[^:]*|(?:suggested )?(?:task |branch )?(?:title|name)):\s*(?=\S)/i
+
 /** Null for a reply that is no title. */
 export function cleanTitle(reply: string): string | null {
-  const text = (/^```[^\n]*\n([^]*?)\n?```$/.exec(reply.trim())?.[1] ?? reply).trim()
-  if (/\n\s*\n/.test(text)) return null
-  const title = text
-    .split(/\r?\n/, 1)[0]!
-    .trim()
-    .replace(/^["'`]+|["'`]+$/g, '')
+  const paragraphs = reply
+    .split(/\n\s*\n/)
+    .map((paragraph) => paragraph.split('\n').map((line) => withoutMarkup(withoutMarkup(line).replace(label, ''))))
+    .map((lines) => lines.filter((line) => line !== '' && !announcement.test(line)))
+    .filter((lines) => lines.length > 0)
+  if (paragraphs.length !== 1) return null
+  const title = paragraphs[0]![0]!
     .replace(/[.!?。！？]+$/, '')
     .replace(/\s+/g, ' ')
     .trim()
   return title === '' || title.split(' ').length > maxTitleWords ? null : cutTitle(title)
 }
+
+const withoutMarkup = (line: string) =>
+  line
+    .trim()
+    .replace(/^```.*|^#+ |^[-*] /, '')
+    .replace(/^["'`*_“]+|["'`*_”]+$/g, '')
+    .trim()
