@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { readProcessTableSync } from '#backend/foundation/processes/process-table.ts'
 import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
@@ -8,6 +7,7 @@ import { serveProfile } from '#test/kit/lived-in/served-profile.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import type { Bench, BenchRow } from './bench.ts'
+import { processorMsOf } from './processor-time.ts'
 
 const repositories = 50
 const idleMs = 60_000
@@ -52,14 +52,6 @@ function processorMs(): number {
     ({ ppid, args }) => ppid === process.pid && args.startsWith(process.execPath),
   )
   return [process.pid, ...helpers.map(({ pid }) => pid)].reduce((sum, pid) => sum + processorMsOf(pid), 0)
-}
-
-function processorMsOf(pid: number): number {
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
-    .replace(/^.*\) /, '')
-    .split(' ')
-  const ticks = fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0)
-  return ticks * 10
 }
 
 async function timeRequests(): Promise<BenchRow> {

@@ -121,9 +121,11 @@ export const EventCatalog = {
     'the order keys one write set for one tab, laid over the orders of all tabs',
     { whole: ['dashboardViewTaskOrders'] },
   ),
-  'tasks-changed': state('the whole task list', {
+  'tasks-changed': state('all open tasks and those that were archived last; others of the archive may be gone', {
     whole: ['tasks'],
     active: [
+      'archivedTasks',
+      'archivedTaskCount',
       'linkedTaskHistoryPrefix',
       'prLaunchStatesBatchPrefix',
       'worktreeCorrelationsRoot',
@@ -137,6 +139,8 @@ export const EventCatalog = {
     {
       whole: ['tasks'],
       active: [
+        'archivedTasks',
+        'archivedTaskCount',
         'linkedTaskHistoryPrefix',
         'prLaunchStatesBatchPrefix',
         'worktreeCorrelationsRoot',

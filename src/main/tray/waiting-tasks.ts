@@ -31,7 +31,7 @@ export function createLocalSummary({
   const forget = () => void (tasks = null)
   listen(events, { 'tasks-changed': forget, 'task-rows-changed': forget })
   return (translate) => {
-    tasks ??= db.listTaskSummaries().map(toTaskSummary)
+    tasks ??= db.listOpenTaskSummaries().map(toTaskSummary)
     const model = buildAttentionModel({ tasks, sessions: agent.listSessions(), terminals: terminal.listTerminals() })
     return buildTraySummary({ ...model, targets: collectAttentionTargets(model, 'needs-you') }, translate)
   }

@@ -7,7 +7,7 @@ import { foldLetters } from '#common/text/fold-letters.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks, useTasks } from '#ui/tasks/data/tasks.ts'
 import type { PaletteTaskItem } from './ranking/rank-tasks.ts'
 
 const noSessions: readonly SessionRecord[] = []
@@ -40,9 +40,10 @@ export function paletteTaskItem(
   }
 }
 
-/** All tasks with what they are found by, built anew only when tasks or sessions change. */
-export function usePaletteTasks() {
-  const { data: tasks, isPending } = useTasks()
+/** Tasks with what they are found by, built anew only when tasks or sessions change. `withArchive`: all that were ever there. */
+export function usePaletteTasks(withArchive = false) {
+  const { isPending } = useTasks()
+  const { tasks } = useAllTasks(withArchive)
   const { data: sessions = noSessions } = useAgentSessions()
   const { data: repos } = useRepos()
   return useMemo(() => {

@@ -146,6 +146,7 @@ export const agentRequests = defineRequestGroup('agent', {
     lane: 'background',
     query: positionalQuery(['taskId']),
   },
+  listLooseArchived: { get: true, path: '/agent/archived-loose', lane: 'background' },
   listArchivedPanelChats: { get: true, path: '/agent/archived-panel-chats', lane: 'background' },
 
   // Per-session settings, account moves and turn retries

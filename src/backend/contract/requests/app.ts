@@ -23,6 +23,13 @@ const featureFlagsQuery: QueryCodec = {
 export const appRequests = defineRequestGroup('app', {
   // Tasks
   listTasks: { get: true, path: '/api/tasks', lane: 'interactive' },
+  listArchivedTasks: {
+    get: true,
+    path: '/api/archived-tasks',
+    lane: 'background',
+    query: positionalQuery(['afterId', 'archivedAt']),
+  },
+  countArchivedTasks: { get: true, path: '/api/archived-task-count', lane: 'interactive' },
   matchTaskText: { reads: true, path: '/api/tasks/text-match', lane: 'interactive', body: 'first-arg' },
   getTask: { get: true, path: '/api/task', lane: 'interactive', query: positionalQuery(['id']) },
   getTaskCreatorAgent: {

@@ -165,6 +165,8 @@ export interface RequestSignatures
   'agent.listApprovalGrants': () => AlwaysGrant[]
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => ArchivedSession[]
   'agent.listArchivedForTask': (taskId: string) => ArchivedSession[]
+  /** Those without a task, but for the assistant's chats. */
+  'agent.listLooseArchived': () => ArchivedSession[]
   'agent.listArchivedPanelChats': () => ArchivedSession[]
   'agent.getSessionHistory': (
     sessionId: string,

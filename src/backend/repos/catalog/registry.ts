@@ -213,11 +213,7 @@ export function createRepoRegistry(parts: CatalogParts) {
     })
 
   const isPlanned = ({ id }: RepoRecord) =>
-    db
-      .listTaskSummaries()
-      .some(
-        ({ status, plannedPlaces = [] }) => status !== 'archived' && plannedPlaces.some((place) => place.repoId === id),
-      )
+    db.listOpenTaskSummaries().some(({ plannedPlaces = [] }) => plannedPlaces.some((place) => place.repoId === id))
 
   const isUsed = (repo: RepoRecord) =>
     parts.isInUse(repo.id) ||

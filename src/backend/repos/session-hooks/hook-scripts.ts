@@ -1,6 +1,6 @@
 // The hook scripts outlive the back end that wrote them, so they use nothing but `sh` and git.
 
-/** A session's hooks folder replaces the person's own, so a hook that is missing here would silently stop running. */
+/** The hooks folder of agents replaces the person's own, so a hook that is missing here would silently stop running. */
 export const gitHookNames = [
   'applypatch-msg',
   'pre-applypatch',
@@ -55,7 +55,7 @@ exit 0
 /** Runs the person's own hook of that name, after the line `first`. */
 export function hookWrapperScript(name: string, first = ''): string {
   return `#!/bin/sh
-# Written by Orvane for one agent session. Runs the repository's own ${name} hook.
+# Written by Orvane for its agents. Runs the repository's own ${name} hook.
 ${first}
 hooks=$ORVANE_ORIGINAL_HOOKS_PATH
 [ -n "$hooks" ] || hooks=$(GIT_CONFIG_COUNT= git rev-parse --git-path hooks 2>/dev/null)

@@ -18,9 +18,11 @@ interface HookedSession {
 }
 
 interface HookFolders {
+  /** Once held a copy of all scripts for each session. What still runs with one keeps it. */
   sessionHooksRoot: string
   breadcrumbDir: string
-  /** In the shared worktree hooks folder; every session's `post-checkout` runs it. */
+  /** Whose scripts all sessions run: what they need to know of one stands in its environment. */
+  sharedDir: string
   breadcrumbScriptPath: string
   log: ScopedLogger
 }
@@ -56,10 +58,12 @@ export function createSessionGitHooks({
   log: ScopedLogger
   sessionIdsThatMayStillRun: () => Iterable<string>
 }): SessionGitHooks {
+  const sharedDir = join(dataDir, 'git-hooks', 'shared')
   const folders: HookFolders = {
     sessionHooksRoot: join(dataDir, 'git-hooks', 'sessions'),
     breadcrumbDir: join(dataDir, 'git-hooks', 'breadcrumbs'),
-    breadcrumbScriptPath: join(dataDir, 'git-hooks', 'shared', 'leave-breadcrumb'),
+    sharedDir,
+    breadcrumbScriptPath: join(sharedDir, 'leave-breadcrumb'),
     log,
   }
 
@@ -75,14 +79,14 @@ export function createSessionGitHooks({
     ensureScript(folders.breadcrumbScriptPath, breadcrumbScript).catch((err: unknown) =>
       log.warn('failed to repair the shared worktree hooks dir', { err }),
     ),
-    pruneSessionFolders().catch((err: unknown) => log.warn('failed to prune the session hooks dirs', { err })),
     pruneBreadcrumbs(folders.breadcrumbDir),
   ])
+  // After years there are more than a million files, and nobody waits for them.
+  pruneSessionFolders().catch((err: unknown) => log.warn('failed to prune the session hooks dirs', { err }))
 
   return {
     acpWorktreeHooks: folders,
     async terminalWorktreeHookEnv(session, baseEnv) {
-      // Or the pruning could remove the folder of a session that starts right now.
       await prepared
       const plan = await planSessionHooks({ ...session, baseEnv }, folders, probes)
       return plan ? sessionHookEnv(plan) : {}
@@ -92,32 +96,24 @@ export function createSessionGitHooks({
 
 async function planSessionHooks(
   { worktreePath, ...session }: HookedSession & { baseEnv: Environment },
-  { sessionHooksRoot, breadcrumbDir, breadcrumbScriptPath, log }: HookFolders,
+  { sharedDir, breadcrumbDir, breadcrumbScriptPath, log }: HookFolders,
   probes: HookProbes,
 ): Promise<HookPlan | undefined> {
-  const { sessionId } = session
   const command = `sh ${shellQuote(breadcrumbScriptPath)}`
   if (await probes.supportsConfigHooks(worktreePath).catch(() => false))
     return { ...session, breadcrumbDir, mode: 'config-hook', command }
 
-  if (!/^[\w-][\w.-]*$/.test(sessionId)) {
-    log.warn('session id is not a safe path segment; worktree attribution skipped', { sessionId })
-    return undefined
-  }
-  const hooksDir = join(sessionHooksRoot, sessionId)
+  let hooksDir: string
   const scriptOf = (name: string) =>
     hookWrapperScript(name, name === 'post-checkout' ? `${command} "$@" 2>/dev/null` : '')
   try {
     const ownHooks = await probes.findHooksFolder(worktreePath)
-    await Promise.all(
-      gitHookNames.map((name) => {
-        const path = join(hooksDir, name)
-        const isIdle = frequentHookNames.includes(name) && !existsSync(join(ownHooks, name))
-        return isIdle ? rm(path, { force: true }) : ensureScript(path, scriptOf(name))
-      }),
-    )
+    const frequent = frequentHookNames.filter((name) => existsSync(join(ownHooks, name)))
+    hooksDir = join(sharedDir, ['hooks', ...frequent].join('-with-'))
+    const names = gitHookNames.filter((name) => !frequentHookNames.includes(name) || frequent.includes(name))
+    await Promise.all(names.map((name) => ensureScript(join(hooksDir, name), scriptOf(name))))
   } catch (err) {
-    log.warn('failed to materialize session hooks; worktree attribution skipped', { sessionId, err })
+    log.warn('failed to materialize session hooks; worktree attribution skipped', { sessionId: session.sessionId, err })
     return undefined
   }
   const originalHooksPath = await probes.readOriginalHooksPath(worktreePath).catch(() => undefined)

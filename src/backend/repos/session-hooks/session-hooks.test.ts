@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { chmodSync, existsSync, readFileSync, utimesSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
@@ -72,21 +72,21 @@ test('an agent runs nothing for each ref that its git writes, unless the person 
   async function hooksOfCommit() {
     const env = { ...process.env, ...(await envOf('s')), GIT_TRACE: '1' }
     const { stderr } = await run('git', ['commit', '--allow-empty', '-m', 'x'], { cwd: repository.path, env })
-    return ['post-commit', 'reference-transaction'].filter((name) => stderr.includes(`/s/${name}`))
+    return ['post-commit', 'reference-transaction'].filter((name) =>
+      new RegExp(`shared/hooks[^/]*/${name}`).test(stderr),
+    )
   }
   expect(await hooksOfCommit()).toEqual(['post-commit'])
   writeFiles(ownHooks, { 'reference-transaction': '' })
   expect(await hooksOfCommit()).toEqual(['post-commit', 'reference-transaction'])
 })
 
-test('a session id that is no folder name gets hooks only by configuration', async () => {
+test('all sessions share the scripts, and need none where git takes hooks by configuration', async () => {
   using data = temporaryFolder()
-  const byFolder = startHooks(data.path)
-  expect(await byFolder.envOf('../x')).toEqual({})
-  expect(byFolder.lines.map(({ message }) => message)).toEqual([
-    'session id is not a safe path segment; worktree attribution skipped',
-  ])
-  expect(await startHooks(data.path, { configHooks: true }).envOf('../x')).toMatchObject({
+  const { envOf } = startHooks(data.path)
+  const [one, other] = [await envOf('one'), await envOf('../other')]
+  expect(other).toEqual({ ...one, ORVANE_SESSION_ID: '../other' })
+  expect(await startHooks(data.path, { configHooks: true }).envOf('one')).toMatchObject({
     GIT_CONFIG_COUNT: '3',
     GIT_CONFIG_VALUE_1: 'post-checkout',
   })
@@ -103,7 +103,7 @@ test('a start removes the hooks of sessions that ended, and old breadcrumbs', as
   utimesSync(join(data.path, 'git-hooks/breadcrumbs/old'), 0, 0)
   const { envOf, sessionHooksRoot, breadcrumbDir } = startHooks(data.path)
   await envOf('fresh')
-  expect(['alive', 'dead', 'fresh'].filter((id) => existsSync(join(sessionHooksRoot, id)))).toEqual(['alive', 'fresh'])
+  await expect.poll(() => readdirSync(sessionHooksRoot)).toEqual(['alive'])
   expect(await listBreadcrumbNames(breadcrumbDir)).toEqual(['new'])
 })
 

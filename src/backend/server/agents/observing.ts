@@ -158,10 +158,9 @@ export function createObserving(
 
   /** Imported conversations have no feed yet. */
   async function keepImportedTranscripts(): Promise<void> {
-    for (const row of db.getAllSessionMetadata()) {
+    for (const row of db.listSessionsWithoutLog()) {
       const { id: sessionId, resumeHandle: platformSessionId, worktreePath: cwd } = row
       if (background.aborted) return
-      if (!platformSessionId || db.hasSessionUpdates(sessionId)) continue
       // A search for each that its program has deleted would keep the machine busy after every start.
       const transcriptPath = db.getTranscriptPath({ ...row, platformSessionId }) ?? undefined
       await keptFiles

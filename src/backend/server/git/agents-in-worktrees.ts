@@ -15,7 +15,8 @@ export function createSessionAttribution({ db, dataDir, logger }: ServiceContext
       dataDir,
       log: logger.child('session-hooks'),
       // An agent outlives a back end only in an Orbiter.
-      sessionIdsThatMayStillRun: () => db.listOrbiterSessionOwnerPids().map(({ sessionId }) => sessionId),
+      sessionIdsThatMayStillRun: () =>
+        db.listOrbiterSessionOwnerPids().flatMap(({ sessionId, stopped }) => (stopped ? [] : sessionId)),
       ...createHookProbes(lib),
     }),
     writeAttribution: createWriteAttribution({ cwdOf: (sessionId) => db.getSessionMetadata(sessionId)?.worktreePath }),

@@ -7,6 +7,11 @@ export function createLinkAttempts(now: () => number) {
 
   return {
     record: (linkId: string): void => void attempts.set(linkId, now()),
+    /** Those of the last while; older ones are forgotten. */
+    since(ageMs: number): string[] {
+      for (const [id, at] of attempts) if (!isRecent(at, ageMs, now())) attempts.delete(id)
+      return [...attempts.keys()]
+    },
     /** `links` are all that the job has; `minAgeMs` is infinite for one that it never reads. */
     selectDue(links: readonly LinkRecord[], minAgeMs: (link: LinkRecord) => number, limit: number): LinkRecord[] {
       const ids = new Set(links.map(({ id }) => id))

@@ -36,7 +36,7 @@ export function createPullRequestReconcile({
 
   async function reconcile(): Promise<void> {
     const scope = `reconcile ${performance.now()}`
-    const tasks = db.listTaskSummaries().filter(({ status }) => status !== 'archived')
+    const tasks = db.listOpenTaskSummaries()
     const worktrees = tasks.flatMap(({ worktreeEntries }) => worktreeEntries).filter(({ goneAt }) => !goneAt)
     if (worktrees.length === 0) return
 

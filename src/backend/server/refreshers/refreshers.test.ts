@@ -83,7 +83,7 @@ test('the pull request of an archived task is read until it is merged', async ()
   await job.run({ disposed: () => false, isSignedIn: () => true, standingOnly: false })
   expect(read).toEqual([url])
   db.refreshLinkSnapshot('pr', url, 'github', { state: 'closed', merged: true, closedAt: new Date().toISOString() })
-  expect(db.listOpenPullRequestsOfArchivedTasks()).toEqual([])
+  expect(db.listOpenPullRequestsOfArchivedTasks({ readBefore: '9', exceptLinkIds: [], limit: 10 })).toEqual([])
 })
 
 const [push, fetch] = ['update by push', 'fetch: fast-forward']

@@ -9,6 +9,7 @@ import type { RefreshJob } from './refresher.ts'
 
 const minuteMs = 60_000
 const intervalMs = 30_000
+const archivedAgeMs = 60 * minuteMs
 const perPass = { pullRequests: 100, issues: 10, archived: 10 }
 
 /** A merge is final. */
@@ -52,11 +53,11 @@ export function createTaskLinkRefreshJob({
     ]
     for (const { id } of due) attempts.record(id)
     // The insights count the merges of archived tasks, too.
-    const archived = archivedAttempts.selectDue(
-      db.listOpenPullRequestsOfArchivedTasks(),
-      () => 60 * minuteMs,
-      perPass.archived,
-    )
+    const archived = db.listOpenPullRequestsOfArchivedTasks({
+      readBefore: new Date(Date.now() - archivedAgeMs).toISOString(),
+      exceptLinkIds: archivedAttempts.since(archivedAgeMs),
+      limit: perPass.archived,
+    })
     for (const { id } of archived) archivedAttempts.record(id)
     return [...due, ...archived]
   }

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { chunk } from '#common/collections/iterators.ts'
 import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts' // prettier-ignore
 import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -44,8 +45,8 @@ export interface InsightsService {
   /** Keeps what the hooks of an agent's program, its status line or the sending of a prompt told of a session. */
   recordSessionFact(sessionId: string, fact: StoredSessionFact): void
   refreshTaskSummary(taskId: string): Promise<void>
-  /** Takes over which tasks were closed or opened again, and how tasks belong together. */
-  syncTasks(): Promise<void>
+  /** Takes over which tasks were closed or opened again, and how tasks belong together: these tasks, or all of them. */
+  syncTasks(taskIds?: Iterable<string>): Promise<void>
 
   prEvents: PrEventRecorder
   deletedNames: DeletedNamesRecorder
@@ -77,7 +78,11 @@ export interface InsightsServiceOptions {
 /** A chat's log gets the last updates of a turn a moment after its end. */
 const turnSettleMs = 1500
 const sessionsPerPause = 20
+const listingsPerPause = 500
+const tasksPerPause = 200
 const sessionsPerRelabelling = 50
+
+const never = () => false
 
 export function createInsightsService(options: InsightsServiceOptions): InsightsService {
   const { database, store, sources, collector, tasks, registry, answers, names, logger, timing } = options
@@ -125,8 +130,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   /** Queues the sessions that have news. `force` and `whole` pick more of them, and those to read anew. */
   async function listChangedSessions({
     counting = false,
-    force = () => false,
-    whole = () => false,
+    force = never,
+    whole = never,
   }: {
     counting?: boolean
     force?: (session: FoundSession) => boolean
@@ -134,10 +139,15 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   }) {
     for (const source of sources) {
       try {
-        for (const listing of await listFrom(source)) {
+        for (const [at, listing] of (await listFrom(source)).entries()) {
+          if (at % listingsPerPause === listingsPerPause - 1) await yieldToEventLoop()
+          if (closing) return
+          const isCurrent = collector.isCurrent(listing)
+          // Most are, after years, and what is known of them need not be read for that.
+          if (isCurrent && force === never) continue
           const found = collector.find(source, listing)
           if (!found || queue.get(listing.sessionId)) continue
-          if (!force(found) && collector.isCurrent(listing)) continue
+          if (isCurrent && !force(found)) continue
           queue.set(listing.sessionId, { ...found, whole: whole(found) })
           if (counting) counted.add(listing.sessionId)
         }
@@ -279,28 +289,40 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     }
   }
 
-  async function syncTasks() {
+  async function syncTasks(taskIds: Iterable<string> = tasks.listTaskIds()) {
     try {
-      const known = tasks.listTasks()
-      store.replaceTaskRelations(known.map(({ relation }) => relation))
-      const closings = database.all<{ id: string; closedAt: number | null }>(
-        'SELECT task_id AS id, closed_at AS closedAt FROM tasks',
-      )
-      const stored = new Map(closings.map(({ id, closedAt }) => [id, closedAt]))
-      const oldest = retentionCutoff(now(), purgeFloor(), retentionDays())
-      // An open task has no summary until it is closed for the first time, and an expired one has none any more.
-      const changed = known
-        .map(({ task }) => task)
-        .filter(({ taskId, closedAt }) => (stored.get(taskId) ?? null) !== closedAt && (closedAt ?? oldest) >= oldest)
-      for (const { taskId } of changed) {
+      for (const ids of chunk([...taskIds], tasksPerPause)) {
         if (closing) return
-        await refreshTaskSummary(taskId)
+        await syncSomeTasks(ids)
         await yieldToEventLoop()
       }
-      if (changed.length > 0) announce()
     } catch (err) {
       logger.warn('insights task sync failed', { err })
     }
+  }
+
+  async function syncSomeTasks(taskIds: string[]) {
+    const known = tasks.collectTasks(taskIds)
+    store.replaceTaskRelations(
+      known.map(({ relation }) => relation),
+      (taskId) => tasks.isTask(taskId),
+    )
+    const closings = database.all<{ id: string; closedAt: number | null }>(
+      'SELECT task_id AS id, closed_at AS closedAt FROM tasks WHERE task_id IN (SELECT value FROM json_each(?))',
+      [JSON.stringify(taskIds)],
+    )
+    const stored = new Map(closings.map(({ id, closedAt }) => [id, closedAt]))
+    const oldest = retentionCutoff(now(), purgeFloor(), retentionDays())
+    // An open task has no summary until it is closed for the first time, and an expired one has none any more.
+    const changed = known
+      .map(({ task }) => task)
+      .filter(({ taskId, closedAt }) => (stored.get(taskId) ?? null) !== closedAt && (closedAt ?? oldest) >= oldest)
+    for (const { taskId } of changed) {
+      if (closing) return
+      await refreshTaskSummary(taskId)
+      await yieldToEventLoop()
+    }
+    if (changed.length > 0) announce()
   }
 
   async function runBackfill(mustReadWhole: (session: FoundSession) => boolean) {
@@ -415,7 +437,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       void runRetention()
     },
 
-    async runBackfill(mustReadWhole = () => false) {
+    async runBackfill(mustReadWhole = never) {
       try {
         await runBackfill(mustReadWhole)
       } catch (err) {

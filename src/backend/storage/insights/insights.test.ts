@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { MetricAnswer, MetricRequest } from '#common/insights/metrics.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { openTestInsights, type TestInsights } from './testing/test-insights.ts'
 import { createTranscript, say, use } from './testing/test-transcripts.ts'
@@ -375,7 +376,7 @@ test('a task is closed once its changed row was announced', async () => {
   {
     using _clock = { [Symbol.dispose]: vi.useRealTimers }
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
-    events.emit('task-rows-changed', [])
+    events.emit('task-rows-changed', [{ id: 'task' } as TaskSummary])
     await vi.advanceTimersByTimeAsync(minute)
   }
   await expect.poll(() => fixture.stored.all('SELECT task_id FROM tasks WHERE closed_at IS NOT NULL')).toHaveLength(1)

@@ -6,6 +6,7 @@
  * `service` runs it all.
  */
 import { join } from 'node:path'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { debounce } from '#backend/foundation/events/debounce.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -122,7 +123,20 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
     announce,
   })
 
-  const syncTasks = debounce(() => void service.syncTasks(), syncTasksAfterMs, { maxWait: syncTasksAtLeastMs })
+  const changedTasks = new Set<string>()
+  const syncSoon = debounce(
+    () => {
+      const ids = [...changedTasks]
+      changedTasks.clear()
+      void service.syncTasks(ids)
+    },
+    syncTasksAfterMs,
+    { maxWait: syncTasksAtLeastMs },
+  )
+  const syncTasks = (tasks: readonly TaskSummary[]) => {
+    for (const { id } of tasks) changedTasks.add(id)
+    syncSoon()
+  }
   events.on('tasks-changed', syncTasks)
   events.on('task-rows-changed', syncTasks)
   return {
@@ -131,7 +145,7 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
     async close() {
       events.off('tasks-changed', syncTasks)
       events.off('task-rows-changed', syncTasks)
-      syncTasks.cancel()
+      syncSoon.cancel()
       await service.close()
       isOpen = false
       announceSoon.cancel()

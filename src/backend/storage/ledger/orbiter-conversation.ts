@@ -95,6 +95,8 @@ export interface OrbiterConversationStore {
 
   /** Deletes what is answered and proven delivered. */
   pruneOrbiterLedger(scope: OrbiterScope): PrunedLedger
+  /** The same for all conversations, with what was answered by then: an agent may stay attached for weeks. */
+  pruneSettledOrbiterRequests(settledBefore: string): number
 }
 
 const recoveryErrors = {
@@ -214,6 +216,7 @@ export function createOrbiterConversationStore(
     setOrbiterRecoveryState: ({ version, state, updatedAt, pendingPrompts, ...scope }) =>
       ledger.runOwned(scope, () => applyEffects(scope, { pendingPrompts, recovery: { version, state, updatedAt } })),
 
+    pruneSettledOrbiterRequests: (settledBefore) => ledger.run(() => requests.pruneSettled(settledBefore)),
     pruneOrbiterLedger: (scope) => ledger.runOwned(scope, () => requests.prune(scope, watermarksOf(scope).tx)),
   }
 }

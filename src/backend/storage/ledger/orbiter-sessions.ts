@@ -58,6 +58,11 @@ export interface OrbiterSessionStore {
   replaceOrbiterSession(session: NewOrbiterSession & { expectedIncarnationId: string; now: string }): boolean
   /** Takes the incarnation's whole conversation with it. */
   deleteOrbiterSession(sessionId: string, incarnationId: string): boolean
+  /**
+   * Forgets some of the chats' incarnations that had ended by then and left nothing to look into, and answers how many. The
+   * chat itself stays.
+   */
+  forgetEndedOrbiterSessions(endedBefore: string): number
   getOrbiterSession(sessionId: string): OrbiterSessionRecord | undefined
   /** Sessions that are neither archived nor stopped for good, of one installation or of all. */
   listRecoverableOrbiterSessionIds(installId?: string): string[]
@@ -111,6 +116,9 @@ type OwnerColumns = {
   owner_acquired_at: string | null
 }
 
+/** Each has a conversation that goes with it, and meanwhile nobody else is served. */
+const forgottenAtOnce = 50
+
 /** One unreadable state must not hide the other sessions, and the JSON functions of SQLite fail on one. */
 const isStopped = `
   (CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END IS 'stopped')`
@@ -130,6 +138,14 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     DELETE FROM keeper_sessions WHERE session_id = ? AND incarnation_id = ? AND owner_token IS NULL
     RETURNING owner_kind`)
   const deleteSession = db.prepare('DELETE FROM keeper_sessions WHERE session_id = ? AND incarnation_id = ?')
+  // Where prompts had come into a turn that was cut off, the next agent is asked whether the last one had read them.
+  const forgetEnded = db.prepare(`
+    DELETE FROM keeper_sessions WHERE session_id IN (
+      SELECT session_id FROM keeper_sessions
+      WHERE owner_kind = 'agent' AND owner_token IS NULL AND updated_at < ? AND ${isStopped}
+        AND recovery_state_json ->> '$.kind' = 'chat'
+        AND coalesce(json_array_length(recovery_state_json, '$.turn.steered'), 0) = 0
+      LIMIT ${forgottenAtOnce})`)
   const selectSession = db.prepare<Columns & OwnerColumns>('SELECT * FROM keeper_sessions WHERE session_id = ?')
   const selectUnstopped = (archived: 0 | 1) =>
     db.prepare<{ id: string }>(`
@@ -186,6 +202,7 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
       })
     },
     deleteOrbiterSession: (sessionId, incarnationId) => deleteSession.run(sessionId, incarnationId).changes === 1,
+    forgetEndedOrbiterSessions: (endedBefore) => (db.isOpen ? forgetEnded.run(endedBefore).changes : 0),
     getOrbiterSession(sessionId) {
       const row = selectSession.get(sessionId)
       return row && toRecord(row, warn)

@@ -77,6 +77,8 @@ export interface RequestLedger {
   noteDelivery: (of: Incarnation, seq: number, line: string, delivery: OrbiterDelivery) => void
   /** Deletes what is answered and was delivered up to a number. */
   prune: (of: Incarnation, deliveredSeq: number) => PrunedLedger
+  /** Deletes what was answered by then, and delivered, in all conversations. Answers how many requests went. */
+  pruneSettled: (settledBefore: string) => number
 }
 
 export interface PrunedLedger {
@@ -139,13 +141,17 @@ export function createRequestLedger(db: SqliteConnection): RequestLedger {
   const insertProof = db.prepare(`
     INSERT INTO keeper_tx_delivery_proofs (session_id, incarnation_id, seq) VALUES (:sessionId, :incarnationId, :seq)
     ON CONFLICT DO NOTHING`)
-  const pruneRequests = db.prepare(`
-    DELETE FROM keeper_request_ledger WHERE ${ofIncarnation} AND response_json IS NOT NULL AND (
-      (request_direction = 'rx' AND response_delivery_seq <= :seq)
-      OR (request_direction = 'tx' AND request_delivery_seq <= :seq AND
+  const isDone = (deliveredSeq: string) => `response_json IS NOT NULL AND (
+      (request_direction = 'rx' AND response_delivery_seq <= ${deliveredSeq})
+      OR (request_direction = 'tx' AND request_delivery_seq <= ${deliveredSeq} AND
         coalesce(CASE WHEN json_valid(request_json) THEN request_json ->> '$.method' END, '')
           NOT IN (${startupMethods.map((method) => `'${method}'`).join(', ')}))
-    )`)
+    )`
+  const pruneRequests = db.prepare(`DELETE FROM keeper_request_ledger WHERE ${ofIncarnation} AND ${isDone(':seq')}`)
+  const pruneSettled = db.prepare(`
+    DELETE FROM keeper_request_ledger WHERE id IN (
+      SELECT id FROM keeper_request_ledger JOIN keeper_frame_watermarks USING (session_id, incarnation_id)
+      WHERE settled_at < ? AND ${isDone('tx')})`)
   const pruneNotifications = db.prepare(
     `DELETE FROM keeper_outbound_notifications WHERE ${ofIncarnation} AND delivery_seq <= :seq`,
   )
@@ -213,6 +219,7 @@ export function createRequestLedger(db: SqliteConnection): RequestLedger {
         setResponseDelivery.run({ ...key, seq })
       }
     },
+    pruneSettled: (settledBefore) => pruneSettled.run(settledBefore).changes,
     prune(of, deliveredSeq) {
       const delivered = { ...incarnationOf(of), seq: deliveredSeq }
       return {

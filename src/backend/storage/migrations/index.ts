@@ -1,6 +1,7 @@
 import type { SqliteMigration } from '../sqlite.ts'
 import { agentMigrations } from './agents.ts'
 import { approvalMigrations } from './approvals.ts'
+import { archiveMigrations } from './archive.ts'
 import { automationRunMigrations } from './automation-runs.ts'
 import { begunWorkMigrations } from './begun-work.ts'
 import { branchPointMigrations } from './branch-points.ts'
@@ -64,6 +65,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...folderImportMigrations,
   ...begunWorkMigrations,
   ...reviewItemTextMigrations,
+  ...archiveMigrations,
 ]
 
 /** Grows with each change of what is stored. A build never opens data that it doesn't know. */

@@ -143,7 +143,7 @@ export interface LinkTable {
   find(address: LinkAddress): StoredLink | undefined
   get(id: string): StoredLink | undefined
   /** The links of an SQL condition on `links.id`. */
-  selectWhere(condition: string): { all: (...parameters: string[]) => StoredLink[] }
+  selectWhere(condition: string): { all: (...parameters: (string | number)[]) => StoredLink[] }
   /** Creates the link, or writes what the snapshot says over what is known. */
   write(address: LinkAddress, write: LinkWrite, now: string): WrittenLink
   /** False when the link has a title. */

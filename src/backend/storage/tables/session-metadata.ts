@@ -147,6 +147,14 @@ export interface SearchedSession {
   platformSessionId: string | null
 }
 
+export interface HeldConversation {
+  adapterId: string
+  /** The present one first. */
+  conversationIds: string[]
+  conversationScope: string | null
+  accountUnknown: boolean
+}
+
 /** What a change of the conversation scope was decided on. */
 export interface ExpectedConversation {
   resumeHandle: string
@@ -160,7 +168,12 @@ export interface ExpectedConversation {
  */
 export interface SessionMetadataStore {
   getSessionMetadata(id: string): SessionMetadata | undefined
+  /** The archive too, which may be a hundred times the rest: for what a person asks for once. */
   getAllSessionMetadata(): SessionMetadata[]
+  /** Those that are neither archived themselves nor belong to an archived task. */
+  listOpenSessionMetadata(): SessionMetadata[]
+  /** Those that were archived themselves. `loose`: only those without a task. */
+  listArchivedSessionMetadata(options?: { loose?: boolean }): SessionMetadata[]
   /** Members that are left out keep what is stored. */
   saveSessionMetadata(session: SessionMetadataWrite): void
   /** Writes members of a stored session; false when there is none. */
@@ -171,8 +184,19 @@ export interface SessionMetadataStore {
   deleteSessionsForTask(taskId: string): number
 
   getSessionsForTask(taskId: string): SessionMetadata[]
+  getSessionsForRepo(repoId: string): SessionMetadata[]
+  getSessionsAtWorktree(worktreeId: string): SessionMetadata[]
+  /** Those that go on with a conversation of which Orvane has stored nothing. */
+  listSessionsWithoutLog(): SessionMetadata[]
+  /** Of conversations that run outside of Orvane: all that aren't archived, or those of one conversation. */
+  listOutsideSessions(): SessionMetadata[]
+  getOutsideSessions(adapterId: string, conversationId: string): SessionMetadata[]
   getSessionsWithTerminalError(): SessionMetadata[]
   getSessionsByResumeHandle(adapterId: string, conversationId: string): SessionMetadata[]
+  /** Whether a session of Orvane's own goes on with the conversation. */
+  isConversationHeld(adapterId: string, conversationId: string): boolean
+  /** Every conversation that a session goes on with, or did before. */
+  listHeldConversations(): HeldConversation[]
   /** The session that holds an agent's conversation, under whichever id it is recorded. */
   findStoredAgentSession(adapterId: string, conversationId: string): SessionMetadata | undefined
   /** Of sessions that have a conversation. */
@@ -297,9 +321,34 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
   const sessions = createRecordTable<SessionMetadata>(context, 'session_metadata', columns, ['id'])
   const selectOne = sessions.select('WHERE id = ?')
   const selectAll = sessions.select('ORDER BY created_at, id')
+  const selectOpen = sessions.select('WHERE put_away = 0 ORDER BY created_at, id')
+  const selectArchived = sessions.select('WHERE archived = 1 ORDER BY created_at, id')
+  const selectLooseArchived = sessions.select('WHERE archived = 1 AND task_id IS NULL ORDER BY created_at, id')
   const selectForTask = sessions.select('WHERE task_id = ? ORDER BY created_at, id')
+  const selectForRepo = sessions.select('WHERE repo_id = ? ORDER BY created_at, id')
+  const selectAtWorktree = sessions.select('WHERE worktree_id = ? ORDER BY created_at, id')
+  const selectWithoutLog = sessions.select(`
+    WHERE resume_handle <> '' AND NOT EXISTS (SELECT 1 FROM session_updates WHERE session_id = session_metadata.id)
+    ORDER BY created_at, id`)
+  const selectOutside = sessions.select(`
+    WHERE platform_session_id IS NOT NULL AND platform_session_id <> '' AND resume_handle = '' AND archived = 0
+    ORDER BY created_at, id`)
+  const selectOfOutside = sessions.select('WHERE adapter_id = ? AND platform_session_id = ? ORDER BY created_at, id')
   const selectWithError = sessions.select('WHERE last_terminal_error IS NOT NULL')
   const selectByHandle = sessions.select(`WHERE adapter_id = ? AND resume_handle = ? AND resume_handle <> ''`)
+  const selectHolder = db.prepare(
+    `SELECT 1 FROM session_metadata WHERE adapter_id = ? AND resume_handle = ? AND resume_handle <> '' LIMIT 1`,
+  )
+  const selectHeld = db.prepare<{
+    adapterId: string
+    resumeHandle: string
+    priorPlatformIds: string | null
+    conversationScope: string | null
+    accountUnknown: number
+  }>(`
+    SELECT adapter_id AS adapterId, resume_handle AS resumeHandle, prior_platform_ids AS priorPlatformIds,
+      conversation_scope AS conversationScope, account_unknown AS accountUnknown
+    FROM session_metadata WHERE resume_handle <> '' OR prior_platform_ids IS NOT NULL`)
   const selectByConversation = sessions.select(
     `WHERE adapter_id = ?1 AND ?2 <> '' AND (resume_handle = ?2 OR platform_session_id = ?2)
      ORDER BY archived, last_active_at DESC LIMIT 1`,
@@ -340,6 +389,8 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
   return {
     getSessionMetadata: (id) => selectOne.get(id),
     getAllSessionMetadata: () => selectAll.all(),
+    listOpenSessionMetadata: () => selectOpen.all(),
+    listArchivedSessionMetadata: ({ loose = false } = {}) => (loose ? selectLooseArchived : selectArchived).all(),
     saveSessionMetadata: (session) => sessions.save(session),
     updateSessionMetadata: update,
     deleteSessionMetadata: (id) => void deleteOne.run(id),
@@ -347,8 +398,20 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     deleteSessionsForTask: (taskId) => deleteForTask.run(taskId).changes,
 
     getSessionsForTask: (taskId) => selectForTask.all(taskId),
+    getSessionsForRepo: (repoId) => selectForRepo.all(repoId),
+    getSessionsAtWorktree: (worktreeId) => selectAtWorktree.all(worktreeId),
+    listSessionsWithoutLog: () => selectWithoutLog.all(),
+    listOutsideSessions: () => selectOutside.all(),
+    getOutsideSessions: (adapterId, conversationId) => selectOfOutside.all(adapterId, conversationId),
     getSessionsWithTerminalError: () => selectWithError.all().filter((session) => session.lastTerminalError),
     getSessionsByResumeHandle: (adapterId, conversationId) => selectByHandle.all(adapterId, conversationId),
+    isConversationHeld: (adapterId, conversationId) => selectHolder.get(adapterId, conversationId) !== undefined,
+    listHeldConversations: () =>
+      selectHeld.all().map(({ resumeHandle, priorPlatformIds, accountUnknown, ...held }) => ({
+        ...held,
+        conversationIds: [resumeHandle, ...(textList.read(priorPlatformIds ?? '[]') ?? [])].filter(Boolean),
+        accountUnknown: accountUnknown === 1,
+      })),
     findStoredAgentSession: (adapterId, conversationId) => selectByConversation.get(adapterId, conversationId),
     getSessionResumeIdentities: () =>
       selectResumeIdentities.all().map((row) => ({ ...row, accountUnknown: row.accountUnknown === 1 })),

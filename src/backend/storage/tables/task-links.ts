@@ -88,8 +88,15 @@ export interface TaskLinkStore {
   listLinks(): LinkRecord[]
   /** The pull requests and issues that a task holds live which is not archived. */
   listLiveLinks(): LinkRecord[]
-  /** The pull requests that only archived tasks hold and that were still open when they were read. */
-  listOpenPullRequestsOfArchivedTasks(): LinkRecord[]
+  /**
+   * Pull requests that only archived tasks hold and that were still open when they were read, before a time in ISO form.
+   * The one that was left alone for longest comes first.
+   */
+  listOpenPullRequestsOfArchivedTasks(due: {
+    readBefore: string
+    exceptLinkIds: readonly string[]
+    limit: number
+  }): LinkRecord[]
   /** Bindings of addresses that are neither issues nor pull requests. */
   listUrlAndArtifactTaskLinks(): TaskLinkBinding[]
   /** The live pull requests of a task, which agents can watch. */
@@ -252,9 +259,13 @@ export function createTaskLinkStore(
   const selectItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (SELECT link_id FROM task_links)`)
   const held = `SELECT link_id FROM task_links JOIN tasks ON tasks.id = task_id WHERE binding_state IS NULL AND status`
   const selectLiveItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (${held} <> 'archived')`)
-  const selectArchivedPrs = links.selectWhere(
-    `kind = 'pr' AND closed_at IS NULL AND id IN (${held} = 'archived') AND id NOT IN (${held} <> 'archived')`,
-  )
+  // The archive has thousands of them. `+` keeps SQLite from collecting them all before it takes the few.
+  const holds = `SELECT 1 FROM task_links JOIN tasks ON tasks.id = task_id WHERE link_id = links.id
+    AND binding_state IS NULL AND +status`
+  const selectArchivedPrs = links.selectWhere(`
+    kind = 'pr' AND closed_at IS NULL AND coalesce(synced_at, '') < ? AND id NOT IN (SELECT value FROM json_each(?))
+    AND EXISTS (${holds} = 'archived') AND NOT EXISTS (${holds} <> 'archived')
+    ORDER BY coalesce(synced_at, '') LIMIT ?`)
   const selectUrlLinks = links.selectWhere(`kind IN ('url', 'artifact')`)
   const prColumns = `links.provider, links.url, links.identifier, links.state, links.merged,
     bound.task_id AS taskId, bound.repo_id AS repoId`
@@ -371,7 +382,8 @@ export function createTaskLinkStore(
     listTaskLinks: (taskId) => readBindings([taskId]).get(taskId) ?? [],
     listLinks: () => selectItems.all().map((link) => links.toRecord(link)),
     listLiveLinks: () => selectLiveItems.all().map((link) => links.toRecord(link)),
-    listOpenPullRequestsOfArchivedTasks: () => selectArchivedPrs.all().map((link) => links.toRecord(link)),
+    listOpenPullRequestsOfArchivedTasks: ({ readBefore, exceptLinkIds, limit }) =>
+      selectArchivedPrs.all(readBefore, JSON.stringify(exceptLinkIds), limit).map((link) => links.toRecord(link)),
     listUrlAndArtifactTaskLinks() {
       const records = new Map(selectUrlLinks.all().map((link) => [link.id, links.toRecord(link)]))
       return selectUrlBindings.all().map((row) => toBinding(row, records))

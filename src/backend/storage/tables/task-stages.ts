@@ -5,6 +5,7 @@ import type { TableContext } from '../table-context.ts'
 export interface TaskStageStore {
   getTaskStage(taskId: string): StoredTaskStage | undefined
   listTaskStages(): StoredTaskStage[]
+  getTaskStages(taskIds: string[]): StoredTaskStage[]
   /** Stores what was observed, null for no evidence. Answers the stages that changed; tasks that are gone have none. */
   reportTaskStages(reports: { taskId: string; stage: TaskStage | null }[]): StoredTaskStage[]
   /** Null gives the stage back to the evidence. False when nothing changed. */
@@ -28,6 +29,7 @@ export function createTaskStageStore({ db, transaction }: TableContext): TaskSta
     WHERE (stage IS NOT NULL OR explicit_stage IS NOT NULL)`
   const selectOne = db.prepare<StageRow>(`${selection} AND task_id = ?`)
   const selectAll = db.prepare<StageRow>(`${selection} ORDER BY rowid`)
+  const selectSome = db.prepare<StageRow>(`${selection} AND task_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`)
   const observe = db.prepare(`
     INSERT INTO task_stages (task_id, stage, observed, updated_at) SELECT id, ?2, ?2 IS NOT NULL, ?3 FROM tasks WHERE id = ?1
     ON CONFLICT DO UPDATE SET stage = excluded.stage, observed = excluded.observed, updated_at = excluded.updated_at
@@ -59,6 +61,7 @@ export function createTaskStageStore({ db, transaction }: TableContext): TaskSta
   return {
     getTaskStage,
     listTaskStages: () => selectAll.all().map(toStage),
+    getTaskStages: (taskIds) => selectSome.all(JSON.stringify(taskIds)).map(toStage),
     reportTaskStages: (reports) =>
       transaction(() => {
         const now = new Date().toISOString()

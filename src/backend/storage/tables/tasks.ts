@@ -43,6 +43,9 @@ export type TaskUpdates = Changes<
   >
 >
 
+/** Where a task stands in the archive. */
+export type ArchivePlace = Pick<StoredTask, 'id' | 'archivedAt'>
+
 export type NewTaskHold = TaskHold & WakeBaseline & { sessionId?: string | null }
 
 export interface TaskStore {
@@ -50,7 +53,15 @@ export interface TaskStore {
   getTasks(ids: string[]): TaskRecordWithContext[]
   /** Without what only agents are told. */
   getTaskSummary(id: string): TaskRecord | undefined
+  getTaskSummaries(ids: string[]): TaskRecord[]
+  /** The archive too, which may be a hundred times the rest: for what a person asks for once. */
   listTaskSummaries(): TaskRecord[]
+  listOpenTaskSummaries(): TaskRecord[]
+  /** The open ones, and those that were archived last: what pages hold. */
+  listCurrentTaskSummaries(): TaskRecord[]
+  /** The latest archived first, from behind the one that is named. */
+  listArchivedTaskSummaries(page: { after?: ArchivePlace | null; limit: number }): TaskRecord[]
+  countArchivedTasks(): number
   /** The task alone, without what belongs to it. */
   getTaskRow(id: string): (StoredTask & Pick<TaskRecord, 'hold'>) | undefined
   getTaskName(id: string): string | undefined
@@ -90,6 +101,9 @@ interface Neighbours {
   removals: PendingFsRemovalStore
 }
 
+/** Somebody who has just archived a task finds it at once. */
+const recentlyArchived = 100
+
 /** Changes of these are work on the task; the others only say how it is shown or where it is. */
 const contentMembers = ['name', 'prompt', 'projectId', 'contextContent'] as const
 
@@ -101,6 +115,14 @@ export function createTasksStore(
   const selectOne = rows.select('WHERE id = ?')
   const selectSome = rows.select('WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, id')
   const selectAll = rows.select('ORDER BY created_at, id')
+  const selectOpen = rows.select(`WHERE status <> 'archived' ORDER BY created_at, id`)
+  const selectCurrent = rows.select(`
+    WHERE id IN (SELECT id FROM tasks WHERE status <> 'archived') OR id IN (
+      SELECT id FROM tasks WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT ${recentlyArchived})
+    ORDER BY created_at, id`)
+  const selectNewestArchived = rows.select(`WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT ?`)
+  const selectNextArchived = rows.select(`
+    WHERE status = 'archived' AND (archived_at, id) < (?, ?) ORDER BY archived_at DESC, id DESC LIMIT ?`)
   const selectHeld = rows.select(`WHERE status = 'on-hold' AND hold_wake IS NOT NULL ORDER BY hold_set_at, id`)
   const selectName = db.prepare<{ name: string }>('SELECT name FROM tasks WHERE id = ?')
   const selectIds = (condition: string) =>
@@ -108,12 +130,12 @@ export function createTasksStore(
   const selectLaunching = selectIds('has_launch_session = 1')
   const selectArchived = selectIds(`status = 'archived'`)
   const selectLive = selectIds(`status <> 'archived'`)
-  const selectUnordered = db.prepare<{ id: string }>(
-    'SELECT id FROM tasks WHERE manual_order IS NULL ORDER BY created_at DESC, id DESC',
-  )
+  const selectUnordered = db.prepare<{ id: string }>(`
+    SELECT id FROM tasks WHERE manual_order IS NULL AND status <> 'archived' ORDER BY created_at DESC, id DESC`)
   const selectFolders = db.prepare<{ path: string }>(
     'SELECT folder_path AS path FROM tasks WHERE folder_path IS NOT NULL ORDER BY created_at, id',
   )
+  const countArchived = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'archived'`)
   const countActive = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'active'`)
   const writeStatus = db.prepare(`
     UPDATE tasks SET
@@ -128,7 +150,9 @@ export function createTasksStore(
     'SELECT resource_id AS id FROM task_fs_resources WHERE task_id = ?',
   )
   const deleteOne = db.prepare('DELETE FROM tasks WHERE id = ?')
-  const sweepLinks = db.prepare('DELETE FROM links WHERE id NOT IN (SELECT link_id FROM task_links)')
+  const selectLinks = db.prepare<{ id: string }>('SELECT link_id AS id FROM task_links WHERE task_id = ?')
+  const sweepLinks = db.prepare(`
+    DELETE FROM links WHERE id IN (SELECT value FROM json_each(?)) AND id NOT IN (SELECT link_id FROM task_links)`)
   const selectOwned = db.prepare('SELECT 1 FROM fs_resources WHERE owner_task_id = ?')
   // A folder that the user has in the catalog stays there. A file is in it for the sake of tasks only.
   const deleteFiles = db.prepare(`
@@ -191,7 +215,15 @@ export function createTasksStore(
       const row = selectOne.get(id)
       return row && records.load([row])[0]
     },
+    getTaskSummaries: (ids) => records.load(selectSome.all(JSON.stringify(ids))),
     listTaskSummaries: () => records.loadAll(selectAll.all()),
+    listOpenTaskSummaries: () => records.load(selectOpen.all()),
+    listCurrentTaskSummaries: () => records.load(selectCurrent.all()),
+    listArchivedTaskSummaries: ({ after, limit }) =>
+      records.load(
+        after ? selectNextArchived.all(after.archivedAt ?? '', after.id, limit) : selectNewestArchived.all(limit),
+      ),
+    countArchivedTasks: () => countArchived.get()!.count,
     getTaskRow(id) {
       const row = selectOne.get(id)
       return row && { ...row, hold: records.toHold(row) }
@@ -222,11 +254,12 @@ export function createTasksStore(
     deleteTask(id) {
       transaction(() => {
         const resources = selectResources.all(id).map((resource) => resource.id)
+        const links = selectLinks.all(id).map((link) => link.id)
         // The task's own files go or are released with its row.
         const hadFiles = selectOwned.get(id) !== undefined
         const folderPath = selectOne.get(id)?.folderPath
         const deleted = deleteOne.run(id).changes > 0
-        sweepLinks.run()
+        sweepLinks.run(JSON.stringify(links))
         if (deleteFiles.run(JSON.stringify(resources)).changes > 0 || hadFiles) markCatalog('fsResources')
         // Any other folder is the user's own.
         if (deleted && folderPath && isAbsolute(folderPath) && basename(folderPath) === id) {

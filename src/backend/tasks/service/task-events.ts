@@ -4,7 +4,7 @@ import { listen } from '#backend/foundation/events/listen.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { toTaskSummary } from './task-summary.ts'
 
-/** Above this, one read of the whole list is cheaper than one read per task. */
+/** Above this, one read of them all is cheaper than one read per task. */
 const bulkThreshold = 100
 
 /** Turns committed changes of tasks into events. Answers what ends it. */
@@ -21,22 +21,24 @@ export function installTaskEvents(db: AppDatabase, events: BackendEventEmitter):
   }
 }
 
-/** Pages merge rows by id, so only the whole list can tell them that a task is gone. */
+/** Pages merge rows by id, so only the whole list that they hold can tell them that a task is gone. */
 export function announceTaskRows(events: BackendEventEmitter, db: AppDatabase, taskIds: readonly string[]): void {
   const ids = new Set(taskIds)
   if (ids.size === 0) return
-  if (ids.size > bulkThreshold) {
-    const all = db.listTaskSummaries()
-    const changed = all.filter(({ id }) => ids.has(id))
-    if (changed.length < ids.size) events.emit('tasks-changed', all.map(toTaskSummary))
-    else events.emit('task-rows-changed', changed.map(toTaskSummary))
-    return
-  }
-  const rows: TaskSummary[] = []
-  for (const id of ids) {
+  const changed = readRows(db, [...ids])
+  if (changed.length === ids.size) return void events.emit('task-rows-changed', changed)
+  const current = db.listCurrentTaskSummaries().map(toTaskSummary)
+  const listed = new Set(current.map(({ id }) => id))
+  // Of many that are archived at once, the list has only the last.
+  const unlisted = changed.filter(({ id }) => !listed.has(id))
+  if (unlisted.length > 0) events.emit('task-rows-changed', unlisted)
+  events.emit('tasks-changed', current)
+}
+
+function readRows(db: AppDatabase, ids: string[]): TaskSummary[] {
+  if (ids.length > bulkThreshold) return db.getTaskSummaries(ids).map(toTaskSummary)
+  return ids.flatMap((id) => {
     const task = db.getTaskSummary(id)
-    if (!task) return void events.emit('tasks-changed', db.listTaskSummaries().map(toTaskSummary))
-    rows.push(toTaskSummary(task))
-  }
-  events.emit('task-rows-changed', rows)
+    return task ? [toTaskSummary(task)] : []
+  })
 }

@@ -1,7 +1,8 @@
 import { realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { OrbiterSessionStore } from '#backend/storage/ledger/orbiter-sessions.ts'
+import type { OrbiterLedgerStore } from '#backend/storage/ledger/orbiter-ledger.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { collectRuntimeRoot, type CollectRootOptions } from './collect-root.ts'
 import { emptyGarbageReport, type GarbageReport } from './garbage-report.ts'
@@ -10,11 +11,17 @@ import { sweepSessionFolders, sweepSocketFolders, type SweepResult, type SweepSe
 export interface GarbageSettings extends CollectRootOptions {
   /** The configured root first. */
   runtimeRoots: readonly [string, ...string[]]
-  db: Pick<OrbiterSessionStore, 'listOrbiterSessionPaths'>
+  db: Pick<OrbiterLedgerStore, 'listOrbiterSessionPaths' | 'forgetEndedOrbiterSessions' | 'pruneSettledOrbiterRequests'>
   sweep: Omit<SweepSettings, 'referencedFolders'>
   logger: ScopedLogger
   platform?: NodeJS.Platform
+  now?: () => number
 }
+
+/** Whoever has just ended an agent may still want to know how that went. */
+const endedKeptMs = 60 * 60_000
+/** After years there are tens of thousands, and a person works meanwhile. */
+const pauseMs = 20
 
 /** Removes what Orbiters needed and nobody needs any more. Answers what was found in the configured root. */
 export async function collectGarbage(settings: GarbageSettings): Promise<GarbageReport> {
@@ -26,6 +33,7 @@ export async function collectGarbage(settings: GarbageSettings): Promise<Garbage
       logger.warn('orbiter: collecting an alternative runtime root failed', { root, detail: err.message }),
     )
   }
+  await forgetEndedSessions(settings)
   await sweepAbandonedSessions(settings)
   return report ?? emptyGarbageReport()
 }
@@ -42,6 +50,17 @@ async function collectRoot(root: string, settings: GarbageSettings): Promise<Gar
     logger.warn('orbiter: kept a runtime lease this build cannot validate', { path })
   }
   return report
+}
+
+/** What was said to agents that have ended, and a second time in the transcripts. */
+async function forgetEndedSessions({ db, logger, now = Date.now }: GarbageSettings): Promise<void> {
+  const before = new Date(now() - endedKeptMs).toISOString()
+  try {
+    db.pruneSettledOrbiterRequests(before)
+    while (db.forgetEndedOrbiterSessions(before) > 0) await sleep(pauseMs)
+  } catch (err) {
+    logger.warn('orbiter: forgetting ended sessions failed', { err })
+  }
 }
 
 async function sweepAbandonedSessions(settings: GarbageSettings): Promise<void> {

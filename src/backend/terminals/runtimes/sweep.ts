@@ -1,5 +1,6 @@
 import { lstat, readdir, readFile, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { endedFileName } from '#common/orbiter/settings.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { isPrivateFolder, isRealFolder } from './files.ts'
 import { ownerMarkerName, readOwnerMarker } from './owner-marker.ts'
@@ -115,6 +116,7 @@ async function judgeSessionFolder(folder: string, settings: SweepSettings): Prom
     return (await isDeadSocket(ownSocketOf(folder), sinceMs, settings)) ? 'remove-all' : 'keep'
   }
   if (names.length === 1) return isOldEnough(sinceMs, settings) ? 'remove-marker' : 'keep'
+  if (names.length === 2 && names.includes(endedFileName)) return isOldEnough(sinceMs, settings) ? 'remove-all' : 'keep'
 
   const pointer = await readSocketPointer(folder, settings.sockets)
   if (!pointer) return 'keep'

@@ -129,7 +129,7 @@ export const createGroupListTool = ({ db, taskGroups }: TaskToolPorts) =>
     readOnly: true,
     inputSchema: {},
     handler() {
-      const open = db.listTaskSummaries().filter(({ status }) => status !== 'archived')
+      const open = db.listOpenTaskSummaries()
       const members = Map.groupBy(open, ({ groupId }) => groupId)
       const rows = listActiveGroups(taskGroups).map((group) => ({
         ...toGroupRecord(group),

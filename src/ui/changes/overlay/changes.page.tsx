@@ -8,7 +8,7 @@ import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import { toChangesWorktree } from '../data/changes-worktree.ts'
 import { ChangesReview } from './changes-review.tsx'
 import type { ChangesWindowSearch } from './changes.search.ts'
@@ -19,9 +19,8 @@ export default function ChangesPage() {
   const t = useTranslation()
   const { taskId = '' } = useParams({ strict: false })
   const { origin: asked, session }: ChangesWindowSearch = useSearch({ strict: false })
-  const tasks = useTasks()
+  const { data: task, error } = useTask(taskId)
   const resources = useTaskResources(taskId)
-  const task = tasks.data?.find(({ id }) => id === taskId)
   const worktrees = useMemo(
     () =>
       (resources.data ?? [])
@@ -42,8 +41,8 @@ export default function ChangesPage() {
   }, [name])
 
   const host = getHostBridge()?.window
-  const failure = tasks.error ?? resources.error
-  const isGone = tasks.data !== undefined && !task
+  const failure = error ?? resources.error
+  const isGone = task === null
   if (isGone || (resources.data && firstId === undefined) || (failure && !resources.data)) {
     return (
       <div className={styles.notice}>

@@ -13,7 +13,8 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import { allArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { looseArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { archivedTaskCountQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -26,7 +27,7 @@ import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks, useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { useSearchMatchAnnouncement } from '../filters/use-search-match-announcement.ts'
@@ -107,6 +108,7 @@ function Tasks(props: TasksProps) {
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
   const { data: tasks, error } = useTasks()
+  const { data: archivedTotal = 0 } = useQuery(archivedTaskCountQuery(useBackendClient()))
   const known = useDashboardRows()
   const { data: taskGroups = noGroups, isPending: awaitsGroups } = useTaskGroups()
   const hasGroups = taskGroups.length > 0 && !showsArchived
@@ -122,6 +124,8 @@ function Tasks(props: TasksProps) {
   const names = useQueryNames()
   const answer = useShownSearchAnswer(search)
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
+  // Whoever searches is told what the archive has, too.
+  const { isReading } = useAllTasks(showsArchived || isSearching)
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const heldUnread = useHeldUnreadRows(rows, {
     openIds: openSet,
@@ -168,8 +172,8 @@ function Tasks(props: TasksProps) {
             : groupTaskRows(listed, groupBy, sort, order, options),
       places: hiddenSearchPlaces(listed, search, asyncSearchHits),
       total: all.length,
-      archivedCount: archivedFound.length,
-      hasArchived: archived.length > 0,
+      archivedCount: isSearching ? archivedFound.length : Math.max(archived.length, archivedTotal),
+      hasArchived: archived.length > 0 || archivedTotal > 0,
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
   }, [
@@ -179,6 +183,7 @@ function Tasks(props: TasksProps) {
     repositories,
     now,
     showsArchived,
+    archivedTotal,
     runningPresence,
     heldUnread,
     placements,
@@ -236,7 +241,7 @@ function Tasks(props: TasksProps) {
           </Button>
         )}
       </div>
-      {sections.length === 0 && answer.pending ? (
+      {sections.length === 0 && (answer.pending || (showsArchived && isReading)) ? (
         <LoadingRow label={t('common.loading')} />
       ) : sections.length === 0 ? (
         <DashboardEmptyState
@@ -267,6 +272,7 @@ function Tasks(props: TasksProps) {
           onOpenGroup={props.onOpenGroup}
         />
       )}
+      {showsArchived && isReading && sections.length > 0 && <LoadingRow label={t('common.loading')} />}
       <SearchNotice
         answer={answer}
         isSearching={Boolean(search.q?.trim())}
@@ -300,8 +306,7 @@ function LooseSessions() {
   const now = useNow()
   const { data: sessions, error: sessionsError } = useLooseSessions()
   const { data: archived = [], error: archivedError } = useQuery({
-    ...allArchivedSessionsQuery(useBackendClient()),
-    select: (all) => all.filter(({ taskId }) => taskId === null),
+    ...looseArchivedSessionsQuery(useBackendClient()),
   })
   const { mutate: restore } = useRestoreArchivedSession()
   if (!sessions) return sessionsError && <p role="alert">{sessionsError.message}</p>

@@ -17,8 +17,10 @@ type Router = Parameters<DashboardPlaces['readTaskFacts']>[0]
 function shownItems(router: Router): OpenItemsState {
   const search = shownSearch(router)
   const asked = openItemsState(search && showsList(search) ? search : {})
-  const isOther = (id: string) => id in openItemLinks.read() || pendingLaunchStore.get(id) !== undefined
-  return closeGoneItems(asked, listGoneItems(asked, cachedTasks(contextOf(router).queryClient), isOther))
+  const { queryClient } = contextOf(router)
+  const isOther = (id: string) =>
+    id in openItemLinks.read() || pendingLaunchStore.get(id) !== undefined || cachedTask(queryClient, id) !== undefined
+  return closeGoneItems(asked, listGoneItems(asked, cachedTasks(queryClient), isOther))
 }
 
 function readChoice<Value extends string>(router: Router, key: string, values: readonly Value[]): Value | undefined {

@@ -2,7 +2,7 @@ import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useMemo } from 'react'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks, useUnlistedTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
@@ -51,7 +51,12 @@ function useOpenItems({ search, readSearch }: DashboardPage) {
   const { data: tasks } = useTasks()
   const links = usePageValue(openItemLinks)
   const launches = usePendingLaunches()
-  const isOther = (id: string) => id in links || launches.some(({ launch }) => launch.taskId === id)
+  const unlisted = useUnlistedTasks(named.open)
+  const isOther = (id: string) =>
+    id in links ||
+    launches.some(({ launch }) => launch.taskId === id) ||
+    // It may stand further back in the archive.
+    (unlisted.has(id) && unlisted.get(id) !== null)
   const gone = JSON.stringify(listGoneItems(named, tasks, isOther))
   return {
     asked: useMemo(() => closeGoneItems(named, JSON.parse(gone) as string[]), [named, gone]),

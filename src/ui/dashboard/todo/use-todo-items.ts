@@ -10,7 +10,7 @@ import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useLooseSessions } from '#ui/session/data/roster.ts'
 import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks } from '#ui/tasks/data/tasks.ts'
 import { mergeRepositoryLinks } from '../items/merge-lists.ts'
 import { dashboardItemsFromProviders, linkedTasksByAddress } from '../items/provider-items.ts'
 import {
@@ -38,7 +38,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   const repoPullRequests = useRepoPullRequests(listing)
   const repoIssues = useRepoIssues(listing)
   const providers = useProvidersQuery()
-  const { data: tasks = noTasks } = useTasks()
+  const { tasks = noTasks } = useAllTasks(true)
   const linkedTasks = useMemo(() => linkedTasksByAddress(tasks), [tasks])
 
   const [ofRepoPulls, ofRepoIssues] = readsRepositories ? [repoPullRequests.data, repoIssues.data] : []

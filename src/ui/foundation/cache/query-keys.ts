@@ -45,6 +45,7 @@ export const queryKeys = {
     forTask: family<[taskId: string]>('archivedSessions', 'task'),
     panel: family('archivedSessions', 'panel'),
     all: family('archivedSessions', 'all'),
+    loose: family('archivedSessions', 'loose'),
   }),
   discoveredSessions: family<[folder: string, forSessionId?: string]>('discoveredSessions'),
   discoveredSessionHistory: family<[adapterId: string, sessionId: string]>('discoveredSessionHistory'),
@@ -76,6 +77,9 @@ export const queryKeys = {
 
   // Tasks. One task's key adds its id to that of the list.
   tasks: family('tasks'),
+  task: family<[taskId: string]>('tasks'),
+  archivedTasks: family('archivedTasks'),
+  archivedTaskCount: family('archivedTaskCount'),
   taskStages: family('taskStages'),
   taskGroups: family('taskGroups'),
   taskShares: family('taskShares'),

@@ -50,6 +50,13 @@ export const allArchivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>
     queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
   })
 
+/** Those that belong to no task. */
+export const looseArchivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
+  queryOptions({
+    queryKey: queryKeys.archivedSessions.loose(),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listLooseArchived(),
+  })
+
 /** The chats of the docked assistant that were put away. */
 export const archivedPanelChatsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
   queryOptions({

@@ -17,7 +17,9 @@ export const cachedTasks = (queryClient: QueryClient) =>
   queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks())
 
 export const cachedTask = (queryClient: QueryClient, taskId: string | undefined) =>
-  cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+  cachedTasks(queryClient)?.find(({ id }) => id === taskId) ??
+  queryClient.getQueryData<TaskSummary | null>(queryKeys.task(taskId ?? '')) ??
+  undefined
 
 export const cachedSessions = (queryClient: QueryClient) =>
   queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []

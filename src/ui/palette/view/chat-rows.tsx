@@ -11,7 +11,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { groupTranscriptHits } from '#ui/session/transcript/hits/hit-groups.ts'
 import { TranscriptHitGroups } from '#ui/session/transcript/hits/transcript-hit-groups.tsx'
 import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks, useUnlistedTasks } from '#ui/tasks/data/tasks.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
 import { useTranscriptSearchPages, type TranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
@@ -36,6 +36,9 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
   const { data: archived = [] } = useQuery(allArchivedSessionsQuery(useBackendClient()))
   const { data: tasks = [] } = useTasks()
   const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
+  const unlisted = useUnlistedTasks(
+    found.pages.flatMap((page) => page.sessions).flatMap(({ taskId: ofTask }) => ofTask ?? []),
+  )
   const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
   useResultsKey(frame, pending ? 'stale' : '')
 
@@ -46,7 +49,8 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
       const session = sessions.find(({ id }) => id === sessionId)
       // What was archived is not among the sessions, be it by itself or with its task.
       const putAway = archived.find((each) => each.sessionId === sessionId)
-      const label = session?.label ?? putAway?.label ?? tasks.find(({ id }) => id === ofTask)?.name
+      const task = tasks.find(({ id }) => id === ofTask) ?? unlisted.get(ofTask ?? '')
+      const label = session?.label ?? putAway?.label ?? task?.name
       return { label: label || t('goToTranscript.untitled'), agentName: session?.adapterName ?? adapterId }
     },
   )

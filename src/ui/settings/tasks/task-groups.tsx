@@ -8,7 +8,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDeleteTaskGroup, useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks, useTasks } from '#ui/tasks/data/tasks.ts'
 import { TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { EmptyRow } from '../frame/open-rows.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
@@ -19,9 +19,10 @@ export function TaskGroups() {
   const t = useTranslation()
   const section = useSettingsSections()
   const groups = useTaskGroups()
-  const tasks = useTasks()
+  const { error: tasksError } = useTasks()
+  const { tasks } = useAllTasks(true)
   const [edited, setEdited] = useState<TaskGroup | 'new' | null>(null)
-  const isRead = groups.data && tasks.data
+  const isRead = groups.data && tasks
   return (
     <SettingsSection
       {...section('task-groups')}
@@ -34,7 +35,7 @@ export function TaskGroups() {
     >
       {isRead ? (
         groups.data.length === 0 && <EmptyRow>{t('settings.tasks.groupsNone')}</EmptyRow>
-      ) : groups.isError || tasks.isError ? (
+      ) : groups.isError || tasksError ? (
         <p role="alert">{t('settings.tasks.groupsLoadFailed')}</p>
       ) : (
         <LoadingStatus label={t('common.loading')} />
@@ -44,7 +45,7 @@ export function TaskGroups() {
           <GroupRow
             key={group.id}
             group={group}
-            count={tasks.data.filter(({ groupId }) => groupId === group.id).length}
+            count={tasks.filter(({ groupId }) => groupId === group.id).length}
             onEdit={() => setEdited(group)}
           />
         ))}

@@ -1,7 +1,9 @@
-import { useQuery, type QueryClient } from '@tanstack/react-query'
+import { useQueries, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo } from 'react'
+import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
+import { taskArchiveQuery, taskQuery, tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
@@ -11,13 +13,64 @@ import { taskAction, type TaskActionContext } from './task-action.ts'
 export const useTasks = ({ enabled = true }: { enabled?: boolean } = {}) =>
   useQuery({ ...tasksQuery(useBackendClient()), enabled })
 
-/** One task out of the list: `data` is null once the list is read and lacks it. */
-export const useTask = (taskId: string | undefined) =>
-  useQuery({
-    ...tasksQuery(useBackendClient()),
+/** One task, wherever it is: `data` is null once it is known that there is none. */
+export function useTask(taskId: string | undefined) {
+  const client = useBackendClient()
+  const listed = useQuery({
+    ...tasksQuery(client),
     enabled: Boolean(taskId),
     select: (tasks) => tasks.find(({ id }) => id === taskId) ?? null,
   })
+  const isUnlisted = Boolean(taskId) && listed.data === null
+  const found = useQuery({ ...taskQuery(client, taskId ?? ''), enabled: isUnlisted })
+  return isUnlisted ? found : listed
+}
+
+/** Of these tasks, what the list of tasks lacks: null for one that is gone, undefined until that is known. */
+export function useUnlistedTasks(taskIds: readonly string[]): ReadonlyMap<string, TaskSummary | null | undefined> {
+  const client = useBackendClient()
+  const { data: tasks } = useTasks()
+  const listed = useMemo(() => tasks && new Set(tasks.map(({ id }) => id)), [tasks])
+  const asked = listed ? [...new Set(taskIds)].filter((id) => !listed.has(id)) : []
+  return useQueries({
+    queries: asked.map((id) => taskQuery(client, id)),
+    combine: (answers) => new Map(answers.map(({ data }, index) => [asked[index]!, data])),
+  })
+}
+
+const noTasks: readonly TaskSummary[] = []
+const noStages: readonly StoredTaskStage[] = []
+/** Whoever looks into the archive often looks there again. */
+const archiveKeptMs = 60_000
+
+/** All tasks, with as much of the archive as was read. It is read while somebody wants it, and forgotten after that. */
+export function useAllTasks(isWanted: boolean) {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { data: tasks } = useTasks()
+  const query = taskArchiveQuery(client, queryClient)
+  const { data: archive, isFetching } = useQuery({ ...query, enabled: isWanted })
+  useEffect(() => {
+    if (!isWanted) return
+    return () =>
+      void setTimeout(() => {
+        const held = queryClient.getQueryCache().find({ queryKey: queryKeys.archivedTasks() })
+        // Another screen may go on with it.
+        if (held && !held.isActive()) held.reset()
+      }, archiveKeptMs)
+  }, [isWanted, queryClient])
+  return {
+    tasks: useMemo(() => tasks && joinArchive(tasks, archive?.tasks ?? noTasks), [tasks, archive]),
+    archivedStages: archive?.stages ?? noStages,
+    isReading: isWanted && isFetching && !archive?.isWhole,
+  }
+}
+
+function joinArchive(tasks: readonly TaskSummary[], archive: readonly TaskSummary[]): readonly TaskSummary[] {
+  const listed = new Set(tasks.map(({ id }) => id))
+  const others = archive.filter(({ id }) => !listed.has(id))
+  return others.length === 0 ? tasks : [...others, ...tasks].toSorted(compareTasks)
+}
 
 /** Puts a task that a request answered into the cached list, unless the list has a newer row of it or was never read. */
 export function putCachedTask(queryClient: QueryClient, task: TaskSummary): void {

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
-import { useTasks } from '../data/tasks.ts'
+import { useTask, useTasks } from '../data/tasks.ts'
 import { FileOverlayHost } from '../resources/files/file-overlay.tsx'
 import { forgetLayoutsExcept } from './layout/page-layout.ts'
 import { TaskDetailView } from './task-detail-view.tsx'
@@ -23,8 +23,8 @@ export default function TaskDetailPage() {
   const navigate = useNavigate()
   const { taskId } = useParams({ from: '/task-detail/$taskId' })
   const search = useSearch({ from: '/task-detail/$taskId' })
-  const { data: tasks, error, refetch } = useTasks()
-  const task = tasks?.find(({ id }) => id === taskId)
+  const { data: tasks } = useTasks()
+  const { data: task, error, refetch } = useTask(taskId)
   const pending = usePendingLaunch(taskId)
   const goBack = () => void navigate({ to: '/dashboard' })
 
@@ -36,7 +36,7 @@ export default function TaskDetailPage() {
     void navigate({ to: '/task-detail/$taskId', params: { taskId }, search: {}, replace: true })
   }
 
-  const isThere = task !== undefined
+  const isThere = Boolean(task)
   useEffect(() => {
     if (isThere) logFailure('noting that a task was opened', app.noteTaskOpened(taskId))
   }, [app, taskId, isThere])
@@ -61,7 +61,7 @@ export default function TaskDetailPage() {
       </div>
     )
   }
-  if (tasks) {
+  if (task === null) {
     return (
       <div className={styles.missing}>
         {/* Nothing is on its way here. */}

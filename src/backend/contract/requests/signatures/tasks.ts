@@ -32,7 +32,14 @@ export interface StoredSessionFacts {
 
 /** Tasks, their places, their launch, and how they are kept in order. */
 export interface TaskSignatures {
+  /** All that are open, and those that were archived last. */
   'app.listTasks': () => TaskSummary[]
+  /** A page of the archive, the latest archived first. An empty one is behind the last. */
+  'app.listArchivedTasks': (
+    afterId?: string | null,
+    archivedAt?: string | null,
+  ) => { tasks: TaskSummary[]; stages: StoredTaskStage[] }
+  'app.countArchivedTasks': () => number
   'app.getTask': (id: string) => TaskSummary | null
   'app.getTaskCreatorAgent': (taskId: string) => Launch.TaskCreatorAgent | null
   'app.createTask': (

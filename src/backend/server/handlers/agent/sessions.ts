@@ -28,13 +28,18 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
     listArchived: checked([z.string(), optionalText], (worktreePath, taskId) => {
       const isIn = ({ scope, worktreePath: path }: { scope?: string | undefined; worktreePath: string }) =>
         worktreePath === '' ? scope !== 'panel' : path === worktreePath
-      return agent.listArchivedSessions(
-        db.getAllSessionMetadata().filter((row) => isIn(row) && (!taskId || row.taskId === taskId)),
-      )
+      const rows = taskId ? db.getSessionsForTask(taskId) : db.listArchivedSessionMetadata()
+      return agent.listArchivedSessions(rows.filter(isIn))
     }),
+    listLooseArchived: () =>
+      agent.listArchivedSessions(
+        db.listArchivedSessionMetadata({ loose: true }).filter(({ scope }) => scope !== 'panel'),
+      ),
     listArchivedForTask: checked([id], (taskId) => agent.listArchivedSessions(db.getSessionsForTask(taskId))),
     listArchivedPanelChats: () =>
-      agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),
+      agent.listArchivedSessions(
+        db.listArchivedSessionMetadata({ loose: true }).filter(({ scope }) => scope === 'panel'),
+      ),
   }) satisfies HandlerSet<'agent'>
 
 const orEmpty = (options: unknown) => options ?? {}

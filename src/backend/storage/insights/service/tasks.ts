@@ -20,10 +20,16 @@ export interface CollectedTask {
 export interface TaskCollector {
   /** Undefined for a task that was deleted. */
   collectTask(taskId: string): CollectedTask | undefined
-  listTasks(): { task: CollectedTask; relation: TaskRelationRow }[]
+  /** Deleted tasks are left out. */
+  collectTasks(taskIds: string[]): { task: CollectedTask; relation: TaskRelationRow }[]
+  listTaskIds(): string[]
+  isTask(taskId: string): boolean
 }
 
-type TaskReads = Pick<AppDatabase, 'getTaskSummary' | 'listTaskSummaries' | 'taskRelationships'>
+type TaskReads = Pick<
+  AppDatabase,
+  'getTaskSummary' | 'getTaskSummaries' | 'getTaskName' | 'getLiveTaskIds' | 'getArchivedTaskIds' | 'taskRelationships'
+>
 type StoredTask = NonNullable<ReturnType<TaskReads['getTaskSummary']>>
 
 /** A task is closed when it is archived. */
@@ -33,8 +39,10 @@ export function createTaskCollector(database: TaskReads): TaskCollector {
       const task = database.getTaskSummary(taskId)
       return task && toCollected(task)
     },
-    listTasks: () =>
-      database.listTaskSummaries().map((task) => ({
+    listTaskIds: () => [...database.getLiveTaskIds(), ...database.getArchivedTaskIds()],
+    isTask: (taskId) => database.getTaskName(taskId) !== undefined,
+    collectTasks: (taskIds) =>
+      database.getTaskSummaries(taskIds).map((task) => ({
         task: toCollected(task),
         relation: toRelationRow(task, database.taskRelationships.creatingSessionOf(task.id)),
       })),

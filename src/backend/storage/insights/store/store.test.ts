@@ -178,17 +178,19 @@ test('relations outlive the parent they name, and are reported only when they ch
         .map((found) => [found.task_id, found.parent_task_id]),
     )
 
-  store.replaceTaskRelations([row('child', 'parent'), row('made', null, 'session')])
+  const replaceRelations = (rows: TaskRelationRow[]) =>
+    store.replaceTaskRelations(rows, (id) => rows.some(({ task_id: taskId }) => taskId === id))
+  replaceRelations([row('child', 'parent'), row('made', null, 'session')])
   expect(changes()).toEqual([{ kind: 'task-role' }])
-  store.replaceTaskRelations([row('child', 'parent'), row('made', null, 'session')])
+  replaceRelations([row('child', 'parent'), row('made', null, 'session')])
   expect(changes()).toEqual([])
   // The parent was deleted, and with it the link.
-  store.replaceTaskRelations([row('child'), row('made')])
+  replaceRelations([row('child'), row('made')])
   expect(parents()).toEqual({ child: 'parent' })
-  store.replaceTaskRelations([row('child'), row('parent')])
+  replaceRelations([row('child'), row('parent')])
   expect(parents()).toEqual({})
 
-  store.replaceTaskRelations([row('a', 'b'), row('b', 'c'), row('x', 'y')])
+  replaceRelations([row('a', 'b'), row('b', 'c'), row('x', 'y')])
   store.replaceSession(summary([], [], 'a'))
   store.pruneTaskRelations()
   expect(parents()).toEqual({ a: 'b', b: 'c' })

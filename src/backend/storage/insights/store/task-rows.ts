@@ -16,7 +16,7 @@ export const taskMetricIds = [
 export interface TaskRowStore {
   upsertTask(row: TaskRow): void
   /** Takes what is known of the relations of some tasks; those of tasks that are not mentioned stay. */
-  replaceTaskRelations(rows: TaskRelationRow[]): void
+  replaceTaskRelations(rows: TaskRelationRow[], isTask: (taskId: string) => boolean): void
   /** Forgets the relations that nothing in the insights leads to any more. */
   pruneTaskRelations(): void
 }
@@ -34,24 +34,21 @@ export function createTaskRowStore(database: InsightsDatabase, onChange: Insight
       onChange({ kind: 'rows', from: Math.min(...closings), to: Math.max(...closings) + 1, metrics: taskMetricIds })
     },
 
-    replaceTaskRelations(rows) {
+    replaceTaskRelations(rows, isTask) {
       const changed = database.transaction(() => {
-        const stored = new Map(
-          database.all<TaskRelationRow>('SELECT * FROM task_relations').map((row) => [row.task_id, { ...row }]),
+        const ids = JSON.stringify(rows.map((row) => row.task_id))
+        const found = database.all<TaskRelationRow>(
+          'SELECT * FROM task_relations WHERE task_id IN (SELECT value FROM json_each(?))',
+          [ids],
         )
-        const mentioned = new Set(rows.map((row) => row.task_id))
-        const merged = new Map(stored)
-        for (const row of rows) {
-          const next = merge(row, stored.get(row.task_id), mentioned)
-          if (next) merged.set(row.task_id, next)
-          else merged.delete(row.task_id)
+        const stored = new Map(found.map((row) => [row.task_id, { ...row }]))
+        const next = rows.map((row) => [row.task_id, merge(row, stored.get(row.task_id), isTask)] as const)
+        const changes = next.filter(([id, row]) => !isDeepStrictEqual(row, stored.get(id) ?? null))
+        for (const [id, row] of changes) {
+          if (row) database.run(...insertion('task_relations', row, 'INSERT OR REPLACE'))
+          else database.run('DELETE FROM task_relations WHERE task_id = ?', [id])
         }
-        const isSame =
-          merged.size === stored.size && [...merged].every(([id, row]) => isDeepStrictEqual(row, stored.get(id)))
-        if (isSame) return false
-        database.run('DELETE FROM task_relations')
-        for (const row of merged.values()) database.run(...insertion('task_relations', row))
-        return true
+        return changes.length > 0
       })
       if (changed) onChange({ kind: 'task-role' })
     },
@@ -73,16 +70,16 @@ export function createTaskRowStore(database: InsightsDatabase, onChange: Insight
 }
 
 /**
- * What was known of a task outlives the task that it points to: a stored parent stays while the input does not know that
- * parent either. Null for a task that has no relation left.
+ * What was known of a task outlives the task that it points to: a stored parent stays once that parent is deleted. Null
+ * for a task that has no relation left.
  */
 function merge(
   row: TaskRelationRow,
   stored: TaskRelationRow | undefined,
-  mentioned: ReadonlySet<string>,
+  isTask: (taskId: string) => boolean,
 ): TaskRelationRow | null {
   const storedParent = stored?.parent_task_id ?? null
-  const parent = row.parent_task_id ?? (storedParent !== null && mentioned.has(storedParent) ? null : storedParent)
+  const parent = row.parent_task_id ?? (storedParent !== null && isTask(storedParent) ? null : storedParent)
   if ((parent ?? row.created_by_session_id ?? row.created_from_task_id) === null) return null
   return {
     task_id: row.task_id,

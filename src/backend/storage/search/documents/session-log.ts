@@ -45,16 +45,19 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
   const selectState = db.prepare<{ firstRowId: number | null; rows: number; logId: string | null }>(`
     SELECT min(id) AS firstRowId, count(*) AS rows, (SELECT log_id FROM session_logs WHERE session_id = ?1) AS logId
     FROM session_updates WHERE session_id = ?1 AND id <= ?2`)
-  const selectLogs = db.prepare<{
+  interface LogRow {
     sessionId: string
     activeAt: string
     logId: string | null
     lastRowId: number | null
-  }>(`
+  }
+  const listed = `
     SELECT session_metadata.id AS sessionId, last_active_at AS activeAt, log_id AS logId,
       (SELECT max(id) FROM session_updates WHERE session_id = session_metadata.id) AS lastRowId
     FROM session_metadata LEFT JOIN session_logs ON session_logs.session_id = session_metadata.id
-    WHERE strategy IS NOT 'terminal' AND (?1 IS NULL OR session_metadata.id IN (SELECT value FROM json_each(?1)))`)
+    WHERE strategy IS NOT 'terminal'`
+  const selectAllLogs = db.prepare<LogRow>(listed)
+  const selectLogs = db.prepare<LogRow>(`${listed} AND session_metadata.id IN (SELECT value FROM json_each(?))`)
 
   function stateUpTo(sessionId: string, rowId: number) {
     const { firstRowId, rows: count, logId } = selectState.get(sessionId, rowId)!
@@ -93,9 +96,13 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
     continues: (sessionId, position) => stateUpTo(sessionId, position.lastRowId).fingerprint === position.fingerprint,
     findLogId: (sessionId) => stateUpTo(sessionId, 0).logId,
     list: (sessionIds) =>
-      selectLogs.all(sessionIds && JSON.stringify(sessionIds)).map(({ activeAt, lastRowId, ...log }) => {
-        return { ...log, lastRowId: lastRowId ?? 0, activeAt: Date.parse(activeAt) || 0 }
-      }),
+      (sessionIds ? selectLogs.all(JSON.stringify(sessionIds)) : selectAllLogs.all()).map(
+        ({ activeAt, lastRowId, ...log }) => ({
+          ...log,
+          lastRowId: lastRowId ?? 0,
+          activeAt: Date.parse(activeAt) || 0,
+        }),
+      ),
   }
 }
 

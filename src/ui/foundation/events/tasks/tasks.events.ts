@@ -2,6 +2,7 @@ import type { Query } from '@tanstack/react-query'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeyMatchers, queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { TaskArchive } from '#ui/foundation/cache/tasks-query.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import type { EventSlot } from '../event-bridge.ts'
 import { recoveryOf } from '../lost-events.ts'
@@ -28,15 +29,47 @@ export default ((parts) => {
 
   function writeList(tasks: readonly TaskSummary[]) {
     const previous = cachedTasks(queryClient)
+    queryClient.setQueryData(listKey, tasks)
+    void cancelRead(queryClient, listKey)
     for (const { queryKey } of queryClient.getQueryCache().findAll({ queryKey: listKey })) {
       const [, taskId] = queryKey
-      queryClient.setQueryData(queryKey, taskId === undefined ? tasks : (tasks.find(({ id }) => id === taskId) ?? null))
+      const task = taskId !== undefined && tasks.find(({ id }) => id === taskId)
+      if (!task) continue
+      queryClient.setQueryData(queryKey, task)
       void cancelRead(queryClient, queryKey)
     }
-    if (!cachedTasks(queryClient)) queryClient.setQueryData(listKey, tasks)
+    followArchive(tasks, previous)
     updateCorrelations(cachedTasks(queryClient)!, previous)
     invalidateOrDefer(queryKeys.worktreeInventory())
     invalidateOrDefer(queryKeys.taskShares())
+  }
+
+  /** What lies further back in the archive is read again by who looks there. */
+  function followArchive(tasks: readonly TaskSummary[], previous: readonly TaskSummary[] | undefined) {
+    const before = new Map(previous?.map(({ id, status }) => [id, status === 'archived']))
+    const isMoved = tasks.some(({ id, status }) => (before.get(id) ?? false) !== (status === 'archived'))
+    if (isMoved) invalidateOrDefer(queryKeys.archivedTaskCount())
+    const changed = new Map(tasks.map((task) => [task.id, task]))
+    queryClient.setQueryData<TaskArchive>(
+      queryKeys.archivedTasks(),
+      (archive) =>
+        archive && {
+          ...archive,
+          tasks: archive.tasks
+            .map((task) => changed.get(task.id) ?? task)
+            .filter(({ status }) => status === 'archived'),
+        },
+    )
+  }
+
+  function forgetDeleted(tasks: readonly TaskSummary[]) {
+    writeList(tasks)
+    const listed = new Set<unknown>(tasks.map(({ id }) => id))
+    const isUnlisted = ({ queryKey: [family, taskId] }: Query) =>
+      family === listKey[0] && taskId !== undefined && !listed.has(taskId)
+    void queryClient.invalidateQueries({ predicate: isUnlisted })
+    invalidateOrDefer(queryKeys.archivedTasks())
+    invalidateOrDefer(queryKeys.archivedTaskCount())
   }
 
   return {
@@ -45,7 +78,7 @@ export default ((parts) => {
       invalidateOrDefer(queryKeys.taskPrLinkCheckouts(taskId))
       readAgain(recoveryOf('task-resources-changed'), readsFrom(taskId, cachedTasks(queryClient)))
     },
-    'tasks-changed': writeList,
+    'tasks-changed': forgetDeleted,
     'task-rows-changed'(rows) {
       const { data, fetchStatus, isInvalidated } = queryClient.getQueryState<readonly TaskSummary[]>(listKey) ?? {}
       if (!data) {

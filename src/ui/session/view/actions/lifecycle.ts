@@ -145,6 +145,7 @@ export const useRestoreArchivedSession = () =>
     handlesFailure(error, { sessionId }, { queryClient }) {
       if (settleGone(error, sessionId, queryClient)) {
         void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions.all() })
+        void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions.loose() })
         return true
       }
       if (!isFailure(error, 'restoreRefused')) return false

@@ -24,7 +24,7 @@ import { FateTags, KeptFilesNote } from '#ui/changes/worktrees/deletion-views.ts
 import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks } from '#ui/tasks/data/tasks.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { BatchUpdateDialog, type UpdateTarget } from './batch-update-dialog.tsx'
@@ -64,7 +64,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
   const { data: repos = noRepos } = useRepos()
-  const { data: tasks = noTasks } = useTasks()
+  const { tasks = noTasks } = useAllTasks(true)
   const { data: sessions = noSessions } = useAgentSessions()
   const { inventory, entries, error, refetch, refresh, isRefreshing, isInspecting } = useWorktreeInventory()
   const branches = useStaleBranches(repos)

@@ -19,7 +19,7 @@ import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { useBusyTerminals } from '#ui/tasks/data/task-worktrees.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks } from '#ui/tasks/data/tasks.ts'
 import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
@@ -84,7 +84,7 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
   const { remove, isRemoving } = useRemoveLocations()
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
-  const { data: tasks = [] } = useTasks()
+  const { tasks = [] } = useAllTasks(removed.length === 1)
   const ending = useBusyTerminals({ repoIds: removed.map(({ id }) => id) }, removed.length > 0)
   // Of several places, those that tasks work in stay.
   const affected =

@@ -7,14 +7,15 @@ import {
 } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks, useUnlistedTasks } from '#ui/tasks/data/tasks.ts'
 import styles from './rail.module.css'
 
 /** The tasks that this one came from, led to, or has to do with. */
 export function useRelatedTasks({ relations = [] }: Pick<TaskSummary, 'relations'>) {
   const { data: tasks = [] } = useTasks()
+  const unlisted = useUnlistedTasks(relations.map(({ taskId }) => taskId))
   return relations.flatMap(({ taskId, relation }) => {
-    const task = tasks.find(({ id }) => id === taskId)
+    const task = tasks.find(({ id }) => id === taskId) ?? unlisted.get(taskId)
     return task ? [{ task, relation }] : []
   })
 }

@@ -29,7 +29,7 @@ export interface SuppressedHooks {
 export interface ObservedConversations {
   getSessionByOrvaneId(sessionId: string): ObservedConversation | undefined
   /** All but those that the manager owns. */
-  listSessions(options: { excludeKeys: () => ReadonlySet<string> }): SessionRecord[]
+  listSessions(options: { isOwned: (adapterId: string, conversationId: string) => boolean }): SessionRecord[]
   claimSession(sessionId: string): void
   /** The conversation is Orvane's from now on; false when it wasn't followed. */
   releaseToAgent(sessionId: string): boolean

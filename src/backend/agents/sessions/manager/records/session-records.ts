@@ -2,7 +2,6 @@ import { isBusy } from '#common/session/state.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { conversationKey } from '../ports/observed-conversations.ts'
 import { openListing, type Listing } from './listing.ts'
 import { liveSessionRecord } from './live-record.ts'
 import type { RecordsRoom } from './records-room.ts'
@@ -17,7 +16,7 @@ export interface TaskFilter {
 /** Every session that pages list. */
 export function listSessions(room: RecordsRoom): SessionRecord[] {
   const includes = isShown(room)
-  return listTaskSessionRecords(room, room.db.getAllSessionMetadata(), { includes, includesDormant: includes })
+  return listTaskSessionRecords(room, room.db.listOpenSessionMetadata(), { includes, includesDormant: includes })
 }
 
 /** The few of them that have an agent, or whose agent is about to be found again. */
@@ -52,7 +51,7 @@ export function listTaskSessionRecords(
   const listing = openListing(room, 'many')
   const liveRecords = listLiveRecords(room, listing, includes)
   const outside = observed
-    .listSessions({ excludeKeys: () => ownConversationKeys(db.getAllSessionMetadata()) })
+    .listSessions({ isOwned: (...conversation) => db.isConversationHeld(...conversation) })
     .filter(({ id, taskId = null }) => !live.has(id) && includes(taskId))
   const listedOutside = new Set(outside.map(({ id }) => id))
   const stored = rows
@@ -95,8 +94,3 @@ export function findSessionRecord(
 
 const isListable = ({ operations }: RecordsRoom, { id, archived }: SessionMetadata) =>
   !archived && !operations.isDeleted(id)
-
-function ownConversationKeys(rows: readonly SessionMetadata[]): ReadonlySet<string> {
-  const held = rows.filter(({ resumeHandle }) => resumeHandle !== '')
-  return new Set(held.map(({ adapterId, resumeHandle }) => conversationKey(adapterId, resumeHandle)))
-}

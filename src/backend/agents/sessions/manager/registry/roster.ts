@@ -25,7 +25,7 @@ export interface SessionRosterOptions {
 
 export function createSessionRoster(options: SessionRosterOptions): SessionRosterBroadcaster {
   const { events, logger, listSessions, onTasksArchived, delayMs } = options
-  let archived = new Set(options.archivedTaskIds)
+  const archived = new Set(options.archivedTaskIds)
   let revision = 0
   let holds = 0
   let isOwed = false
@@ -84,13 +84,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
     }
   }
 
-  const onTasks = (tasks: readonly unknown[]) => {
-    const before = archived
-    archived = new Set(tasks.filter(isTask).flatMap(({ id, status }) => (status === 'archived' ? [id] : [])))
-    const newlyArchived = [...archived].filter((id) => !before.has(id))
-    followArchive(newlyArchived, !before.isSubsetOf(archived))
-  }
-  const onTaskRows = (rows: readonly unknown[]) => {
+  const onTasks = (rows: readonly unknown[]) => {
     const changed = rows.filter(isTask).filter(({ id, status }) => (status === 'archived') !== archived.has(id))
     const newlyArchived = changed.flatMap(({ id, status }) => (status === 'archived' ? [id] : []))
     for (const { id, status } of changed) {
@@ -100,7 +94,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
     followArchive(newlyArchived, changed.length > newlyArchived.length)
   }
   events.on('tasks-changed', onTasks)
-  events.on('task-rows-changed', onTaskRows)
+  events.on('task-rows-changed', onTasks)
 
   return {
     emitSessionsChanged,
@@ -121,7 +115,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
     dispose() {
       cancelTimer()
       events.off('tasks-changed', onTasks)
-      events.off('task-rows-changed', onTaskRows)
+      events.off('task-rows-changed', onTasks)
     },
   }
 }

@@ -8,7 +8,7 @@ import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments 
 export async function removeRepositorySessions(room: RemovalRoom, repoId: string): Promise<void> {
   if (!repoId) return
   const { attachmentRootOf, db, live, operations, roster } = room
-  const stored = db.getAllSessionMetadata().filter((row) => row.repoId === repoId)
+  const stored = db.getSessionsForRepo(repoId)
   const running = live.values().filter((session) => session.repoId === repoId)
   const roots = new Map([...running, ...stored].map(({ id, taskId }) => [id, attachmentRootOf(taskId ?? null)]))
   const ids = [...roots.keys()]

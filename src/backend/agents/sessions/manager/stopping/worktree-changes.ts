@@ -2,15 +2,12 @@ import { sleepUnlessUsed } from './idle-sleep.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
-const sessionsAt = ({ db }: StoppingRoom, worktreeId: string) =>
-  db.getAllSessionMetadata().filter((row) => row.worktreeId === worktreeId)
-
 /**
  * The folder in which the worktree's agents were started is gone. One that rests would make it anew with its next edit, so it
  * sleeps until it is written to. A busy one may be the one that took the folder away. Never fails.
  */
 export async function restWhereFolderIsGone(room: StoppingRoom, worktreeId: string): Promise<void> {
-  for (const { id } of sessionsAt(room, worktreeId)) {
+  for (const { id } of room.db.getSessionsAtWorktree(worktreeId)) {
     try {
       if (!(await isKeptAwake(room, id, Date.now()))) await sleepUnlessUsed(room, id)
     } catch (err) {
@@ -25,7 +22,7 @@ export async function followWorktree(
   formerWorktreeId: string,
   { id: worktreeId, path: worktreePath }: { id: string; path: string },
 ): Promise<void> {
-  for (const { id } of sessionsAt(room, formerWorktreeId))
+  for (const { id } of room.db.getSessionsAtWorktree(formerWorktreeId))
     room.db.updateSessionMetadata(id, { worktreeId, worktreePath })
   room.roster.requestSessionsChanged()
   await restWhereFolderIsGone(room, worktreeId)

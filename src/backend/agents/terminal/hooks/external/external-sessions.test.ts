@@ -10,7 +10,7 @@ async function open(members = {}) {
   const { external, post, server } = await ground.start()
   const report = (event: string, more = {}) =>
     post({ providerId: 'agent', event, sessionId: 'c', cwd: '/work/app', ...more })
-  const list = () => external.listSessions({ excludeKeys: () => new Set() })
+  const list = () => external.listSessions({ isOwned: () => false })
   const addOwned = (id: string, more = {}) =>
     ground.db.saveSessionMetadata({
       id,

@@ -59,11 +59,9 @@ export class ExternalSessions implements ObservedConversations {
     return this.#live.values().find(({ id, detached }) => id === sessionId && !detached)
   }
 
-  listSessions({ excludeKeys }: { excludeKeys: () => ReadonlySet<string> }): SessionRecord[] {
-    if (this.#live.size === 0) return []
-    const owned = excludeKeys()
-    return [...this.#live].flatMap(([key, session]) =>
-      owned.has(key) || session.detached ? [] : this.recordOf(session),
+  listSessions({ isOwned }: Parameters<ObservedConversations['listSessions']>[0]): SessionRecord[] {
+    return [...this.#live.values()].flatMap((session) =>
+      session.detached || isOwned(session.adapterId, session.platformSessionId) ? [] : this.recordOf(session),
     )
   }
 
@@ -77,10 +75,10 @@ export class ExternalSessions implements ObservedConversations {
 
   /** Takes up those that were running when the last back end ended. */
   restore(): void {
-    for (const row of this.#options.db.getAllSessionMetadata()) {
-      const { adapterId, platformSessionId, archived, resumeHandle } = row
+    for (const row of this.#options.db.listOutsideSessions()) {
+      const { adapterId, platformSessionId } = row
       const adapter = this.#options.getAdapterMap().get(adapterId)
-      if (!adapter || !platformSessionId || resumeHandle || archived) continue
+      if (!adapter || !platformSessionId) continue
       const session = { ...this.#sessionOfRow(adapter, platformSessionId, row, ''), lastActiveAt: row.lastActiveAt }
       this.#live.set(conversationKey(adapterId, platformSessionId), session)
     }
@@ -172,11 +170,7 @@ export class ExternalSessions implements ObservedConversations {
     const { orvaneSessionId, taskId: ownerTaskId = null } = owner
     const live = this.getExternalSession(adapterId, conversationId)
     const liveTwin = live?.id === orvaneSessionId ? undefined : live
-    const stored = db
-      .getAllSessionMetadata()
-      .filter(
-        (row) => row.adapterId === adapterId && row.platformSessionId === conversationId && row.id !== orvaneSessionId,
-      )
+    const stored = db.getOutsideSessions(adapterId, conversationId).filter(({ id }) => id !== orvaneSessionId)
     const twins = new Map([...stored, ...(liveTwin ? [liveTwin] : [])].map(({ id, taskId }) => [id, taskId]))
     if (liveTwin) this.#forget(liveTwin)
     for (const [sessionId, lostTaskId] of twins) {

@@ -124,17 +124,10 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
     const known = new Set(
       db.rewoundConversations.knownKeys().map(({ adapterId, platformId }) => keyOf(adapterId, platformId)),
     )
-    for (const {
-      adapterId,
-      resumeHandle,
-      priorPlatformIds,
-      conversationScope,
-      accountUnknown,
-    } of db.getAllSessionMetadata()) {
+    for (const { adapterId, conversationIds, conversationScope, accountUnknown } of db.listHeldConversations()) {
       const hasStores = adapters.get(adapterId)?.conversationStore !== undefined
       if (hasStores && (accountUnknown || !conversationScope)) continue
-      for (const id of [resumeHandle, ...priorPlatformIds])
-        known.add(keyOf(adapterId, id, hasStores ? conversationScope : ''))
+      for (const id of conversationIds) known.add(keyOf(adapterId, id, hasStores ? (conversationScope ?? '') : ''))
     }
     return ({ adapterId, sessionId, conversationScope }) =>
       !known.has(keyOf(adapterId, sessionId)) &&

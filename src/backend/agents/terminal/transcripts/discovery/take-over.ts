@@ -199,7 +199,7 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
         .some(({ resumeSourceCopies: copies }) => copies && copies !== 'explicit')
     )
       return
-    const rows = db.getAllSessionMetadata().filter(wantsResumeCopy)
+    const rows = db.listOpenSessionMetadata().filter(wantsResumeCopy)
     let changed = false
     for (const group of Map.groupBy(rows, (row) => `${row.adapterId}\0${row.worktreePath}`).values()) {
       const { adapterId, worktreePath } = group[0]!
