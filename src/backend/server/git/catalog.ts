@@ -26,6 +26,7 @@ import type { TerminalService } from '#backend/terminals/service/terminal-servic
 import type { ServiceContext } from '../services.ts'
 import { createCommandRunTelemetry } from '../watchers/command-runs.ts'
 import { readToolEnvironment } from './git-library.ts'
+import { installUpdateExpiry } from './update-expiry.ts'
 
 interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insights' | 'placeTrust' | 'telemetry'> {
   removed: Pick<RemovedWorktrees, 'branchFacts'>
@@ -65,6 +66,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     return hasSession || terminal.listTerminals().some(({ repoId, exited }) => repoId === id && !exited)
   }
 
+  installUpdateExpiry(context, lib)
   onRelease(announceCatalogChanges(parts))
   const catalog = createCatalog({
     ...parts,

@@ -2,6 +2,7 @@ import type { SyncStatus } from '#common/git/branch-sync.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { isHeldByAny } from '#backend/repos/network/push.ts'
 import { isSyncLocked } from '#backend/repos/network/sync-lock.ts'
+import { forgetUpdate } from './expired-updates.ts'
 import { countCommits, readRefs, resolveTarget } from './git-port.ts'
 import { finishInterrupted, isInterrupted } from './interrupted-sync.ts'
 import { whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
@@ -15,11 +16,17 @@ export type BranchSyncStatus = Omit<SyncStatus, 'failedRun'> &
 export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace): Promise<BranchSyncStatus> {
   const { branch, port, stateFolder } = place
   const [branchRef, reviewRef, backupRef] = [headsPrefix + branch, reviewRefOf(branch), backupRefOf(branch)]
-  const [locked, refs, stored] = await Promise.all([
+  const [locked, refs, found] = await Promise.all([
     isSyncLocked(stateFolder, branch),
     readRefs(port, [branchRef, reviewRef, backupRef]),
     readSyncState(stateFolder, branch),
   ])
+  const isInherited = found && !locked && (await isOfDeletedBranch(parts, place, found, refs.get(branchRef)))
+  if (isInherited) {
+    await whileLocked(place, () => forgetUpdate(port, stateFolder, branch))
+    for (const ref of [reviewRef, backupRef]) refs.delete(ref)
+  }
+  const stored = isInherited ? undefined : found
   const tip = refs.get(branchRef) ?? null
   const common = { locked, branch, hasBackup: refs.has(backupRef), hasResolved: refs.has(reviewRef) }
   if (!stored)
@@ -55,6 +62,19 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
     droppedCommits: state.droppedCommits,
     mergeCommits: state.mergeCommits,
   }
+}
+
+/** The branch was deleted since, and another one made under its name: its log begins later, and never knew these commits. */
+async function isOfDeletedBranch(
+  { lib }: BranchSyncParts,
+  { repoPath, branch }: BranchPlace,
+  { originalTip, result: { previousSha, newSha } }: SyncState,
+  tip: string | undefined,
+): Promise<boolean> {
+  const own = new Set([originalTip, previousSha, newSha])
+  if (tip === undefined || own.has(tip)) return false
+  const entries = await lib.forRepo(repoPath).refs.getReflogEntries(headsPrefix + branch)
+  return entries.at(-1)?.message.startsWith('branch: Created') === true && !entries.some(({ sha }) => own.has(sha))
 }
 
 /** What could not be finished now is tried again before the next apply or undo. */

@@ -39,7 +39,11 @@ export const isUndoId = (id: string): boolean => /^undo_[0-9a-f]{8}$/.test(id)
 export const fullRefOf = ({ kind, name }: { kind: RefKind; name: string }): string =>
   (kind === 'branch' ? headsPrefix : tagsPrefix) + name
 
-export const undoRefOf = (id: string): string => `refs/undo/${id}`
+export const undoRefsRoot = 'refs/undo/'
+export const heldRefsRoot = 'refs/orvane/undo-objects/'
+export const keptAwayRefsRoot = 'refs/orvane/undone/'
+
+export const undoRefOf = (id: string): string => undoRefsRoot + id
 
 /** Manifests live in the repository itself, each a blob under a ref of its own. */
 export class UndoManifestStore {
@@ -76,8 +80,8 @@ export class UndoManifestStore {
   }
 
   async list(options?: OpOptions): Promise<string[]> {
-    const refs = await this.#listRefs('refs/undo/', options)
-    return refs.map((name) => name.slice('refs/undo/'.length))
+    const refs = await this.#listRefs(undoRefsRoot, options)
+    return refs.map((name) => name.slice(undoRefsRoot.length))
   }
 
   async #listRefs(prefix: string, options?: OpOptions): Promise<string[]> {
@@ -89,7 +93,7 @@ export class UndoManifestStore {
   }
 }
 
-const heldRefsOf = (id: string) => `refs/orvane/undo-objects/${id}/`
+const heldRefsOf = (id: string) => `${heldRefsRoot}${id}/`
 
 /** Holds the uncommitted files as the operation has left them, which tells them from later changes. */
 export const leftFilesRefOf = (id: string): string => `${heldRefsOf(id)}left-files`
@@ -105,7 +109,7 @@ function commitsToHold({ previousHead, workdirBackupSha, deletedRefs, movedRefs 
 
 /** Keeps what a forced undo is about to take away. Answers the ref that holds it. */
 export async function keepForcedAway(port: SyncGitPort, id: string, lost: string): Promise<string> {
-  const kept = `refs/orvane/undone/${id}/${lost}`
+  const kept = `${keptAwayRefsRoot}${id}/${lost}`
   if ((await readRef(port, kept)) === null) await updateRefGuarded(port, kept, lost, {})
   return kept
 }

@@ -1,0 +1,33 @@
+import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import type { GitLibrary } from '#backend/repos/library/git-library.ts'
+import { removeExpiredUpdates } from '#backend/sync/engine/expired-updates.ts'
+import type { ServiceContext } from '../services.ts'
+
+/** A start has more urgent things to do. */
+const firstAfterMs = 5 * 60_000
+const everyMs = 24 * 60 * 60_000
+
+/** Keeps the repositories free of what nobody will undo any more. */
+export function installUpdateExpiry(
+  { db, background, logger, onRelease, started }: ServiceContext,
+  lib: GitLibrary,
+): void {
+  async function sweep() {
+    for (const { path } of db.getRepos().filter(({ trusted }) => trusted)) {
+      if (background.aborted) return
+      try {
+        const count = await removeExpiredUpdates(createSyncGitPort(lib, path), Date.now())
+        if (count > 0) logger.info('refs of old branch updates were removed', { path, count })
+      } catch (err) {
+        logger.debug('old branch updates could not be removed', { path, err })
+      }
+    }
+  }
+
+  const timers: NodeJS.Timeout[] = []
+  void started.then(() => {
+    if (background.aborted) return
+    timers.push(setTimeout(() => void sweep(), firstAfterMs).unref(), setInterval(() => void sweep(), everyMs).unref())
+  })
+  onRelease(() => timers.forEach(clearTimeout))
+}
