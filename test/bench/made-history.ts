@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -55,7 +55,11 @@ export async function finishTask() {
     /** The newest `open` tasks are still being worked on; answers their ids. */
     fillDataFolder(dataDir: string, { open, archived }: { open: number; archived: number }): string[] {
       mkdirSync(dataDir, { recursive: true })
-      for (const name of ['app.db', 'insights.db']) cpSync(join(folder, 'data', name), join(dataDir, name))
+      for (const name of ['app.db', 'insights.db']) {
+        // What a killed server had not taken over yet belongs to another database.
+        for (const rest of ['-wal', '-shm']) rmSync(join(dataDir, name + rest), { force: true })
+        cpSync(join(folder, 'data', name), join(dataDir, name))
+      }
       multiply(join(dataDir, 'app.db'), marks, open + archived - 1)
       multiply(join(dataDir, 'insights.db'), marks, open + archived - 1)
       return reopen(dataDir, open)

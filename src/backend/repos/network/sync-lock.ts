@@ -18,8 +18,8 @@ export const branchFileName = (branch: string): string =>
 /** What branch sync keeps beside a repository's own files. */
 export const syncFolderIn = (stateFolder: string): string => join(stateFolder, 'orvane', 'sync')
 
-const lockPathOf = (stateFolder: string, branch: string): string =>
-  join(syncFolderIn(stateFolder), 'locks', branchFileName(branch))
+const lockPathOf = (stateFolder: string, branch: string): string => lockFileIn(stateFolder, branchFileName(branch))
+const lockFileIn = (stateFolder: string, name: string): string => join(syncFolderIn(stateFolder), 'locks', name)
 
 /** Keeps every other process, and this one, from syncing the branch until `releaseSyncLock`. */
 export async function acquireSyncLock(stateFolder: string, branch: string): Promise<void> {
@@ -36,7 +36,11 @@ export const releaseSyncLock = (stateFolder: string, branch: string): Promise<vo
 
 /** Whether a live process is syncing the branch now. */
 export const isSyncLocked = (stateFolder: string, branch: string): Promise<boolean> =>
-  isAbandoned(lockPathOf(stateFolder, branch)).then(
+  isNameLocked(stateFolder, branchFileName(branch))
+
+/** The same by the `branchFileName`. */
+export const isNameLocked = (stateFolder: string, name: string): Promise<boolean> =>
+  isAbandoned(lockFileIn(stateFolder, name)).then(
     () => false,
     () => true,
   )

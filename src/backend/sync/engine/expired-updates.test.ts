@@ -1,9 +1,15 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { removeExpiredUpdates } from './expired-updates.ts'
 import { updateRefGuarded } from './git-port.ts'
+import { scratchRootIn } from './scratch-worktree.ts'
+import { locateBranch, type BranchSyncParts } from './sync-parts.ts'
+import { readSyncStatus } from './sync-status.ts'
 import { backupRefOf, readSyncState, reviewRefOf, writeSyncState } from './sync-state.ts'
 import { keepForcedAway, UndoManifestStore } from './undo-manifests.ts'
 
@@ -21,7 +27,7 @@ async function openRepository() {
     (await repository.git('for-each-ref', '--format=%(refname)', 'refs/undo', 'refs/orvane'))
       .split('\n')
       .filter(Boolean)
-  return { repository, port, listRefs, tip: await repository.git('rev-parse', 'HEAD') }
+  return { repository, library: kit.library, port, listRefs, tip: await repository.git('rev-parse', 'HEAD') }
 }
 
 test('what can be undone stays for a month, and no longer', async () => {
@@ -66,9 +72,40 @@ test('the update of a branch goes with the branch', async () => {
     } as const
     await writeSyncState(stateFolder, branch, { version: 1, applied: false, originalTip: tip, result })
   }
+  const left = join(scratchRootIn(stateFolder), 'topic-1')
+  await repository.git('worktree', 'add', '--quiet', '--detach', left)
   await repository.git('branch', '-D', 'deleted')
-  expect(await removeExpiredUpdates(port, Date.now())).toBe(0)
+  expect([await removeExpiredUpdates(port, Date.now()), existsSync(left)]).toEqual([0, true])
   expect(await removeExpiredUpdates(port, Date.now() + 8 * dayMs)).toBe(2)
+  expect(await repository.git('worktree', 'list')).not.toContain('topic-1')
   expect(await listRefs()).toEqual([backupRefOf('kept'), reviewRefOf('kept')])
   expect(await readSyncState(stateFolder, 'deleted')).toBeUndefined()
+})
+
+test('a new branch finds nothing of a deleted one that had its name', async () => {
+  const { repository, port, listRefs, tip, library } = await openRepository()
+  const stateFolder = await port.findCommonGitDir()
+  const parts = {
+    lib: library,
+    events: new BackendEventEmitter(),
+    credentials: { gitCredentialEnvironment: async () => ({}) },
+  } as unknown as BranchSyncParts
+  const readStatus = async () =>
+    (await readSyncStatus(parts, await locateBranch(parts, repository.path, 'topic'))).state
+  await repository.git('branch', 'topic')
+  await updateRefGuarded(port, backupRefOf('topic'), tip, {})
+  const result = { branch: 'topic', status: 'synced', previousSha: tip, newSha: tip } as const
+  await writeSyncState(stateFolder, 'topic', {
+    version: 1,
+    applied: true,
+    originalTip: tip,
+    result: { ...result, publishedTo: reviewRefOf('topic') },
+  })
+  const next = await repository.commit({ next: '' })
+  await repository.git('branch', '--force', 'topic', next)
+  expect(await readStatus()).toBe('modified')
+  await repository.git('branch', '-D', 'topic')
+  await repository.git('branch', 'topic', next)
+  expect(await readStatus()).toBe('idle')
+  expect(await listRefs()).toEqual([])
 })

@@ -6,8 +6,9 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { branchFileName, isSyncLocked, syncFolderIn } from '#backend/repos/network/sync-lock.ts'
+import { branchFileName, isNameLocked, isSyncLocked, syncFolderIn } from '#backend/repos/network/sync-lock.ts'
 import { readRefs } from './git-port.ts'
+import { removeSyncWorktree, scratchRootIn } from './scratch-worktree.ts'
 import { deleteSyncReview } from './sync-review.ts'
 import { backupRefOf, deleteSyncState, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
 import { heldRefsRoot, keptAwayRefsRoot, undoRefsRoot } from './undo-manifests.ts'
@@ -25,6 +26,7 @@ const refsAtOnce = 500
  */
 export async function removeExpiredUpdates(port: SyncGitPort, now: number): Promise<number> {
   const stateFolder = await port.findCommonGitDir()
+  await removeLeftWorktrees(port, stateFolder, now)
   const ofBranches = await removeUpdatesOfBranches(port, stateFolder, now)
   const refs = await listRefs(port, [undoRefsRoot, heldRefsRoot, keptAwayRefsRoot])
   const byId = Map.groupBy(refs, ({ name }) => idOf(name))
@@ -53,6 +55,16 @@ export async function forgetUpdate(port: SyncGitPort, stateFolder: string, branc
   await deleteSyncReview(stateFolder, branch)
   await deleteSyncState(stateFolder, branch)
   return names.length
+}
+
+/** Where an update was under way when Orvane was killed. */
+async function removeLeftWorktrees(port: SyncGitPort, stateFolder: string, now: number): Promise<void> {
+  const root = scratchRootIn(stateFolder)
+  for (const name of (await unlessMissing(readdir(root))) ?? []) {
+    const facts = await unlessMissing(stat(join(root, name)))
+    if (!facts || facts.mtimeMs > now - dayMs || (await isNameLocked(stateFolder, name))) continue
+    await removeSyncWorktree(port, join(root, name))
+  }
 }
 
 async function removeUpdatesOfBranches(port: SyncGitPort, stateFolder: string, now: number): Promise<number> {
