@@ -296,3 +296,42 @@ test('a ledger transaction stands alone and is synchronous', () => {
   expect(() => ledger.run(() => Promise.resolve())).toThrow('orbiter transactions must be synchronous')
   expect(db.isTransaction).toBe(false)
 })
+
+test('what was said to an agent goes once that has ended, unless somebody may still look into it', () => {
+  const later = '2026-01-02T00:00:00.000Z'
+  const chat = { kind: 'chat', lifecycle: 'stopped' }
+  const states: Record<string, unknown> = {
+    ended: chat,
+    'at-work': { kind: 'chat' },
+    terminal: { ...chat, kind: 'terminal' },
+    'cut-off': { ...chat, turn: { steered: [{}] } },
+  }
+  for (const [name, state] of Object.entries(states)) {
+    const session = { ...orbiter, sessionId: name, recovery: { version: 1, state } }
+    database.insertOrbiterSession({ ...session, now })
+  }
+  expect([database.forgetEndedOrbiterSessions(now), database.forgetEndedOrbiterSessions(later)]).toEqual([0, 1])
+  expect(Object.keys(states).filter((name) => database.getOrbiterSession(name))).toEqual([
+    'at-work',
+    'terminal',
+    'cut-off',
+  ])
+})
+
+test('an answered prompt leaves the ledger also while its agent stays', () => {
+  const requestJson = '{"id":1,"method":"session/prompt"}'
+  const settledAt = '2026-01-01T00:00:01.000Z'
+  database.persistOrbiterOutboundRequest({ ...scope, rpcId: id(1), requestJson, createdAt: now })
+  const delivery = { frameKind: 'request', requestDirection: 'tx', rpcId: id(1) } as const
+  database.recordOrbiterTxDelivery({ ...scope, seq: 1, line: requestJson, delivery })
+  const answer = {
+    kind: 'response',
+    requestDirection: 'tx',
+    rpcId: id(1),
+    responseJson: '{"id":1}',
+    settledAt,
+  } as const
+  frame(1, { ledgerChanges: [answer] })
+  expect(database.pruneSettledOrbiterRequests(now)).toBe(0)
+  expect(database.pruneSettledOrbiterRequests('2026-01-02T00:00:00.000Z')).toBe(1)
+})
