@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 
@@ -11,10 +11,11 @@ export const panelWorkspaceOf = (dataDir: string): string => join(dataDir, 'ask-
  * home, whose settings are those that agent programs read everywhere. What lies in such a folder is not meant.
  */
 export const createOwnFolderTest =
-  ({ db, dataDir }: { db: Pick<AppDatabase, 'listTaskFolderPaths'>; dataDir: string }) =>
+  ({ db, dataDir }: { db: Pick<AppDatabase, 'findTaskFolderPaths' | 'listTaskFolderPaths'>; dataDir: string }) =>
   (folder: string): boolean => {
     const key = locationKey(resolve(folder))
-    return [homedir(), panelWorkspaceOf(dataDir), ...db.listTaskFolderPaths()].some(
-      (own) => locationKey(resolve(own)) === key,
-    )
+    // Each agent that starts and each prompt asks, and there may be tens of thousands of tasks.
+    const name = basename(resolve(folder))
+    const ofTasks = /^[\x20-\x7e]+$/.test(name) ? db.findTaskFolderPaths(name) : db.listTaskFolderPaths()
+    return [homedir(), panelWorkspaceOf(dataDir), ...ofTasks].some((own) => locationKey(resolve(own)) === key)
   }

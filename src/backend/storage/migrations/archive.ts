@@ -7,6 +7,9 @@ export const archiveMigrations: SqliteMigration[] = [
     // A session is put away when it is archived itself or with its task. Triggers keep that true, whoever writes.
     sql: `CREATE INDEX tasks_open ON tasks (created_at, id) WHERE status <> 'archived';
     CREATE INDEX tasks_archived ON tasks (archived_at DESC, id DESC) WHERE status = 'archived';
+    CREATE INDEX tasks_by_folder ON tasks (folder_path) WHERE folder_path IS NOT NULL;
+    CREATE INDEX task_files_of_addresses ON task_files (task_id)
+    WHERE kind = 'markdown' AND deleted_at IS NULL AND substr(content, 1, 4) = 'URL:';
     CREATE INDEX links_unsettled ON links (coalesce(synced_at, '')) WHERE kind = 'pr' AND closed_at IS NULL;
 
     ALTER TABLE session_metadata ADD COLUMN put_away INTEGER NOT NULL DEFAULT 0;
@@ -14,6 +17,7 @@ export const archiveMigrations: SqliteMigration[] = [
     WHERE archived = 1 OR task_id IN (SELECT id FROM tasks WHERE status = 'archived');
     CREATE INDEX session_metadata_open ON session_metadata (created_at, id) WHERE put_away = 0;
     CREATE INDEX session_metadata_archived ON session_metadata (task_id) WHERE archived = 1;
+    CREATE INDEX session_metadata_by_adapter ON session_metadata (adapter_id, created_at);
     CREATE INDEX session_metadata_by_worktree ON session_metadata (worktree_id);
     CREATE INDEX session_metadata_by_outside_conversation ON session_metadata (adapter_id, platform_session_id)
     WHERE platform_session_id IS NOT NULL;

@@ -27,7 +27,7 @@ export interface FamilyStore {
   sessionRelationships: RelationshipStore
   getSessionStarter(sessionId: string): (SessionStarter & { taskName: string | null }) | undefined
   /** By the id of the started session. */
-  listSessionStarters(): Map<string, SessionStarter>
+  listOpenSessionStarters(): Map<string, SessionStarter>
 
   /** A session created the task in a chat, with no task of its own that the new one could be linked to. */
   recordChatCreatedTask(taskId: string, sessionId: string): void
@@ -73,7 +73,11 @@ export function createFamilyStore(context: TableContext): FamilyStore {
     SELECT starter.id AS sessionId, link.kind, tasks.name AS taskName ${starts}
     LEFT JOIN tasks ON tasks.id = starter.task_id WHERE link.to_id = ?`)
   const selectStarters = db.prepare<{ startedId: string; sessionId: string; kind: string | null }>(
-    `SELECT link.to_id AS startedId, starter.id AS sessionId, link.kind ${starts}`,
+    // From the open sessions to their links, and not the other way round.
+    `SELECT link.to_id AS startedId, starter.id AS sessionId, link.kind
+    FROM session_metadata AS started CROSS JOIN session_relationships AS link ON link.to_id = started.id
+    JOIN session_metadata AS starter ON starter.id = link.from_id AND link.creator_id = link.from_id
+    WHERE started.put_away = 0`,
   )
 
   const recordCreated = db.prepare(`
@@ -108,7 +112,7 @@ export function createFamilyStore(context: TableContext): FamilyStore {
       const row = selectStarter.get(sessionId)
       return row && { sessionId: row.sessionId, taskName: row.taskName, role: startRoleOf(row.kind) }
     },
-    listSessionStarters: () =>
+    listOpenSessionStarters: () =>
       new Map(
         selectStarters
           .all()

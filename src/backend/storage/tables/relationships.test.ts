@@ -100,7 +100,7 @@ test('a session has one starter, which also tells the task it works for', () => 
 
   expect(database.getSessionStarter('child')).toEqual({ sessionId: 'starter', role: 'reviewer', taskName: 'task' })
   expect(database.getSessionStarter('fork')).toBeUndefined()
-  expect(database.listSessionStarters()).toEqual(
+  expect(database.listOpenSessionStarters()).toEqual(
     new Map([
       ['child', { sessionId: 'starter', role: 'reviewer' }],
       ['other', { sessionId: 'starter', role: null }],

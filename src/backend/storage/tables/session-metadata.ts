@@ -186,6 +186,8 @@ export interface SessionMetadataStore {
   getSessionsForTask(taskId: string): SessionMetadata[]
   getSessionsForRepo(repoId: string): SessionMetadata[]
   getSessionsAtWorktree(worktreeId: string): SessionMetadata[]
+  /** The latest session of an agent that is wanted; the ones before it are not looked at. */
+  findLatestSession(adapterId: string, isWanted: (session: SessionMetadata) => boolean): SessionMetadata | undefined
   /** Those that go on with a conversation of which Orvane has stored nothing. */
   listSessionsWithoutLog(): SessionMetadata[]
   /** Of conversations that run outside of Orvane: all that aren't archived, or those of one conversation. */
@@ -243,6 +245,8 @@ export interface SessionMetadataStore {
   /** Clears the retry, with `phase` only one that is in it; true when one was cleared. */
   clearSessionTurnRetry(id: string, phase?: StoredTurnRetry['phase']): boolean
 }
+
+const lookedAtOnce = 50
 
 const strategy = oneOf<SessionStrategy>('acp', 'terminal')
 
@@ -327,6 +331,7 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
   const selectForTask = sessions.select('WHERE task_id = ? ORDER BY created_at, id')
   const selectForRepo = sessions.select('WHERE repo_id = ? ORDER BY created_at, id')
   const selectAtWorktree = sessions.select('WHERE worktree_id = ? ORDER BY created_at, id')
+  const selectLatest = sessions.select('WHERE adapter_id = ? ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?')
   const selectWithoutLog = sessions.select(`
     WHERE resume_handle <> '' AND NOT EXISTS (SELECT 1 FROM session_updates WHERE session_id = session_metadata.id)
     ORDER BY created_at, id`)
@@ -400,6 +405,13 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     getSessionsForTask: (taskId) => selectForTask.all(taskId),
     getSessionsForRepo: (repoId) => selectForRepo.all(repoId),
     getSessionsAtWorktree: (worktreeId) => selectAtWorktree.all(worktreeId),
+    findLatestSession(adapterId, isWanted) {
+      for (let from = 0; ; from += lookedAtOnce) {
+        const page = selectLatest.all(adapterId, lookedAtOnce, from)
+        const found = page.find(isWanted)
+        if (found || page.length < lookedAtOnce) return found
+      }
+    },
     listSessionsWithoutLog: () => selectWithoutLog.all(),
     listOutsideSessions: () => selectOutside.all(),
     getOutsideSessions: (adapterId, conversationId) => selectOfOutside.all(adapterId, conversationId),

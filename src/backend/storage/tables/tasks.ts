@@ -88,6 +88,8 @@ export interface TaskStore {
 
   countActiveTasks(): number
   listTaskFolderPaths(): string[]
+  /** Those whose path ends so, in letters of either case. */
+  findTaskFolderPaths(ending: string): string[]
   listTaskIdsWithLaunchSession(): string[]
   getArchivedTaskIds(): string[]
   /** All that are not archived. */
@@ -135,6 +137,9 @@ export function createTasksStore(
   const selectFolders = db.prepare<{ path: string }>(
     'SELECT folder_path AS path FROM tasks WHERE folder_path IS NOT NULL ORDER BY created_at, id',
   )
+  const findFolders = db.prepare<{ path: string }>(`
+    SELECT folder_path AS path FROM tasks
+    WHERE folder_path IS NOT NULL AND substr(folder_path, -length(?1)) = ?1 COLLATE NOCASE`)
   const countArchived = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'archived'`)
   const countActive = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'active'`)
   const writeStatus = db.prepare(`
@@ -283,6 +288,7 @@ export function createTasksStore(
     setTaskHoldWake: (id, wake, baseline) => quietly(() => void setWake.run(writeHoldWake({ wake, ...baseline }), id)),
 
     countActiveTasks: () => countActive.get()!.count,
+    findTaskFolderPaths: (ending) => findFolders.all(ending).map(({ path }) => path),
     listTaskFolderPaths: () => selectFolders.all().map(({ path }) => path),
     listTaskIdsWithLaunchSession: () => selectLaunching.all().map(({ id }) => id),
     getArchivedTaskIds: () => selectArchived.all().map(({ id }) => id),

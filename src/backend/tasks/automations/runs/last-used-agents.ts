@@ -8,21 +8,28 @@ import {
 import type { StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
 import { isRight } from './run-rights.ts'
 
-type SessionFacts = Pick<AppDatabase, 'getAllSessionMetadata' | 'listAutomationRunTasks' | 'listSessionStarters'>
+type SessionFacts = Pick<AppDatabase, 'findLatestSession' | 'getSessionStarter' | 'listAutomationRunTasks'>
 
 /**
  * The agents with which the person last started sessions of their own. Chats with the assistant, and what agents,
  * automations and other programs started, say nothing of what new tasks begin with.
  */
 export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapter[]): StartingAgentDefaults {
-  const startedByAgents = db.listSessionStarters()
   const tasksOfAutomations = new Set<string | null>(db.listAutomationRunTasks().map(({ taskId }) => taskId))
-  const used = db
-    .getAllSessionMetadata()
-    .filter(({ scope, origin }) => scope !== 'panel' && origin !== 'external' && origin !== 'import')
-    .filter(({ id, taskId }) => !startedByAgents.has(id) && !tasksOfAutomations.has(taskId))
+  const used = agents
+    .flatMap(
+      (agent) =>
+        db.findLatestSession(
+          agent.id,
+          ({ id, scope, origin, taskId }) =>
+            scope !== 'panel' &&
+            origin !== 'external' &&
+            origin !== 'import' &&
+            !tasksOfAutomations.has(taskId) &&
+            !db.getSessionStarter(id),
+        ) ?? [],
+    )
     .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt))
-    .filter(({ adapterId }) => agents.some(({ id }) => id === adapterId))
   return {
     adapterId: used.at(-1)?.adapterId ?? null,
     defaultPresetId: null,

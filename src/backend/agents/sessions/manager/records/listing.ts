@@ -12,16 +12,16 @@ export interface Listing {
   hasOrbiterOwner: (id: string) => boolean
 }
 
-/** For one record alone, or for many. */
-export function openListing({ db, launching, orbiters }: RecordsRoom, size: 'one' | 'many'): Listing {
-  const starters = once(() => db.listSessionStarters())
+/** For records of one session or task, or for those of all open sessions. */
+export function openListing({ db, launching, orbiters }: RecordsRoom, of: 'some' | 'open'): Listing {
+  const starters = once(() => db.listOpenSessionStarters())
   const owners = once(() => {
     const sessions = orbiters ? db.listOrbiterSessionOwnerPids() : []
     return new Set(sessions.flatMap(({ sessionId, stopped }) => (stopped ? [] : sessionId)))
   })
   return {
     adapterMap: launching.getAdapterMap(),
-    starterOf: (id) => (size === 'one' ? db.getSessionStarter(id) : starters().get(id)),
+    starterOf: (id) => (of === 'some' ? db.getSessionStarter(id) : starters().get(id)),
     heldLimitContinues: once(() => db.listHeldLimitContinues()),
     hasOrbiterOwner: (id) => owners().has(id),
   }

@@ -7,7 +7,7 @@ import { lastUsageOf, resumeCopyOf } from './stored-record.ts'
 export function liveSessionRecord(
   room: RecordsRoom,
   entry: LiveSessionEntry,
-  listing: Listing = openListing(room, 'one'),
+  listing: Listing = openListing(room, 'some'),
 ): SessionRecord {
   const { db, projection, promptCacheOf } = room
   const core = entry.toCore()

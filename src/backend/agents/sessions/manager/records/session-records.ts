@@ -16,7 +16,11 @@ export interface TaskFilter {
 /** Every session that pages list. */
 export function listSessions(room: RecordsRoom): SessionRecord[] {
   const includes = isShown(room)
-  return listTaskSessionRecords(room, room.db.listOpenSessionMetadata(), { includes, includesDormant: includes })
+  return listTaskSessionRecords(room, room.db.listOpenSessionMetadata(), {
+    of: 'open',
+    includes,
+    includesDormant: includes,
+  })
 }
 
 /** The few of them that have an agent, or whose agent is about to be found again. */
@@ -25,7 +29,7 @@ export function listOpenSessions(room: RecordsRoom): SessionRecord[] {
   const stored = awaited.flatMap((id) => findSessionRecord(room, id) ?? [])
   const includes = isShown(room)
   return [
-    ...listLiveRecords(room, openListing(room, 'many'), includes),
+    ...listLiveRecords(room, openListing(room, 'open'), includes),
     ...stored.filter(({ taskId = null }) => includes(taskId)),
   ]
 }
@@ -38,17 +42,17 @@ const isShown =
 export function listTaskSessions(room: RecordsRoom, taskId: string): SessionRecord[] {
   const isThis = (other: string | null) => other === taskId
   const rows = room.db.getSessionsForTask(taskId)
-  return listTaskSessionRecords(room, rows, { includes: isThis, includesDormant: isThis })
+  return listTaskSessionRecords(room, rows, { of: 'some', includes: isThis, includesDormant: isThis })
 }
 
 /** Chats first, then agents in terminals, then sessions without an object, then conversations that run outside. */
 export function listTaskSessionRecords(
   room: RecordsRoom,
   rows: readonly SessionMetadata[],
-  { includes, includesDormant }: TaskFilter,
+  { of, includes, includesDormant }: TaskFilter & { of: 'some' | 'open' },
 ): SessionRecord[] {
   const { db, live, observed } = room
-  const listing = openListing(room, 'many')
+  const listing = openListing(room, of)
   const liveRecords = listLiveRecords(room, listing, includes)
   const outside = observed
     .listSessions({ isOwned: (...conversation) => db.isConversationHeld(...conversation) })

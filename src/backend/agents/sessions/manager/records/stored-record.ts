@@ -11,7 +11,7 @@ import { storedSessionError, type StoredErrorNotes } from './stored-error.ts'
 export function storedSessionRecord(
   room: RecordsRoom,
   row: SessionMetadata,
-  listing: Listing = openListing(room, 'one'),
+  listing: Listing = openListing(room, 'some'),
 ): SessionRecord {
   const notes: StoredErrorNotes = {}
   const lastError = storedSessionError(room, row, notes, listing.adapterMap)
