@@ -25,7 +25,6 @@ export async function openRemover(repositoryPath: string, dataDir: string) {
       const place = { repoId, path, worktree: await findRegisteredWorktree(repo, path) }
       await removeWorktree({ lib, removed }, repo, place, {
         isForced: false,
-        isChecked: true,
         losesCommits: false,
         taskIds: [],
       })

@@ -18,6 +18,7 @@ const tooLarge = (path: string, maxBytes: number) =>
 
 /** Far more than settings, rules or git's lists ever take. */
 const maxTextBytes = 64 * 1024 * 1024
+const unknownSizeBytes = 16 * 1024
 
 /** Handles of our own files, opened because a path changed between check and open. Closing one would drop the locks. */
 const neverClosed: FileHandle[] = []
@@ -29,32 +30,45 @@ const neverClosed: FileHandle[] = []
  *
  * `write` creates a missing file and truncates none. Failures of the file system pass as they are.
  */
-export async function openOutsideFile(path: string, access: 'read' | 'write' = 'read'): Promise<FileHandle> {
+export const openOutsideFile = async (path: string, access: 'read' | 'write' = 'read'): Promise<FileHandle> =>
+  (await openChecked(path, access)).file
+
+/** A path need not be valid text. */
+async function openChecked(path: string | Buffer, access: 'read' | 'write') {
   const found = await (access === 'read' ? stat(path, { bigint: true }) : unlessMissing(stat(path, { bigint: true })))
-  if (!found) await refuseOwnName(path)
+  if (!found) await refuseOwnName(path.toString())
   else if (!found.isFile()) throw fileRefusal('Not a regular file')
-  else if (isOwnFile(found)) throw ownFileRefusal(path)
+  else if (isOwnFile(found)) throw ownFileRefusal(path.toString())
 
   const flags = access === 'read' ? constants.O_RDONLY : constants.O_WRONLY | constants.O_CREAT
   const file = await open(path, flags | (constants.O_NONBLOCK ?? 0))
   const opened = await file.stat({ bigint: true })
-  if (opened.isFile() && ((found && isSameFile(found, opened)) || !isOwnFile(opened))) return file
+  if (opened.isFile() && ((found && isSameFile(found, opened)) || !isOwnFile(opened)))
+    return { file, size: Number(opened.size) }
   if (opened.isFile()) {
     neverClosed.push(file)
-    throw ownFileRefusal(path)
+    throw ownFileRefusal(path.toString())
   }
   await file.close()
   throw fileRefusal('Not a regular file')
 }
 
 /** The whole content, by the rules of `openOutsideFile`. A larger file is refused with the code `file_too_large`. */
-export async function readOutsideFile(path: string, { maxBytes }: { maxBytes: number }): Promise<Buffer> {
-  await using file = await openOutsideFile(path)
-  if ((await file.stat()).size > maxBytes) throw tooLarge(path, maxBytes)
+export async function readOutsideFile(path: string | Buffer, { maxBytes }: { maxBytes: number }): Promise<Buffer> {
+  const { file, size } = await openChecked(path, 'read')
+  await using _open = file
+  if (size > maxBytes) throw tooLarge(path.toString(), maxBytes)
   // The file may grow meanwhile, and those of `/proc` report no size at all.
-  const content = Buffer.concat(await file.createReadStream({ end: maxBytes, autoClose: false }).toArray())
-  if (content.length > maxBytes) throw tooLarge(path, maxBytes)
-  return content
+  let content = Buffer.allocUnsafeSlow(size > 0 ? size + 1 : unknownSizeBytes)
+  let length = 0
+  while (length <= maxBytes) {
+    const { bytesRead } = await file.read(content, length)
+    length += bytesRead
+    if (bytesRead === 0 || length === size) break
+    if (length === content.length) content = Buffer.concat([content], length * 2)
+  }
+  if (length > maxBytes) throw tooLarge(path.toString(), maxBytes)
+  return content.subarray(0, length)
 }
 
 /** `readOutsideFile` for UTF-8 text. */

@@ -1,4 +1,4 @@
-import { lstat, readdir, rmdir, unlink } from 'node:fs/promises'
+import { chmod, lstat, readdir, rmdir, unlink } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { sleep } from '../processes/sleep.ts'
 import { codeOf, unlessMissing } from './error-codes.ts'
@@ -10,10 +10,10 @@ const retryStepMs = 300
  * Removes a file or folder, if it is there, and gives other programs a few seconds to let go of it. The retries of `rm`
  * itself multiply with every folder around what is held: for a program that runs from `node_modules`, they take an hour.
  */
-export async function removeWhenFree(path: string): Promise<void> {
+export async function removeWhenFree(path: string | Buffer): Promise<void> {
   for (let retry = 1; ; retry++) {
     try {
-      await unlessMissing(removeTree(Buffer.from(path)))
+      await unlessMissing(removeTree(typeof path === 'string' ? Buffer.from(path) : path))
       return
     } catch (err) {
       if (retry > maxRetries || !['EBUSY', 'ENOTEMPTY', 'EPERM'].includes(codeOf(err) ?? '')) throw err
@@ -22,14 +22,24 @@ export async function removeWhenFree(path: string): Promise<void> {
   }
 }
 
+/** Go, Bazel and others keep what they download in read-only folders, where even their owner can delete nothing. */
+export async function inWritable<Result>(folder: Buffer, change: () => Promise<Result>): Promise<Result> {
+  return change().catch(async (err: unknown) => {
+    if (!['EACCES', 'EPERM'].includes(codeOf(err) ?? '')) throw err
+    await chmod(folder, 0o700)
+    return change()
+  })
+}
+
 /**
  * Fails once nothing else can be removed. A recursive `rm` fails at once and goes on deleting, also what is made at the same
  * place meanwhile. Not every name is valid text.
  */
-async function removeTree(path: Buffer): Promise<void> {
-  if (!(await lstat(path)).isDirectory()) return unlink(path)
-  const names = await readdir(path, { encoding: 'buffer' })
-  const removals = names.map((name) => unlessMissing(removeTree(Buffer.concat([path, Buffer.from(sep), name]))))
+async function removeTree(path: Buffer, folder?: Buffer): Promise<void> {
+  const change = <Result>(work: () => Promise<Result>) => (folder ? inWritable(folder, work) : work())
+  if (!(await change(() => lstat(path))).isDirectory()) return change(() => unlink(path))
+  const names = await inWritable(path, () => readdir(path, { encoding: 'buffer' }))
+  const removals = names.map((name) => unlessMissing(removeTree(Buffer.concat([path, Buffer.from(sep), name]), path)))
   for (const removal of await Promise.allSettled(removals)) if (removal.status === 'rejected') throw removal.reason
-  await rmdir(path)
+  await change(() => rmdir(path))
 }

@@ -193,6 +193,11 @@ export class Git {
     return below.filter((_key, index) => answers[index])
   }
 
+  /** Whoever is about to read much says so, and what helps with that gets ready. */
+  expectReads(count: number): void {
+    this.#options.reads?.expect(count)
+  }
+
   rev_parse__git_dir(path: string): ReturnType<typeof queryGitDir> {
     return queryGitDir(this, path)
   }

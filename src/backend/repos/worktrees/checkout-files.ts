@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
+import { readableName } from '../checkout/place.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { findMarks } from './index-marks.ts'
@@ -14,7 +15,10 @@ export interface CheckoutFiles {
   head: string | null
   /** Null on a detached head. */
   branch: string | null
-  /** What a status shows, with the blob that is staged where it isn't the committed one. */
+  /**
+   * What a status shows, with the blob that is staged where it isn't the committed one. Not every name is valid text, so
+   * here they have one character for each byte.
+   */
   changed: Map<string, string | undefined>
   /** The names of folders end with a slash. */
   ignored: string[]
@@ -23,16 +27,10 @@ export interface CheckoutFiles {
 
 /** All that lies in a checkout and is not as committed, with one git. */
 export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<CheckoutFiles> {
-  const { stdout, stderr } = await runGit(lib, path, [
-    'status',
-    '--porcelain=v2',
-    '-z',
-    '--untracked-files=all',
-    '--find-renames',
-    '--ignored=matching',
-    '--branch',
-    '--no-ahead-behind',
-  ])
+  const args = ['--untracked-files=all', '--find-renames', '--ignored=matching', '--branch', '--no-ahead-behind']
+  const { stdout, stderr } = await runGit(lib, path, ['status', '--porcelain=v2', '-z', ...args], {
+    encoding: 'latin1',
+  })
   const found: CheckoutFiles = {
     head: null,
     branch: null,
@@ -46,8 +44,8 @@ export async function readCheckoutFiles(lib: GitLibrary, path: string): Promise<
     if (record.startsWith('# ')) {
       const [, name, value = ''] = record.split(' ')
       if (name === 'branch.oid' && value !== '(initial)') found.head = value
-      if (name === 'branch.head' && value !== '(detached)') found.branch = value
-    } else if (record.startsWith('! ')) found.ignored.push(record.slice(2))
+      if (name === 'branch.head' && value !== '(detached)') found.branch = readableName(value)
+    } else if (record.startsWith('! ')) found.ignored.push(readableName(record.slice(2)))
     else if (record.startsWith('? ')) found.changed.set(record.slice(2), undefined)
     else if (record !== '') {
       const fields = record.split(' ')

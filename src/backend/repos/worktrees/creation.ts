@@ -175,7 +175,7 @@ export function createWorktreeCreation(
     const worktree = await findRegisteredWorktree(repo, path)
     if (!worktree?.branchName) return false
     logger.warn('making a worktree anew that was left half written', { path })
-    const facts = { isForced: true, isChecked: false, losesCommits: false, taskIds: [] }
+    const facts = { isForced: true, losesCommits: false, taskIds: [] }
     await removeWorktree({ lib, removed }, repo, { repoId, path, worktree }, facts)
     return tryAdd(repo, path, { commitish: worktree.branchName })
   }

@@ -15,6 +15,7 @@ import { withinBudget } from '../facade/read-budget.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { readableName } from '../checkout/place.ts'
 import { findPushDestination } from '../network/push.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { readCheckoutFiles, readIndexMarks, type CheckoutFiles } from './checkout-files.ts'
@@ -67,6 +68,7 @@ export async function inspectDeletions(
   repoId: string,
   places: readonly InspectedPlace[],
 ): Promise<PromiseSettledResult<WorktreeDeletionGuard>[]> {
+  parts.lib.provider.git.expectReads(places.length)
   const facts = await readRepositoryFacts(parts.lib, repo)
   return mapSettledWithConcurrency(places, inspectedAtOnce, async ({ path: asked, excludeTaskId }) => {
     const worktree = await facts.findWorktree(asked)
@@ -196,8 +198,9 @@ async function readFilesAtStake(
   ])
   const lost = [...ignored.unreadable, ...(canKeep ? [] : ignored.onlyHere)]
   const repositories = new Map([...submodules, ...ignored.repositories, ...cloned])
-  const files = new Map([...[...hidden, ...lost].map((name) => [name, undefined] as const), ...found.changed])
-  for (const name of repositories.keys()) files.delete(name)
+  const inBytes = (name: string) => Buffer.from(name).toString('latin1')
+  const files = new Map([...[...hidden, ...lost].map((name) => [inBytes(name), undefined] as const), ...found.changed])
+  for (const name of repositories.keys()) files.delete(inBytes(name))
   const largeRemains = isMeasured && canKeep ? await measureLarge(path, ignored.onlyHere) : undefined
   return {
     head: found.head,
@@ -217,6 +220,7 @@ const readNewRepositories = (lib: GitLibrary, root: string, { changed }: Checkou
   Promise.all(
     [...changed.keys()]
       .filter((name) => name.endsWith('/'))
+      .map(readableName)
       .map(async (name) => [name, await readOwnWork(lib, join(root, name)).catch(() => 'unreadable')]),
   )
 

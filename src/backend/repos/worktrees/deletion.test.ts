@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { agreementTo } from '#common/git/agreed-loss.ts'
-import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -13,7 +12,7 @@ import { createWorktreeListing } from './listing.ts'
 import { createRemovedWorktrees } from './removed/removed-worktrees.ts'
 
 /** A worktree `topic` in which an agent is at work, with what deletes it. `lastWord` is what the agent does when it is stopped. */
-async function openWorktree(lastWord: (git: (...args: string[]) => Promise<string>, path: string) => unknown) {
+async function openWorktree(lastWord?: (git: (...args: string[]) => Promise<string>, path: string) => unknown) {
   const kit = createTestLibrary()
   const folder = temporaryFolder()
   const repository = await createRepository()
@@ -28,11 +27,12 @@ async function openWorktree(lastWord: (git: (...args: string[]) => Promise<strin
   const worktree = await repository.addWorktree('topic')
   const git = (...args: string[]) => repository.git('-C', worktree, ...args)
   const { library: lib, events, logger } = kit
-  let isAtWork = true
+  let isAtWork = lastWord !== undefined
   const stopWhatRunsIn = async () => {
-    if (isAtWork) await lastWord(git, worktree)
+    const wasAtWork = isAtWork
+    if (isAtWork) await lastWord?.(git, worktree)
     isAtWork = false
-    return true
+    return wasAtWork
   }
   const listing = createWorktreeListing({ lib, events })
   const onRelease = (release: () => unknown) => void releases.push(release)
@@ -47,7 +47,7 @@ async function openWorktree(lastWord: (git: (...args: string[]) => Promise<strin
       if (found!.status === 'rejected') throw found!.reason
       return found!.value
     },
-    remove: (options: WorktreeDeleteOptions) => deleteWorktree(repo, id, worktree, options),
+    remove: (options: Parameters<typeof deleteWorktree>[3]) => deleteWorktree(repo, id, worktree, options),
   }
 }
 
@@ -75,4 +75,11 @@ test('what an agent writes while it is being stopped is kept and named, whatever
   expect(existsSync(join(worktree, 'shown.txt'))).toBe(true)
   await removeAsShown()
   expect(existsSync(worktree)).toBe(false)
+})
+
+test('what was found safe a while ago is looked at again', async () => {
+  const { worktree, remove } = await openWorktree()
+  writeFiles(worktree, { 'new.txt': 'new' })
+  await expect(remove({ inspectedAt: performance.now() - 10_000 })).rejects.toThrow('Uncommitted changes')
+  expect(existsSync(join(worktree, 'new.txt'))).toBe(true)
 })

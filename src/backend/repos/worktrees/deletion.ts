@@ -26,6 +26,8 @@ import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
 const stopBudgetMs = 15_000
+/** What was seen longer ago is looked at again. */
+const seenForMs = 5000
 
 interface DeletionOptions extends WorktreeDeleteOptions {
   /** Only frees the space: the tasks keep the worktree, and can have it made again. */
@@ -33,6 +35,8 @@ interface DeletionOptions extends WorktreeDeleteOptions {
   /** When the caller began to read the guard, in which it found nothing that would be lost, on the clock of `performance`. */
   inspectedAt?: number
 }
+
+const isFresh = ({ inspectedAt = -Infinity }: DeletionOptions) => performance.now() - inspectedAt < seenForMs
 
 function refusalOf(loss: WorktreeLoss, path: string, hasAgreed: boolean): Error {
   if (loss.kind === 'uncommitted' && hasAgreed)
@@ -117,7 +121,7 @@ export function createWorktreeDeletion(
     // In an ignored folder git would delete it unasked, with all its unsaved work.
     const inner = worktrees.find((other) => !other.prunable && pathBelow(normalizePath(path), other.path))
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
-    if (agreed.files && options.inspectedAt === undefined) await assertAgreed(repo, place, agreed)
+    if (agreed.files && !isFresh(options)) await assertAgreed(repo, place, agreed)
   }
 
   /** Answers git's entry of the worktree as it is now. */
@@ -204,7 +208,7 @@ export function createWorktreeDeletion(
     const { path } = place
     using _hidden = await listing.hide(path)
     const wasAtWork = await endWhatRuns(path)
-    const isLooked = inspectedAt !== undefined && (agreed === nothingAgreed || agreed.files === null)
+    const isLooked = isFresh({ inspectedAt }) && (agreed === nothingAgreed || agreed.files === null)
     const isSeen = isLooked && !wasAtWork && (await isOnItsBranch(place))
     // Nobody has agreed to lose what an agent has done until it was stopped.
     const worktree = isSeen ? place.worktree : await assertAgreed(repo, { ...place, hasSubmodules: !force }, agreed)
@@ -214,7 +218,6 @@ export function createWorktreeDeletion(
       { ...place, worktree },
       {
         isForced: force,
-        isChecked: !force && !isSeen,
         losesCommits: agreed.head !== null,
         taskIds,
       },

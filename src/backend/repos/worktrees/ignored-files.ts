@@ -91,7 +91,7 @@ export async function measureLarge(path: string, entries: readonly string[]): Pr
 export async function readOwnWork(lib: GitLibrary, repository: string): Promise<string> {
   // Named, because git would take the repository above for one that it can't read.
   const read = async (...args: string[]) =>
-    (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args])).stdout
+    (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args], { encoding: 'latin1' })).stdout
   // A worktree leaves its commits where they are, unless they are on no branch.
   const isWorktree = (await resolveGitDirUris(repository))?.commonUri !== undefined
   const elsewhere = isWorktree ? ['HEAD', '--not', '--branches'] : ['--all', '--not']

@@ -4,6 +4,7 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { resolvePath } from '#backend/git/paths.ts'
 import { readSmallFile, readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -11,7 +12,8 @@ import type { GuardedPlace } from './deletion-guard.ts'
 import { readCheckoutFiles } from './checkout-files.ts'
 import { sortIgnoredFiles } from './ignored-files.ts'
 import type { RemovalFacts, RemovedWorktrees } from './removed/removed-worktrees.ts'
-import { canonicalKey } from './worktree-entry.ts'
+import { lookAtSubmodules } from './removed/submodules.ts'
+import { isSamePlace } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
 
 const autostashFiles = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
@@ -33,13 +35,17 @@ export async function removeWorktree(
     throw notOurFolder(path)
   }
 
-  await keepAutostash(lib, repo, path, entry)
-  await joinIndex(lib, path, entry)
+  const names = (await unlessMissing(readdir(entry))) ?? []
+  if (names.some((name) => autostashFiles.some((file) => file.startsWith(name))))
+    await keepAutostash(lib, repo, path, entry)
+  if (names.some((name) => name.startsWith('sharedindex.'))) await joinIndex(lib, path)
+  const submodules = names.includes('modules')
+    ? await lookAtSubmodules(lib, repo.path, path, entry).catch(goOnWithout('which submodules need not be kept'))
+    : undefined
   // A copy of a worktree's folder leads to the entry of the original.
   const pointer = await readWorktreePointer(entry).catch(() => undefined)
-  const isOwn =
-    pointer !== undefined && (await canonicalKey(pointer)) === (await canonicalKey(resolvePath(path, '.git')))
-  const kept = await removed.moveAside(repo, place, facts)
+  const isOwn = pointer !== undefined && (await isSamePlace(pointer, resolvePath(path, '.git')))
+  const kept = await removed.moveAside(repo, place, facts, submodules)
   if (!kept) {
     const { onlyHere } = await sortIgnoredFiles(lib, path, await readCheckoutFiles(lib, path))
     if (!facts.isForced && onlyHere.length > 0) throw new WorktreeDeleteError({ reason: 'uncommittedChanges' })
@@ -50,10 +56,8 @@ export async function removeWorktree(
   if (kept) removed.tidyUp(kept)
 }
 
-/** Once the worktree is no more, nobody finds the part of its index that may lie in a file beside it. */
-async function joinIndex(lib: GitLibrary, path: string, entry: string): Promise<void> {
-  const names = (await unlessMissing(readdir(entry))) ?? []
-  if (!names.some((name) => name.startsWith('sharedindex.'))) return
+/** Once the worktree is no more, nobody finds the part of its index that lies in a file beside it. */
+async function joinIndex(lib: GitLibrary, path: string): Promise<void> {
   // On a full disk it stays as it is, and then the worktree is kept whole.
   const options = { configs: ['-c', 'core.splitIndex=false'], errors: 'ignore' } as const
   await runGit(lib, path, ['update-index', '--no-split-index'], options)
@@ -61,7 +65,11 @@ async function joinIndex(lib: GitLibrary, path: string, entry: string): Promise<
 
 /** Of a worktree whose folder is gone. */
 export async function forgetWorktree(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
-  await keepAutostash(lib, repo, path)
+  const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
+  for (const id of (await unlessMissing(readdir(entries))) ?? []) {
+    const pointer = await readWorktreePointer(`${entries}/${id}`).catch(() => undefined)
+    if (pointer === resolvePath(path, '.git')) await keepAutostash(lib, repo, path, `${entries}/${id}`)
+  }
   await repo.worktrees.releaseWorktree(path)
 }
 
@@ -69,15 +77,10 @@ export async function forgetWorktree(lib: GitLibrary, repo: RepositoryHandle, pa
  * Changes that a paused rebase or merge put aside show in no status, and only git's entry of the worktree names them, which
  * outlives the folder.
  */
-async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string, own?: string): Promise<void> {
-  const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
-  const names = own ? [] : ((await unlessMissing(readdir(entries))) ?? [])
-  for (const entry of own ? [own] : names.map((id) => `${entries}/${id}`)) {
-    if (!own && (await readWorktreePointer(entry).catch(() => undefined)) !== resolvePath(path, '.git')) continue
-    for (const file of autostashFiles) {
-      const sha = (await unlessMissing(readSmallFile(`${entry}/${file}`)))?.trim()
-      if (sha && isFullSha(sha))
-        await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
-    }
+async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string, entry: string): Promise<void> {
+  for (const file of autostashFiles) {
+    const sha = (await unlessMissing(readSmallFile(`${entry}/${file}`)))?.trim()
+    if (sha && isFullSha(sha))
+      await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
   }
 }

@@ -26,6 +26,9 @@ export const toWorktreeEntry = (
 /** The same for every way to a place, also through links and when the place itself is gone. */
 export const canonicalKey = async (path: string): Promise<string> => locationKey(await realPathSoFar(path))
 
+export const isSamePlace = async (one: string, other: string): Promise<boolean> =>
+  one === other || (await canonicalKey(one)) === (await canonicalKey(other))
+
 const realPathSoFar = (path: string): Promise<string> =>
   realpath(path).catch(async () =>
     dirname(path) === path ? path : join(await realPathSoFar(dirname(path)), basename(path)),

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, lstat, readdir, rename, writeFile } from 'node:fs/promises'
+import { lstat, readdir, rename, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { parseGitPointer, readSmallFile } from '#backend/git/process/git-dir-files.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
-import { canonicalKey } from './worktree-entry.ts'
+import { isSamePlace } from './worktree-entry.ts'
 
 export const exists = async (path: string): Promise<boolean> => (await unlessMissing(lstat(path))) !== undefined
 
@@ -22,9 +22,7 @@ export async function findAdminEntry(commonGitDir: string, folder: string): Prom
   const pointer = await readSmallFile(join(folder, '.git')).then(parseGitPointer, () => undefined)
   if (!pointer) return undefined
   const entry = resolve(folder, pointer)
-  return (await canonicalKey(dirname(entry))) === (await canonicalKey(join(commonGitDir, 'worktrees')))
-    ? entry
-    : undefined
+  return (await isSamePlace(dirname(entry), join(commonGitDir, 'worktrees'))) ? entry : undefined
 }
 
 /** Frees the path of a worktree of this repository that git has forgotten. It may hold unsaved work, so it is only renamed. */
@@ -47,11 +45,7 @@ export async function removeWorktreeFolder(
   if (!(await exists(folder))) return true
   if (!gitConfirmedOwnership && !(await findAdminEntry(commonGitDir, folder))) return false
   try {
-    await removeWhenFree(folder).catch(async (err: unknown) => {
-      if (!isRefused(err)) throw err
-      await makeFoldersWritable(folder)
-      await removeWhenFree(folder)
-    })
+    await removeWhenFree(folder)
     return true
   } catch (err) {
     // What is left lost its pointer first. Without one, the next try would take it for a stranger's folder.
@@ -62,13 +56,6 @@ export async function removeWorktreeFolder(
 }
 
 const isRefused = (err: unknown): boolean => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')
-
-/** Go, Bazel and others keep what they download or build in read-only folders, where even their owner can delete nothing. */
-async function makeFoldersWritable(folder: string): Promise<void> {
-  await chmod(folder, 0o700).catch(() => {})
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  for (const entry of entries) if (entry.isDirectory()) await makeFoldersWritable(join(folder, entry.name))
-}
 
 export const notOurFolder = (path: string): GitCommandError =>
   commandFailed(

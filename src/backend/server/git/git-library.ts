@@ -59,7 +59,7 @@ export function openGitLibrary(
     watchingProvider,
     spawn: gitCost.spawn,
     // Only Linux copies the memory of whoever starts a process.
-    reads: process.platform === 'linux' ? { run: startRead } : undefined,
+    reads: process.platform === 'linux' ? { ...readStarter, run: startRead } : undefined,
     logger,
     ...trust,
     gitLocationCacheFile: join(dataDir, 'git-location.json'),

@@ -5,6 +5,8 @@ import type { ProcessOptions, ProcessOutcome } from '../start-process.ts'
 import type { ReadJob, ReadReply, ReadRequest } from './read-messages.ts'
 
 export interface ReadStarter {
+  /** So many reads are about to come. */
+  expect(count: number): void
   /** Runs a program in a helper process. Answers nothing when there is none, or it could not: the caller runs it then. */
   run(
     program: string,
@@ -72,6 +74,11 @@ export function createReadStarter(): ReadStarter {
   }
 
   return {
+    expect(count) {
+      const needed = Math.min(mostHosts, Math.floor(count / readsBeforeHelp))
+      while (hosts.size < needed) startHost()
+    },
+
     run(program, args, { cancellation, ...options }) {
       const host = cancellation?.aborted ? undefined : findHost()
       if (!host) return undefined

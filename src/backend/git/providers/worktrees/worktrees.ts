@@ -1,5 +1,6 @@
-import { cp, lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises'
-import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { lstat, readdir, realpath, rm, rmdir } from 'node:fs/promises'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { moveFolder } from '#backend/foundation/files/move-whole.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { CacheResetKind } from '#backend/git/cache/changes.ts'
 import { classifyGitOperationFailure } from '#backend/git/errors/classify-failure.ts'
@@ -57,14 +58,6 @@ export interface WorktreesGitSubProvider extends WorktreeReads {
 
 /** Git makes a branch by itself for a path without a start point, and for the name of a remote's branch. */
 const findCreatedBranch = (stderr: string | undefined) => /\(new branch '(.+)'\)/.exec(stderr ?? '')?.[1]
-
-async function moveFolder(from: string, to: string): Promise<void> {
-  await rename(from, to).catch(async (err: unknown) => {
-    if (codeOf(err) !== 'EXDEV') throw err
-    await cp(from, to, { recursive: true, preserveTimestamps: true })
-    await rm(from, { recursive: true })
-  })
-}
 
 export function createWorktreesSubProvider(context: SubProviderContext): WorktreesGitSubProvider {
   const { git, cache, indexRefresher, hooks, provider } = context

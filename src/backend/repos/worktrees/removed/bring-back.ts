@@ -1,7 +1,11 @@
 import type { Stats } from 'node:fs'
-import { cp, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises'
+import { chmod, link, lstat, mkdir, readdir, readlink, rename, rmdir, symlink, unlink } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { moveWhole } from '#backend/foundation/files/move-whole.ts'
+import { inWritable, removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
+import { readableName } from '#backend/repos/checkout/place.ts'
+import { isDiskFull } from './record.ts'
 import { childOf, keyOf } from './sorting.ts'
 import { readContent, type TrackedFiles } from './tracked-files.ts'
 
@@ -21,7 +25,7 @@ interface BringingOptions {
 }
 
 const parentOf = (path: Buffer) => path.subarray(0, path.lastIndexOf(sep))
-const readName = (key: string) => Buffer.from(key, 'latin1').toString()
+
 async function isSame(one: Buffer, other: Buffer): Promise<boolean> {
   const [mine, theirs] = await Promise.all([lstat(one), lstat(other)])
   const isComparable = mine.isFile() === theirs.isFile() && mine.isSymbolicLink() === theirs.isSymbolicLink()
@@ -35,30 +39,21 @@ async function isSame(one: Buffer, other: Buffer): Promise<boolean> {
 async function placeFile(from: Buffer, to: Buffer): Promise<void> {
   if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from, { encoding: 'buffer' }), to)
   else
-    await link(from, to).catch((err: unknown) => {
-      if (codeOf(err) === 'EEXIST' || codeOf(err) === 'ENOENT') throw err
-      // Another disk, or one without second names.
-      return copyWhole(from, to)
+    await link(from, to).catch(async (err: unknown) => {
+      // A disk without second names.
+      if (!['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK', 'EINVAL'].includes(codeOf(err) ?? '')) throw err
+      if (await unlessMissing(lstat(to))) throw Object.assign(new Error('Something is there'), { code: 'EEXIST' })
+      await rename(from, to)
     })
-  await unlink(from)
+  await unlessMissing(unlink(from))
 }
 
 async function placeFolder(from: Buffer, to: Buffer): Promise<void> {
-  await rename(from, to).catch(async (err: unknown) => {
-    if (codeOf(err) !== 'EXDEV') throw err
-    await copyWhole(from, to)
-    await rm(from.toString(), { recursive: true })
-  })
+  const { mode } = await lstat(from)
+  // A folder that is moved is written to: it names the one around it.
+  await inWritable(from, () => rename(from, to))
+  await chmod(to, mode)
 }
-
-const copyWhole = (from: Buffer, to: Buffer) =>
-  cp(from.toString(), to.toString(), {
-    recursive: true,
-    force: false,
-    errorOnExist: true,
-    verbatimSymlinks: true,
-    preserveTimestamps: true,
-  })
 
 /**
  * Moves what lay only in a removed worktree into a new one. A file that is there by now stays as it is, and so does the
@@ -72,14 +67,19 @@ export async function bringBack(
   const files: string[] = []
   const inTheWay: string[] = []
   const edited = new Map<string, { from: Buffer; to: Buffer; blob: string }>()
+  /** Beside the worktree, where no git sees what a kill leaves there. */
+  const partial = `${target}.returning`
+
+  /** On a full disk, the next start tries again. */
+  const noteUnlessFull = (key: string) => (err: unknown) => {
+    if (codeOf(err) === undefined || isDiskFull(err)) throw err
+    inTheWay.push(readableName(key))
+  }
 
   async function bringFolder(from: Buffer, to: Buffer, within: string): Promise<void> {
     for (const name of await readdir(from, { encoding: 'buffer' })) {
       const key = keyOf(within, name)
-      await bringEntry(childOf(from, name), childOf(to, name), key).catch((err: unknown) => {
-        if (codeOf(err) === undefined) throw err
-        inTheWay.push(readName(key))
-      })
+      await bringEntry(childOf(from, name), childOf(to, name), key).catch(noteUnlessFull(key))
     }
   }
 
@@ -89,20 +89,20 @@ export async function bringBack(
       const blob = tracked.committedBlobOf(key)
       if (there && (await isSame(from, to))) await unlink(from)
       else if (there && blob) edited.set(key, { from, to, blob })
-      else if (there || blob) inTheWay.push(readName(key))
+      else if (there || blob) inTheWay.push(readableName(key))
       else {
         await mkdir(parentOf(to), { recursive: true })
-        await placeFile(from, to)
-        files.push(readName(key))
+        await moveWhole(from, partial, (near) => placeFile(near, to))
+        files.push(readableName(key))
       }
       return
     }
     const isRepository = (await readdir(from)).includes('.git')
     if ((!there && !tracked.holdsTracked(key)) || isRepository) {
       await mkdir(parentOf(to), { recursive: true })
-      await placeFolder(from, to)
-      files.push(`${readName(key)}/`)
-    } else if (there && !there.isDirectory()) inTheWay.push(`${readName(key)}/`)
+      await moveWhole(from, partial, (near) => placeFolder(near, to))
+      files.push(`${readableName(key)}/`)
+    } else if (there && !there.isDirectory()) inTheWay.push(`${readableName(key)}/`)
     else {
       await bringFolder(from, to, key)
       await rmdir(from).catch(() => {})
@@ -110,23 +110,29 @@ export async function bringBack(
   }
 
   /** Only in place of the very file that git has said to be as committed. */
-  async function replace(key: string, seen: Stats): Promise<boolean> {
-    const { from, to } = edited.get(key)!
+  async function replace(from: Buffer, to: Buffer, seen: Stats): Promise<void> {
     const now = await lstat(to)
-    if (now.ino !== seen.ino || now.mtimeMs !== seen.mtimeMs || now.size !== seen.size) return false
+    if (now.ino !== seen.ino || now.mtimeMs !== seen.mtimeMs || now.size !== seen.size)
+      throw Object.assign(new Error('The file has changed meanwhile'), { code: 'EEXIST' })
     await rename(from, to)
-    return true
   }
 
-  await bringFolder(Buffer.from(root), Buffer.from(target), '')
-  if (edited.size > 0) {
+  async function bringEdited(): Promise<void> {
     const seen = new Map<string, Stats>()
     for (const [key, { to }] of edited) seen.set(key, await lstat(to))
     const unchanged = await findUnchanged(new Map(Array.from(edited, ([key, { blob }]) => [key, blob])))
-    for (const key of edited.keys()) {
-      const isBack = unchanged.has(key) && (await replace(key, seen.get(key)!).catch(() => false))
-      ;(isBack ? files : inTheWay).push(readName(key))
+    for (const [key, { from, to }] of edited) {
+      if (!unchanged.has(key)) inTheWay.push(readableName(key))
+      else
+        await moveWhole(from, partial, (near) => replace(near, to, seen.get(key)!)).then(
+          () => files.push(readableName(key)),
+          noteUnlessFull(key),
+        )
     }
   }
+
+  await removeWhenFree(partial)
+  await bringFolder(Buffer.from(root), Buffer.from(target), '')
+  if (edited.size > 0) await bringEdited()
   return { files, inTheWay }
 }

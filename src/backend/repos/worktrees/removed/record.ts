@@ -6,6 +6,7 @@ import { parseJson } from '#common/json/read.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
+import { seenSubmodulesSchema } from './submodules.ts'
 
 /** Beside the files of each removed worktree. */
 const recordSchema = z.object({
@@ -18,8 +19,7 @@ const recordSchema = z.object({
   head: z.string().nullable(),
   taskIds: z.array(z.string()),
   removedAt: z.string(),
-  /** Git had said that nothing uncommitted or unpushed lies there, also not in its submodules. */
-  isChecked: z.boolean(),
+  submodules: seenSubmodulesSchema.optional(),
   /** Commits that may be on no branch any more stay for as long as the files, by a ref of ours. */
   keepsCommits: z.boolean().optional(),
 })

@@ -66,7 +66,7 @@ async function openWorktree() {
     inWorktree: (...args: string[]) => repository.git('-C', at, ...args),
     async remove(this: void, isChecked = false) {
       const place = { repoId, path: at, worktree: await findRegisteredWorktree(repo, at) }
-      const facts = { isForced: !isChecked, isChecked, losesCommits: !isChecked, taskIds: ['task'] }
+      const facts = { isForced: !isChecked, losesCommits: !isChecked, taskIds: ['task'] }
       await removeWorktree({ lib, removed }, repo, place, facts)
     },
     async putBack(this: void) {
@@ -117,6 +117,34 @@ test.each([
   await putBack()
   expect(Object.fromEntries(Object.keys(mine).map((name) => [name, read(name)]))).toEqual(mine)
   expect(read('deep/same.txt')).toBe('same')
+  await vi.waitFor(() => expect(listStore()).toEqual([]))
+})
+
+test('what lay only in a submodule is there again with the worktree, wherever that is, and the others need no room', async () => {
+  const { repository, repoId, lib, at, removed, remove, inWorktree, listStore } = await openWorktree()
+  const library = await createRepository({ '.gitignore': '*.env\n', 'code.txt': 'old' })
+  onTestFinished(() => library[Symbol.dispose]())
+  const allowed = ['-c', 'protocol.file.allow=always']
+  const identity = ['-c', 'user.name=Sam', '-c', 'user.email=sam@example.test']
+  for (const name of ['clean', 'libs/mine', 'secret'])
+    await inWorktree(...allowed, 'submodule', '--quiet', 'add', library.path, name)
+  await inWorktree('commit', '--quiet', '-m', 'Submodules')
+  const inMine = (folder: string, ...args: string[]) =>
+    repository.git('-C', join(folder, 'libs/mine'), ...identity, ...args)
+  await inMine(at, 'commit', '--quiet', '--allow-empty', '-m', 'Only here')
+  writeFiles(at, { 'libs/mine/code.txt': 'mine', 'libs/mine/new.txt': 'new', 'secret/.env': 'KEY=a' })
+  await remove(true)
+  await vi.waitFor(() =>
+    expect(listStore().some((name) => name.endsWith('clean') || name.includes('/discarded/'))).toBe(false),
+  )
+  expect(listStore().filter((name) => name.endsWith('.env'))).toHaveLength(1)
+
+  const elsewhere = `${at}-elsewhere`
+  await repository.git('worktree', 'add', '--quiet', elsewhere, 'topic')
+  await removed.putBack(lib.forRepo(repository.path), { repoId, path: elsewhere, branch: 'topic' })
+  expect(readFileSync(join(elsewhere, 'secret/.env'), 'utf8')).toBe('KEY=a')
+  expect(await inMine(elsewhere, 'log', '-1', '--format=%s')).toBe('Only here')
+  expect((await inMine(elsewhere, 'status', '--porcelain')).split('\n')).toEqual([' M code.txt', '?? new.txt'])
   await vi.waitFor(() => expect(listStore()).toEqual([]))
 })
 
@@ -275,7 +303,6 @@ test.runIf(existsSync(otherDisk))(
     const remove = () =>
       removeWorktree({ lib, removed }, repo, place, {
         isForced: false,
-        isChecked: true,
         losesCommits: false,
         taskIds: [],
       })
@@ -289,5 +316,29 @@ test.runIf(existsSync(otherDisk))(
       false,
       expect.not.stringContaining('away'),
     ])
+  },
+)
+
+test.runIf(existsSync(otherDisk))(
+  'what comes back to another disk comes whole, whatever a kill has left there',
+  async () => {
+    const { repository, repoId, lib, at, removed, remove, listStore } = await openWorktree()
+    const odd = Buffer.from([0x63, 0xe9, 0x2e, 0x65, 0x6e, 0x76])
+    writeFiles(at, { 'edited.txt': 'mine', 'data/rows/1.csv': '1', 'deep/.env': 'KEY=a' })
+    for (const folder of [at, join(at, 'data')]) writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), odd]), 'odd')
+    await remove()
+    const folder = mkdtempSync(join(otherDisk, 'orvane-test-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const path = join(folder, 'topic')
+    writeFiles(`${path}.returning`, { 'rows/1.csv': '' })
+    await repository.git('worktree', 'add', '--quiet', path, 'topic')
+    await removed.putBack(lib.forRepo(repository.path), { repoId, path, branch: 'topic' })
+    const read = (name: string | Buffer) =>
+      readFileSync(Buffer.concat([Buffer.from(`${path}/`), Buffer.from(name)]), 'utf8')
+    expect(
+      ['edited.txt', 'data/rows/1.csv', 'deep/.env', odd, Buffer.concat([Buffer.from('data/'), odd])].map(read),
+    ).toEqual(['mine', '1', 'KEY=a', 'odd', 'odd'])
+    expect(readdirSync(folder)).toEqual(['topic'])
+    await vi.waitFor(() => expect(listStore()).toEqual([]))
   },
 )

@@ -1,4 +1,5 @@
-import { lstat, rm, rmdir } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { lstat, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -10,6 +11,7 @@ import type { BranchFacts } from '#backend/repos/identity/branch-facts.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import type { GitServiceParts } from '#backend/repos/service/parts.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import { readableName } from '#backend/repos/checkout/place.ts'
 import type { GuardedPlace } from '../deletion-guard.ts'
 import { describeRemovalFailure, exists } from '../worktree-folder.ts'
 import { bringBack } from './bring-back.ts'
@@ -29,6 +31,7 @@ import {
 } from './record.ts'
 import { removeSlowly, sortOut } from './sorting.ts'
 import { giveCommitsABranch } from './stray-commits.ts'
+import { bringClonesBack, isUntouched, joinClones, listClones, type SeenSubmodules } from './submodules.ts'
 import { readTrackedFiles, type TrackedFiles } from './tracked-files.ts'
 
 export const keptForDays = 30
@@ -42,8 +45,6 @@ const quietMs = 300
 export interface RemovalFacts {
   /** Somebody has agreed to lose what lies there. */
   isForced: boolean
-  /** Git has just said that nothing uncommitted or unpushed lies there. */
-  isChecked: boolean
   /** With its branch, or because they are on none. */
   losesCommits: boolean
   /** That worked in it. */
@@ -58,7 +59,12 @@ export interface RemovedWorktrees {
   /** Whether a worktree can be moved aside. Otherwise what git ignores would be lost with it. */
   canKeep: (repo: RepositoryHandle, path: string) => Promise<boolean>
   /** Nothing where the folder can't be moved aside; then nothing has changed. Git still has its entry of the worktree. */
-  moveAside: (repo: RepositoryHandle, place: GuardedPlace, facts: RemovalFacts) => Promise<KeptWorktree | undefined>
+  moveAside: (
+    repo: RepositoryHandle,
+    place: GuardedPlace,
+    facts: RemovalFacts,
+    submodules: SeenSubmodules | undefined,
+  ) => Promise<KeptWorktree | undefined>
   /** Where git's entry of the worktree goes. */
   gitEntryOf: (kept: KeptWorktree) => string
   /** Begins to free the space. */
@@ -133,8 +139,19 @@ export function createRemovedWorktrees({
   /** Fails where the repository can't be asked; then all of it stays for its time. */
   async function sort(kept: KeptWorktree, pace: () => Promise<void>): Promise<TrackedFiles | undefined> {
     const tracked = await readTracked(kept)
+    if (!tracked) return undefined
+    const { lookedAt = 0, elsewhere = [] } = kept.submodules ?? {}
+    const isElsewhere = async (path: string, folder: Buffer) =>
+      elsewhere.some((submodule) => submodule.path === path) && isUntouched(folder, lookedAt, pace)
     const discarded = join(kept.folder, 'discarded')
-    if (tracked) await sortOut(filesOf(kept), { tracked, isChecked: kept.isChecked, discarded, pace })
+    await sortOut(filesOf(kept), { tracked, isElsewhere, discarded, pace })
+    for (const { path, clone } of elsewhere) {
+      const gitDir = join(gitEntryOf(kept), clone)
+      const isLeft = path !== null && (await exists(join(filesOf(kept), readableName(path), '.git')))
+      if (isLeft || !(await exists(gitDir)) || !(await isUntouched(Buffer.from(gitDir), lookedAt, pace))) continue
+      // Half of one must never pass for a clone.
+      await rename(gitDir, join(discarded, randomUUID()))
+    }
     return tracked
   }
 
@@ -148,8 +165,7 @@ export function createRemovedWorktrees({
 
   async function forgetIfEmpty(kept: KeptWorktree): Promise<void> {
     if (kept.keepsCommits) return
-    // Of another branch than the one that was checked out.
-    if (!kept.isChecked && (await exists(join(gitEntryOf(kept), 'modules')))) return
+    if ((await listClones(gitEntryOf(kept))).length > 0) return
     await rmdir(filesOf(kept)).catch(() => {})
     if (!(await exists(filesOf(kept)))) await rm(kept.folder, { recursive: true, force: true })
   }
@@ -226,11 +242,14 @@ export function createRemovedWorktrees({
   async function putBackOne(kept: KeptWorktree, path: string): Promise<void> {
     const tracked = await sort(kept, async () => {})
     const keptIn = filesOf(kept)
+    const clonesInTheWay = await bringClonesBack(gitEntryOf(kept), path)
     if (!tracked) return logger.warn('files of a removed worktree stay where they are kept', { path, keptIn })
     const { files, inTheWay } = await bringBack(keptIn, path, {
       tracked,
       findUnchanged: (blobs) => findUnchanged(path, blobs),
     })
+    await joinClones(lib, path)
+    inTheWay.push(...clonesInTheWay)
     if (files.length > 0) logger.info('files of a removed worktree are back', { path, files })
     if (inTheWay.length > 0)
       logger.warn('files of a removed worktree stay where they are kept, as others are there now', {
@@ -307,7 +326,7 @@ export function createRemovedWorktrees({
       return false
     },
 
-    async moveAside(repo, { repoId, path, worktree }, { isChecked, losesCommits, taskIds }) {
+    async moveAside(repo, { repoId, path, worktree }, { losesCommits, taskIds }, submodules) {
       for (const root of await listRoots(repo)) {
         const record: RemovedRecord = {
           dataDir,
@@ -318,7 +337,7 @@ export function createRemovedWorktrees({
           head: worktree?.sha ?? null,
           taskIds,
           removedAt: new Date().toISOString(),
-          isChecked,
+          submodules,
           ...(losesCommits && worktree?.sha && { keepsCommits: true }),
         }
         const kept = await withRoom(() => writeRecord(root, record), isDiskFull)

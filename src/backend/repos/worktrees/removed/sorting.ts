@@ -1,6 +1,7 @@
-import { chmod, lstat, mkdir, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import { lstat, mkdir, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { inWritable } from '#backend/foundation/files/remove-when-free.ts'
 import { isMadeFile, isMadeFolder } from './surely-reproducible.ts'
 import type { TrackedFiles } from './tracked-files.ts'
 
@@ -9,21 +10,10 @@ export const childOf = (folder: Buffer, name: Buffer): Buffer => Buffer.concat([
 export const keyOf = (within: string, name: Buffer): string =>
   within ? `${within}/${name.toString('latin1')}` : name.toString('latin1')
 
-const isRefused = (err: unknown) => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')
-
-/** Go, Bazel and others keep what they download in read-only folders, where even their owner can delete nothing. */
-async function inWritable<Result>(folder: Buffer, change: () => Promise<Result>): Promise<Result> {
-  return change().catch(async (err: unknown) => {
-    if (!isRefused(err)) throw err
-    await chmod(folder, 0o700)
-    return change()
-  })
-}
-
 interface SortingOptions {
   tracked: TrackedFiles
-  /** Nothing in its submodules is nowhere else. */
-  isChecked: boolean
+  /** A submodule of which nothing is nowhere else. */
+  isElsewhere: (path: string, folder: Buffer) => Promise<boolean>
   /** Where folders go that are to be deleted, on the same disk. */
   discarded: string
   /** Is called before each file, and may wait, or fail to end the work. */
@@ -35,7 +25,7 @@ interface SortingOptions {
  * anywhere and done again.
  */
 export async function sortOut(root: string, options: SortingOptions): Promise<void> {
-  const { tracked, isChecked, discarded, pace } = options
+  const { tracked, isElsewhere, discarded, pace } = options
   await mkdir(discarded, { recursive: true, mode: 0o700 })
   let count = (await readdir(discarded)).length
   const discard = async (folder: Buffer) => {
@@ -74,7 +64,7 @@ export async function sortOut(root: string, options: SortingOptions): Promise<vo
     }
     const names = await readdir(path).catch((): string[] => [])
     const isMade = isMadeFolder(text, names) && !tracked.holdsTracked(key)
-    if (isMade || (isChecked && tracked.isSubmodule(key))) {
+    if (isMade || (tracked.isSubmodule(key) && (await isElsewhere(key, path)))) {
       await inWritable(folder, () => discard(path))
       return true
     }
@@ -92,7 +82,7 @@ export async function removeSlowly(path: Buffer, pace: () => Promise<void>): Pro
   for (const name of (await unlessMissing(inWritable(path, () => readdir(path, { encoding: 'buffer' })))) ?? []) {
     await pace()
     const child = childOf(path, name)
-    if ((await lstat(child)).isDirectory()) await removeSlowly(child, pace)
+    if ((await inWritable(path, () => lstat(child))).isDirectory()) await removeSlowly(child, pace)
     else await inWritable(path, () => unlink(child))
   }
   await unlessMissing(rmdir(path))

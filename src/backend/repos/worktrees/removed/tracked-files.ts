@@ -24,9 +24,9 @@ export interface TrackedFiles {
   isCommitted(path: string, file: Buffer, stats: BigIntStats): Promise<boolean>
 }
 
-/** Of a file, or where a link leads to. Fails for a larger one, and for a name that is no valid text. */
+/** Of a file, or where a link leads to. Fails for a larger one. */
 export const readContent = (path: Buffer, stats: Stats | BigIntStats, maxBytes: number): Promise<Buffer> =>
-  stats.isSymbolicLink() ? readlink(path, { encoding: 'buffer' }) : readOutsideFile(path.toString(), { maxBytes })
+  stats.isSymbolicLink() ? readlink(path, { encoding: 'buffer' }) : readOutsideFile(path, { maxBytes })
 
 export const hashBlob = (content: Buffer, hashLength: number): string =>
   createHash(hashLength === 32 ? 'sha256' : 'sha1')
