@@ -128,11 +128,11 @@ test.skipIf(missingSshHost())(
     expect(await createHostCleanup({ desktopId: 'desk', joinHost }).runCleanup(host.config, uninstall)).toEqual({
       usage: { value: null },
       uninstall: { status: 'ok' },
+      remains: { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' },
     })
     await expect.poll(findSleeper).toBeUndefined()
-    expect(readdirSync(host.home)).not.toContain(defaultServerDirName)
-    // The programs that held its agents lie beside it.
-    expect(readdirSync(join(host.home, '.orvane/runtimes')).toSorted()).toEqual(['leases', 'sessions'])
+    // The programs that held its agents lay beside it.
+    expect(readdirSync(host.home)).toEqual(['.ssh'])
     await Promise.all([master.cleanup(), askpass?.cleanup()])
   },
 )

@@ -15,7 +15,7 @@ import { removeFreeRuntimes } from '#backend/terminals/runtimes/collect-root.ts'
 import { createRuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import { nativeBridgeVersion } from '#common/server/http.ts'
-import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
+import { agentsLeftExitCode, announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { hostRoot, pagesFolder, readBuildId, readPagesFingerprint, runtimeFolder } from './built-files.ts'
@@ -46,10 +46,10 @@ async function serve(): Promise<void> {
   const { logger } = log
   installUncaughtErrorFilter(logger)
   if (endAgents) {
-    await endOrbitersOf(dataDir, logger)
-    await removeFreeRuntimes(createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true }).runtimeRoot)
+    const left = await endOrbitersOf(dataDir, logger)
+    await removeFreeRuntimes(createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true }))
     await logger.flush()
-    process.exit()
+    process.exit(left > 0 ? agentsLeftExitCode : 0)
   }
 
   let server: BackendServer | undefined

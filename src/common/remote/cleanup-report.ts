@@ -30,7 +30,12 @@ export interface DaemonAgentSession {
   /** In milliseconds. */
   createdAt: number
   taskId?: string
+  /** Has nothing to do: nothing is cut off when it ends. Never said by older servers. */
+  isResting?: true
 }
+
+export const listWorkingSessions = ({ agentSessions }: Pick<DaemonUsage, 'agentSessions'>) =>
+  agentSessions.filter(({ isResting }) => !isResting)
 
 export interface DaemonClient {
   id: string
@@ -45,6 +50,16 @@ export interface DaemonUsageProbe {
   warning?: string
 }
 
+/** What Orvane puts on a host: its programs, the tasks and conversations, what runs for them, and the key of this computer. */
+export const hostParts = ['server', 'data', 'processes', 'key'] as const
+export type HostPart = (typeof hostParts)[number]
+export type HostPartState = 'there' | 'gone' | 'unknown'
+
+/** How a host was found after the last step. Only from this does anybody say what is left there. */
+export type HostRemains = Readonly<Record<HostPart, HostPartState>>
+
+export const unknownRemains: HostRemains = { server: 'unknown', data: 'unknown', processes: 'unknown', key: 'unknown' }
+
 /** Of each step that ran. Empty when nothing was asked for, or the connection has no host to clean. */
 export interface CleanupRunResult {
   authorizedKeys?: CleanupOutcome
@@ -52,10 +67,20 @@ export interface CleanupRunResult {
   uninstall?: CleanupOutcome
   /** Why no step reported. */
   transportWarning?: string
+  /** Absent when no step ran. */
+  remains?: HostRemains
+}
+
+/** What taking back a key came to. */
+export interface KeyUndoReport {
+  authorizedKeys?: CleanupOutcome
+  localKey?: CleanupOutcome
 }
 
 /** Of a removal: what was cleaned up on the host, and on this computer. */
-export interface RemovalReport extends CleanupRunResult {
+export interface RemovalReport extends CleanupRunResult, KeyUndoReport {
+  /** False while something is on the host that was to go: the connection stays, with its key, to try again. */
+  isRemoved: boolean
+  remains: HostRemains
   knownHosts?: CleanupOutcome
-  localKey?: CleanupOutcome
 }

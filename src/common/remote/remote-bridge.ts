@@ -1,4 +1,4 @@
-import type { DaemonUsageProbe, RemovalReport } from './cleanup-report.ts'
+import type { DaemonUsageProbe, KeyUndoReport, RemovalReport } from './cleanup-report.ts'
 import type { StageProgress } from './connect-progress.ts'
 import type { ConnectionConfig, ConnectionDisplayPatch } from './connection-config.ts'
 import type { RestartCost } from './restart-cost.ts'
@@ -171,7 +171,7 @@ export interface RemoteBridge {
     config: ConnectionConfig
     sshIdentityFile: string
     password?: string
-  }): Promise<RemovalReport>
+  }): Promise<KeyUndoReport>
   /** Answers the ids of the connections whose key file is gone. */
   pruneStaleIdentities(): Promise<readonly string[]>
 

@@ -40,6 +40,9 @@ export const serverFiles = {
 /** Below the person's home folder. */
 export const defaultServerDirName = '.orvane-server'
 
+/** With it, a server that was started to end its agents says that some still run. */
+export const agentsLeftExitCode = 3
+
 /** Set to 1 for a server whose output is its log: it prints no secret, and tells by its files that it is ready. */
 export const detachedServerVariable = 'ORVANE_DETACHED_SERVER'
 

@@ -7,6 +7,7 @@ import type {
 } from '#contract/desktop-channels/updates.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { Events } from '#platform/events.ts'
+import { NoRoomError } from '#platform/updater/room.ts'
 import type { DownloadedUpdate, Updater } from '#platform/updater/updater.ts'
 import { createInstaller, type InstallerOptions } from './install-request.ts'
 import type { UpdateStager } from './update-stager.ts'
@@ -42,22 +43,16 @@ export interface AppUpdater {
 
 export interface AppUpdaterOptions extends Omit<InstallerOptions, 'onProgress' | 'reportError' | 'updateStager'> {
   updater: Updater
-  /** Without one, a download is ready as it is. */
-  updateStager: UpdateStager | null
+  updateStager: UpdateStager
   logger: ScopedLogger
-  /** An update counts as ready after so long, however its staging goes. */
-  stagingCapMs?: number
 }
-
-const defaultStagingCapMs = 5 * 60_000
 
 interface StagingWait extends DownloadedUpdate {
   token: number
-  cap: NodeJS.Timeout
 }
 
 export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
-  const { updater, updateStager, logger, stagingCapMs = defaultStagingCapMs } = options
+  const { updater, updateStager, logger } = options
   const events = new Events<AppUpdaterEvents>()
   let ready: DownloadedUpdate | null = null
   let download: UpdateDownloadProgress | null = null
@@ -66,6 +61,7 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
   let isChecking = false
   /** Somebody waits for the outcome of the check, and of the download that follows it. */
   let isAsked = false
+  let hasToldOfRoom = false
 
   const status = (): UpdateStatus => ({
     version: ready?.version ?? null,
@@ -82,9 +78,14 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
   const showDownload = (version: string, phase: UpdateDownloadProgress['phase']) => {
     download = { version, phase, progress: null }
   }
-  const endWait = () => {
-    clearTimeout(wait?.cap)
-    wait = null
+  const fail = (err: unknown, operation: UpdaterOperation) => {
+    if (operation === 'download') download = null
+    // Nobody would hear of any update while the disk is full. Once says it.
+    const isNews = err instanceof NoRoomError && !hasToldOfRoom
+    hasToldOfRoom ||= isNews
+    if (isAsked || isNews) reportError(errorMessage(err), operation)
+    isAsked = false
+    announce()
   }
   const becomeReady = (update: DownloadedUpdate) => {
     ready = update
@@ -98,11 +99,11 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
     logger.info('update available', { version })
     if (installer.isBusy()) return
     if (wait && wait.version !== version) {
-      endWait()
+      wait = null
       download = null
       announce()
     }
-    updateStager?.stop('newer download', version)
+    updateStager.stop('newer download', version)
     // Its download ends at once.
     if (ready?.version === version || wait) return
     ready = null
@@ -124,10 +125,7 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
     if (isAsked) events.emit('update-not-available')
   })
   updater.on('error', (err, operation) => {
-    if (operation === 'download') download = null
-    if (isAsked) reportError(errorMessage(err), operation)
-    isAsked = false
-    announce()
+    fail(err, operation)
   })
 
   updater.on('downloaded', (update) => {
@@ -137,23 +135,25 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
       ready = update
       return
     }
-    if (!updateStager || !downloadedFile) return becomeReady(update)
+    // Who can't write to the installation hears how to update it when they ask for the restart.
+    if (!downloadedFile || updater.findObstacle()) return becomeReady(update)
     if (wait?.version === version && wait.downloadedFile === downloadedFile) return
-    endWait()
     const token = ++lastToken
     const startedAt = performance.now()
-    const settle = (outcome: 'staged' | 'stopped' | 'not-staged') => {
+    const settle = (outcome: 'staged' | 'stopped' | Error) => {
       // An answer that comes late is of an update that nobody waits for any more.
       if (wait?.token !== token || outcome === 'stopped') return
-      endWait()
+      wait = null
+      // What could not be unpacked and started here must not be offered: a restart would end the work for nothing.
+      if (outcome !== 'staged') return fail(outcome, 'download')
       const waitedMs = Math.round(performance.now() - startedAt)
-      logger.info('update ready', { version, staged: outcome === 'staged', waitedMs })
+      logger.info('update ready', { version, staged: true, waitedMs })
       becomeReady(update)
     }
-    wait = { ...update, token, cap: setTimeout(settle, stagingCapMs, 'not-staged').unref() }
+    wait = { ...update, token }
     showDownload(version, 'preparing')
     announce()
-    updateStager.stage(downloadedFile, version).then(settle, () => settle('not-staged'))
+    void updateStager.stage(downloadedFile, version).then(settle)
   })
 
   return {

@@ -21,7 +21,7 @@ export interface McpRestartDrain {
 
 export interface InstallerOptions {
   updater: Pick<Updater, 'autoDownload' | 'findObstacle' | 'install' | 'root'>
-  updateStager: Pick<UpdateStager, 'stop'> | null
+  updateStager: Pick<UpdateStager, 'stop'>
   /** Other profiles end first; fails when one stays, or when the person wants to go on. */
   onQuitForUpdate: () => Promise<void>
   /** They start again, because the update is off. */
@@ -94,7 +94,7 @@ export function createInstaller(options: InstallerOptions) {
     logger.info('quitAndInstall requested', { sinceDrainStartMs })
     await options.onQuitForUpdate()
     options.flushWindowState()
-    updateStager?.stop('install')
+    updateStager.stop('install')
     try {
       await updater.install(options.startArguments)
     } catch (err) {

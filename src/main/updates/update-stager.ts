@@ -1,10 +1,11 @@
+import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Updater } from '#platform/updater/updater.ts'
 
 /** Makes a downloaded update ready, so that installing it takes no time. */
 export interface UpdateStager {
-  /** Never fails: an update that is not staged only takes longer to install. */
-  stage(file: string, version: string): Promise<'staged' | 'stopped' | 'not-staged'>
+  /** Never fails: an error is an answer. */
+  stage(file: string, version: string): Promise<'staged' | 'stopped' | Error>
   /** Ends the work on every version but this one. */
   stop(reason: string, version?: string): void
 }
@@ -21,7 +22,7 @@ export function createUpdateStager(updater: Pick<Updater, 'stage'>, logger: Scop
       } catch (err) {
         if (controller.signal.aborted) return 'stopped'
         logger.warn('update not staged', { version, err })
-        return 'not-staged'
+        return err instanceof Error ? err : new Error(errorMessage(err))
       }
     },
     stop(reason, version) {

@@ -7,6 +7,7 @@ import { createRestartDrain } from '#backend/tools/server/restart-drain.ts'
 import { Events } from '#platform/events.ts'
 import type { Shell } from '#platform/shell.ts'
 import { createTestReleases, startedVersion } from '#platform/updater/testing/test-releases.ts'
+import { NoRoomError } from '#platform/updater/room.ts'
 import { createUpdater, type Updater, type UpdaterEvents } from '#platform/updater/updater.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createProfiles, type Profiles } from '../profiles/profiles.ts'
@@ -184,14 +185,14 @@ test.for([
   expect(steps).toEqual(told)
 })
 
-test('a download counts as ready once it is staged, or when that takes too long', async () => {
+test('a download counts as ready once it is staged, and never when that failed', async () => {
   const { updater, announce } = createQuietUpdater()
-  const stagings: PromiseWithResolvers<'staged' | 'stopped'>[] = []
+  const stagings: PromiseWithResolvers<'staged' | 'stopped' | Error>[] = []
   const updateStager: UpdateStager = {
     stage: () => stagings[stagings.push(Promise.withResolvers()) - 1]!.promise,
     stop: () => stagings.at(-1)?.resolve('stopped'),
   }
-  const { appUpdater, steps } = follow(updater, { updateStager, stagingCapMs: 50 })
+  const { appUpdater, steps } = follow(updater, { updateStager })
   const download = (version: string) => {
     announce('available', { version })
     announce('downloaded', { version, downloadedFile: `/${version}` })
@@ -204,7 +205,19 @@ test('a download counts as ready once it is staged, or when that takes too long'
   download('2.1.0')
   expect(stagings).toHaveLength(2)
   expect(appUpdater.state()).toBe('downloading')
-  stagings[1]!.resolve('stopped')
+  const full = new NoRoomError(5e6, '/opt')
+  stagings[1]!.resolve(full)
+  await vi.waitUntil(() => appUpdater.state() === 'idle')
+  // Also to somebody who has not asked, but only once.
+  expect(steps.at(-1)).toEqual(['error', 'The update needs 5 MB more of free space in /opt.', 'download'])
+  const told = steps.length
+  download('2.1.0')
+  stagings[2]!.resolve(full)
+  await vi.waitUntil(() => appUpdater.state() === 'idle')
+  expect(steps.slice(told)).toEqual([['update-available', '2.1.0']])
+
+  download('2.1.0')
+  stagings[3]!.resolve('staged')
   await vi.waitUntil(() => appUpdater.state() === 'ready')
   expect(steps.at(-1)).toEqual(['update-downloaded', { version: '2.1.0', requiresAdminInstall: false }])
 

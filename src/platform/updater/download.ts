@@ -1,4 +1,4 @@
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, rmSync, statSync } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import { isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
@@ -43,25 +43,44 @@ function limitWait(address: string): AbortSignal {
 export const isSafeRoad = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || (protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname))
 
+export class BrokenDownloadError extends Error {
+  constructor(address: string, cause: unknown) {
+    super(`The connection to ${new URL(address).host} broke off.`, { cause })
+  }
+}
+
 export interface DownloadOptions extends DownloadRequest {
   /** Hears the bytes so far, and how many there will be where the server says so. */
   onProgress?: (transferred: number, total: number) => void
+  /** Goes on behind what the file holds already. Only for bytes that are compared with a digest afterwards. */
+  resumes?: boolean
 }
 
 /** Writes what an address answers into a new file. */
 export async function downloadFile(
   address: string,
   path: string,
-  { onProgress, signal, ...request }: DownloadOptions,
+  { onProgress, signal, resumes = false, headers, ...request }: DownloadOptions,
 ): Promise<void> {
+  const held = resumes ? (statSync(path, { throwIfNoEntry: false })?.size ?? 0) : 0
   const stall = new AbortController()
   const timer = setTimeout(() => stall.abort(new Error(`${new URL(address).host} stopped sending.`)), stalledMs)
   const signals = AbortSignal.any([stall.signal, ...(signal ? [signal] : [])])
   try {
-    const response = await requestSafely(address, { ...request, signal: signals })
+    const response = await requestSafely(address, {
+      ...request,
+      headers: { ...headers, ...(held > 0 && { Range: `bytes=${held}-` }) },
+      signal: signals,
+    })
+    // What is held is no beginning of what lies there.
+    if (response.status === 416) rmSync(path, { force: true })
     if (!response.ok || !response.body) throw new Error(`GET ${address} → ${response.status}`)
-    const total = Number(response.headers.get('content-length')) || 0
-    let transferred = 0
+    // Not every server can begin in the middle.
+    const isRest =
+      response.status === 206 && response.headers.get('content-range')?.startsWith(`bytes ${held}-`) === true
+    const length = Number(response.headers.get('content-length')) || 0
+    let transferred = isRest ? held : 0
+    const total = length && transferred + length
     const count = async function* (chunks: AsyncIterable<Uint8Array>) {
       for await (const chunk of chunks) {
         timer.refresh()
@@ -70,9 +89,13 @@ export async function downloadFile(
         yield chunk
       }
     }
-    await pipeline(response.body, count, createWriteStream(path, { flags: 'wx' }), { signal: signals })
+    const flags = isRest ? 'a' : resumes ? 'w' : 'wx'
+    await pipeline(response.body, count, createWriteStream(path, { flags }), { signal: signals })
   } catch (err) {
-    throw signals.aborted ? signals.reason : err
+    if (signals.aborted) throw signals.reason
+    // All that fetch says of it is "terminated".
+    if (err instanceof TypeError) throw new BrokenDownloadError(address, err)
+    throw err
   } finally {
     clearTimeout(timer)
   }

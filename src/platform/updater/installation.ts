@@ -1,11 +1,15 @@
 import {
   constants,
   accessSync,
+  closeSync,
   existsSync,
+  fstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
+  readSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -18,6 +22,7 @@ import { renameWhenFree, renameWhenFreeSync } from '#backend/foundation/files/re
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
+import { requireRoom } from './room.ts'
 
 /** Why no other version can be put in the place of this one. */
 export type Obstacle = 'read-only'
@@ -55,6 +60,7 @@ export function openInstallation({ root, version: running }: Release) {
 
   return {
     has,
+    versions,
     findObstacle(): Obstacle | null {
       try {
         for (const folder of [root, versions]) accessSync(folder, constants.W_OK)
@@ -71,6 +77,8 @@ export function openInstallation({ root, version: running }: Release) {
       signal?.throwIfAborted()
       const work = join(versions, unfinished + known.version)
       rmSync(work, { recursive: true, force: true })
+      const needs = [{ folder: versions, bytes: readUnpackedBytes(file) }]
+      await requireRoom(needs)
       mkdirSync(work)
       try {
         await run(tarProgram(), ['-xzf', file, '--no-same-owner', '-C', work], unpackMs, signal)
@@ -82,6 +90,12 @@ export function openInstallation({ root, version: running }: Release) {
         // One that was unpacked from another package of the same version.
         if (!isNeeded(known.version)) rmSync(folderOf(known.version), { recursive: true, force: true })
         await renameWhenFree(unpacked, folderOf(known.version))
+      } catch (err) {
+        rmSync(work, { recursive: true, force: true })
+        signal?.throwIfAborted()
+        // Others write, too. A full disk makes each program complain in its own way, for each file.
+        await requireRoom(needs)
+        throw err
       } finally {
         rmSync(work, { recursive: true, force: true })
       }
@@ -125,6 +139,18 @@ export function openInstallation({ root, version: running }: Release) {
   }
 }
 
+/** As a gzip file says at its end, up to 4 GB. */
+function readUnpackedBytes(file: string): number {
+  const opened = openSync(file, 'r')
+  try {
+    const end = Buffer.alloc(4)
+    readSync(opened, end, 0, 4, Math.max(0, fstatSync(opened).size - 4))
+    return end.readUInt32LE()
+  } finally {
+    closeSync(opened)
+  }
+}
+
 /** A package for another system, or one that lacks a part, must never become the version that starts. */
 async function tryVersion(folder: string, version: string, signal?: AbortSignal): Promise<void> {
   const node = join(folder, 'bin', isWindows ? 'node.exe' : 'node')
@@ -134,6 +160,10 @@ async function tryVersion(folder: string, version: string, signal?: AbortSignal)
 
 async function run(program: string, args: string[], timeoutMs: number, signal?: AbortSignal): Promise<string> {
   const { exitCode, stdout, stderr } = await runExecFile(program, args, timeoutMs, signal ? { signal } : {})
-  if (exitCode !== 0) throw new Error(`${basename(program)} failed: ${stderr.trim() || `exit code ${exitCode}`}`)
+  if (exitCode !== 0) {
+    // There may be one for each file. The first says why.
+    const [complaint] = stderr.trim().split('\n')
+    throw new Error(`${basename(program)} failed: ${complaint?.slice(0, 300) || `exit code ${exitCode}`}`)
+  }
   return stdout
 }

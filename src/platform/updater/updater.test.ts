@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -128,25 +129,48 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     await releases.publish({ version: '1.1.0', bytes: 1e15 })
     const { updater } = openTestUpdater(releases)
     await updater.check()
-    await expect(updater.download()).rejects.toThrow(/^The update needs \d+ MB of free space in /)
+    await expect(updater.download()).rejects.toThrow(/^The update needs \d+ MB more of free space in /)
     expect(releases.requests).toEqual(['/feed.json'])
   })
 
-  test('a download is left alone while it runs, and leaves nothing behind when it fails', async () => {
+  test('a download that breaks off goes on from there, also in a later run', async () => {
     using releases = await createTestReleases()
     await releases.publish({ version: '1.1.0' })
     releases.stallAfter(100)
-    const { updater } = openTestUpdater(releases)
-    await updater.check()
-    const download = updater.download().catch((err: unknown) => err)
-    const partial = join(releases.data, 'updates/partial')
-    await waitUntil(() => existsSync(partial) && readFileSync(partial).length === 100, { what: 'some bytes' })
-    writeFileSync(join(releases.data, 'updates/1.0.0.tar.gz'), 'The version that runs')
-    await updater.tidyUp()
-    expect(readdirSync(join(releases.data, 'updates'))).toEqual(['partial'])
+    const downloads = join(releases.data, 'updates')
+    const held = () => {
+      const [partial] = readdirSync(downloads).filter((name) => name.endsWith('.partial'))
+      return partial ? statSync(join(downloads, partial)).size : 0
+    }
+    const start = async () => {
+      const { updater } = openTestUpdater(releases)
+      await updater.tidyUp()
+      await updater.check()
+      return {
+        updater,
+        outcome: updater.download().then(
+          () => 'whole',
+          (err: Error) => err.message,
+        ),
+      }
+    }
+    const first = await start()
+    await waitUntil(() => held() === 100, { what: 'some bytes' })
     releases.breakOff()
-    expect(await download).toBeInstanceOf(Error)
-    expect(existsSync(partial)).toBe(false)
+    await waitUntil(() => held() === 200, { what: 'more of them' })
+    // Nothing came since.
+    releases.stallAfter(0)
+    releases.breakOff()
+    await waitUntil(() => releases.ranges.length === 2, { what: 'another try' })
+    releases.breakOff()
+    expect(await first.outcome).toMatch(/^The connection to 127\.0\.0\.1:\d+ broke off\.$/)
+
+    releases.stallAfter(undefined)
+    const second = await start()
+    expect(await second.outcome).toBe('whole')
+    expect(releases.ranges).toEqual([100, 200, 200])
+    await second.updater.install([])
+    expect(startedVersion(releases.root)).toBe('1.1.0')
   })
 
   test('a check ends though the connection broke off without a word', async () => {
@@ -205,8 +229,10 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
       {
         await using first = await start({ TEST_HOLD: hold, TEST_STOP_STAGED: '1' })
         if (moment === 'while it downloads') {
-          const partial = join(releases.data, 'updates/partial')
-          await waitUntil(() => existsSync(partial) && readFileSync(partial).length === 100, { what: 'some bytes' })
+          const downloads = join(releases.data, 'updates')
+          const isBegun = () =>
+            existsSync(downloads) && readdirSync(downloads).some((name) => statSync(join(downloads, name)).size === 100)
+          await waitUntil(isBegun, { what: 'some bytes' })
         } else if (moment === 'while the new version is tried') {
           await waitUntil(() => readFileSync(hold, 'utf8') === 'held', { what: 'the trial' })
         } else await first.waitForOutput(/staged/)

@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
-import { statfs } from 'node:fs/promises'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { compareVersions } from '#common/text/version-order.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
@@ -9,10 +8,11 @@ import { canListProcesses, readProcessTable } from '#backend/foundation/processe
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { Events } from '../events.ts'
 import type { App } from '../services.ts'
-import { downloadFile, requestSafely } from './download.ts'
+import { BrokenDownloadError, downloadFile, requestSafely } from './download.ts'
 import type { FeedPackage } from './feed.ts'
 import { openInstallation, type KnownPackage, type Obstacle } from './installation.ts'
 import { launchCommand, readRelease, type Release } from './release.ts'
+import { requireRoom } from './room.ts'
 
 export interface DownloadedUpdate {
   version: string
@@ -80,15 +80,20 @@ interface Found extends KnownPackage, FeedPackage {}
 
 /** Progress more often than this helps nobody. */
 const progressMs = 200
-/** A package is unpacked beside itself. */
-const roomPerByte = 3
+/** Of what is unpacked. Its true size is known once the package is there. */
+const unpackedPerByte = 3
 
 export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {
   const events = new Events<UpdaterEvents>()
   const installation = openInstallation(release)
   // Where the person can't write to the installation, they still hear of the update, and what to do.
   const downloads = join(app.path('userData'), 'updates')
-  const partial = join(downloads, 'partial')
+  /** What a download that broke off has brought. Named by its digest, so that nothing else is put behind it. */
+  const partialFile = ({ sha256 }: KnownPackage) => join(downloads, `${sha256}.partial`)
+  const removePartials = () => {
+    const names = existsSync(downloads) ? readdirSync(downloads) : []
+    for (const name of names) if (name.endsWith('.partial')) rmSync(join(downloads, name), { force: true })
+  }
   const packageFile = (version: string) => join(downloads, `${version}.tar.gz`)
   let feedVersion: string | null = null
   let found: Found | null = null
@@ -130,25 +135,41 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     // From an earlier run that could not unpack it.
     if (existsSync(file) && (await hashFile(file)) === sha256) return tell(file)
     if (downloaded?.file) downloaded = null
-    rmSync(downloads, { recursive: true, force: true })
+    const partial = partialFile(update)
     mkdirSync(downloads, { recursive: true })
-    await checkRoom(downloads, bytes)
-    const startedAt = performance.now()
-    let toldAt = -Infinity
-    await downloadFile(new URL(address, feed).href, partial, {
-      fetch: await openFetch(),
-      onProgress(transferred) {
-        const now = performance.now()
-        if (now - toldAt < progressMs && transferred < bytes) return
-        toldAt = now
-        const seconds = (now - startedAt) / 1000
-        const bytesPerSecond = seconds > 0 ? transferred / seconds : null
-        events.emit('progress', { transferred, total: bytes, bytesPerSecond })
-      },
-    }).catch((err: unknown) => {
-      rmSync(partial, { force: true })
-      throw err
-    })
+    for (const name of readdirSync(downloads)) {
+      if (join(downloads, name) !== partial) rmSync(join(downloads, name), { recursive: true })
+    }
+    const sizeOfPartial = () => statSync(partial, { throwIfNoEntry: false })?.size ?? 0
+    await requireRoom([
+      { folder: downloads, bytes: bytes - sizeOfPartial() },
+      ...(installation.findObstacle() ? [] : [{ folder: installation.versions, bytes: unpackedPerByte * bytes }]),
+    ])
+    const fetch = await openFetch()
+    for (let isWhole = sizeOfPartial() >= bytes; !isWhole;) {
+      const held = sizeOfPartial()
+      const startedAt = performance.now()
+      let toldAt = -Infinity
+      try {
+        await downloadFile(new URL(address, feed).href, partial, {
+          fetch,
+          resumes: true,
+          onProgress(transferred) {
+            const now = performance.now()
+            if (now - toldAt < progressMs && transferred < bytes) return
+            toldAt = now
+            const seconds = (now - startedAt) / 1000
+            const bytesPerSecond = seconds > 0 ? Math.max(0, transferred - held) / seconds : null
+            events.emit('progress', { transferred, total: bytes, bytesPerSecond })
+          },
+        })
+        isWhole = true
+      } catch (err) {
+        // As long as something comes it goes on. What is there waits for the next check.
+        if (!(err instanceof BrokenDownloadError) || sizeOfPartial() <= held) throw err
+        updater.log.info('a download broke off and goes on', { held: sizeOfPartial(), bytes })
+      }
+    }
     events.emit('verifying')
     if ((await hashFile(partial)) !== sha256) {
       rmSync(partial)
@@ -190,6 +211,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
         updater.log.info('checked for updates', { found: update?.version ?? null })
         found = update
         if (!update) {
+          if (!downloading) removePartials()
           events.emit('none')
           return null
         }
@@ -206,7 +228,6 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       return downloading
     },
     async tidyUp() {
-      if (!downloading) rmSync(partial, { force: true })
       // Somebody else has unpacked it, where this person can't write to the installation.
       rmSync(packageFile(release.version), { force: true })
       const removed = await installation.removeOld(isRunningFrom)
@@ -225,14 +246,6 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (updater.installOnQuit && downloaded && !downloaded.file) installation.switchTo(downloaded.version)
   })
   return updater
-}
-
-/** An update that fills the disk would take the room from agents at work. */
-async function checkRoom(folder: string, bytes: number): Promise<void> {
-  const { bavail, bsize } = await statfs(folder)
-  const needed = roomPerByte * bytes
-  if (bavail * bsize < needed)
-    throw new Error(`The update needs ${Math.ceil(needed / 1e6)} MB of free space in ${folder}.`)
 }
 
 /** Where processes can't be listed, nobody is known to run from there. */

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { DaemonUsage } from '#common/remote/cleanup-report.ts'
 import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { WebSocket } from 'ws'
 import { startTestServer } from '../testing/test-backend.ts'
 import { issueDesktopToken } from './desktop-routes.ts'
@@ -21,6 +23,15 @@ test('a desktop learns who else uses the server, and its token is no device and 
     agentSessions: [],
     connectedClients: [{ id: 'window-of-b', label: '' }],
   })
+  const session = { id: 's', label: '', adapterName: 'Codex', worktreePath: '/w', createdAt: '2026-01-01T00:00:00Z' }
+  const sessions = (['running', 'idle', 'terminated'] as const).map((state) => ({ ...session, id: state, state }))
+  const listed = vi.spyOn(root.agent, 'listSessions').mockReturnValue(sessions as SessionRecord[])
+  const { agentSessions } = (await (await ask(serverPaths.usage)).json()) as DaemonUsage
+  expect(agentSessions.map(({ id, isResting }) => [id, isResting])).toEqual([
+    ['running', undefined],
+    ['idle', true],
+  ])
+  listed.mockRestore()
   expect(await (await ask(serverPaths.restartCost)).json()).toEqual({ stops: [] })
   expect(await (await ask(serverPaths.drain, token, 'POST')).json()).toEqual({ outcome: 'drained', activeToolCalls: 0 })
   sockets.forEach((socket) => socket.terminate())

@@ -3,7 +3,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
 import type { DaemonUsage } from '#common/remote/cleanup-report.ts'
 import type { ServerDrain } from '#common/remote/restart-cost.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isBusy, type SessionState } from '#common/session/state.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { BackendRoot } from '../backend-root.ts'
 import { listEndingTerminals, readRestartCost } from '../host/ending-work.ts'
@@ -44,13 +44,14 @@ export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSocket
       agentSessions: agent
         .listSessions()
         .filter(({ state }) => !notRunning.has(state))
-        .map(({ id, label, adapterName, worktreePath, createdAt, taskId }) => ({
+        .map(({ id, label, adapterName, worktreePath, createdAt, taskId, state }) => ({
           id,
           label,
           adapterName,
           worktreePath,
           createdAt: Date.parse(createdAt),
           ...(taskId !== undefined && { taskId }),
+          ...(!isBusy(state) && state !== 'spawning' && { isResting: true as const }),
         })),
       connectedClients: sockets
         .listClients()

@@ -7,11 +7,11 @@ import { createOrbiterInstallation } from './installation.ts'
 
 /**
  * Ends the agents and shells that run on for a data folder without a back end, before the folder goes: nobody could reach
- * them any more. One that doesn't end is logged, and ends itself after a while.
+ * them any more. Answers how many did not end; they end themselves after a while.
  */
-export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Promise<void> {
+export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Promise<number> {
   const databasePath = join(dataDir, 'app.db')
-  if (!existsSync(databasePath)) return
+  if (!existsSync(databasePath)) return 0
   // Waiting would hold up everything else in this process.
   const lock = acquireBackendDatabaseLock(databasePath, { waitMs: 0 })
   try {
@@ -20,13 +20,18 @@ export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Prom
       const settings = createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true })
       const orbiters = createOrbiterInstallation({ db, settings: { ...settings, terminalPool: false }, logger })
       const sessions = db.listOrbiterSessionOwnerPids()
-      await Promise.all(
+      const left = await Promise.all(
         sessions.map(({ sessionId }) =>
-          orbiters
-            .stopExisting(sessionId)
-            .catch((err: unknown) => logger.warn('an agent of a deleted profile did not end', { sessionId, err })),
+          orbiters.stopExisting(sessionId).then(
+            () => 0,
+            (err: unknown) => {
+              logger.warn('an agent of a deleted profile did not end', { sessionId, err })
+              return 1
+            },
+          ),
         ),
       )
+      return left.reduce<number>((sum, each) => sum + each, 0)
     } finally {
       db.close()
     }

@@ -1,13 +1,24 @@
-import { lstat, readdir, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { lstat, readdir, rename, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { endedFileName } from '#common/orbiter/settings.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { RuntimeLockTimeoutError, RuntimeVerificationError } from './errors.ts'
 import { emptyGarbageReport, type GarbageReport } from './garbage-report.ts'
-import { holdLease, isDigestLeased, listLeaseFiles, quarantineSuffix, readLeaseFile } from './lease-files.ts'
+import {
+  holdLease,
+  isDigestLeased,
+  leaseIndexOf,
+  listLeaseFiles,
+  quarantineSuffix,
+  readLeaseFile,
+} from './lease-files.ts'
 import { leaseOwnerLiveness, type OwnerLivenessSources } from './lease-owner.ts'
 import { isSha256 } from './manifest.ts'
+import { readOwnerMarker } from './owner-marker.ts'
 import { openPublishedRuntime, setCondemned } from './published-runtime.ts'
 import { withRuntimeLock } from './runtime-lock.ts'
+import type { RuntimeSettings } from './runtime-settings.ts'
+import { isSessionFolderName, sessionsOf } from './session-folders.ts'
 import { discardLocked, leftoverPrefixes } from './stage-runtime.ts'
 
 /** Whoever starts an Orbiter has its lease well before this. */
@@ -65,9 +76,24 @@ export async function collectRuntimeRoot(
  * For a machine that Orvane leaves: the first run condemns, and no later one would follow. What another data folder still uses
  * stays.
  */
-export async function removeFreeRuntimes(runtimeRoot: string): Promise<void> {
+export async function removeFreeRuntimes({
+  runtimeRoot,
+  installId,
+}: Pick<RuntimeSettings, 'runtimeRoot' | 'installId'>): Promise<void> {
+  const sessions = sessionsOf(runtimeRoot)
+  for (const name of ((await unlessMissing(readdir(sessions))) ?? []).filter(isSessionFolderName)) {
+    const folder = join(sessions, name)
+    const hasEnded = (await unlessMissing(lstat(join(folder, endedFileName)))) !== undefined
+    if (hasEnded && (await readOwnerMarker(folder, installId)).owner === 'ours') {
+      await rm(folder, { recursive: true, force: true })
+    }
+  }
   await collectRuntimeRoot(runtimeRoot, { minAgeMs: 0 })
   await collectRuntimeRoot(runtimeRoot, { minAgeMs: 0 })
+  for (const folder of [sessions, leaseIndexOf(runtimeRoot), runtimeRoot, dirname(runtimeRoot)]) {
+    // One that holds something stays.
+    await rmdir(folder).catch(() => {})
+  }
 }
 
 async function collectLease(

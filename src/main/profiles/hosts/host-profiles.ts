@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { listWorkingSessions } from '#common/remote/cleanup-report.ts'
 import { serverKey, type ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostTarget } from '#common/remote/host-target.ts'
 import type { HostChoice, HostRemoval, LocalAccount, TakenSignIn } from '#contract/desktop-channels/profiles.ts'
@@ -191,9 +192,9 @@ export function createHostProfileService(
       const config = { id: randomUUID(), name: host.machine, ...host.target }
       const outcome = await remove(config, remoteDirNameForServer(serverId), force ? 'forced' : 'unforced')
       if (outcome.status === 'in-use') {
-        const { agentSessions = [], connectedClients = [] } = outcome.usage ?? {}
-        const [sessions, clients] = [agentSessions.length, connectedClients.length]
-        return { status: 'in-use', sessions, clients, localProfile: null }
+        const { usage } = outcome
+        const sessions = usage ? listWorkingSessions(usage).length : 0
+        return { status: 'in-use', sessions, clients: usage?.connectedClients.length ?? 0, localProfile: null }
       }
       if (outcome.status === 'removed') {
         await profiles.update((latest) => forgetServer(latest, host.target, serverId))

@@ -87,6 +87,8 @@ test.skipIf(missingSshHost())(
     const all = { knownHosts: true, localKey: true, remoteAuthorizedKeys: true, remoteUninstall: true }
     const ok = { status: 'ok' }
     expect(await ask('remove-with-cleanup', config.id, { ...all, forceRemoteUninstall: false })).toEqual({
+      isRemoved: true,
+      remains: { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' },
       authorizedKeys: ok,
       usage: { value: null },
       uninstall: ok,
@@ -160,7 +162,7 @@ test('a key stays while another saved host signs in with it', async () => {
     localKey: { status: 'skipped' },
   })
   // The last one was made for another profile.
-  expect(await hosts.removeWithCleanup('b', { ...nothing, localKey: true }, undefined)).toEqual({
+  expect(await hosts.removeWithCleanup('b', { ...nothing, localKey: true }, undefined)).toMatchObject({
     localKey: { status: 'skipped' },
   })
   expect(existsSync(privatePath)).toBe(true)

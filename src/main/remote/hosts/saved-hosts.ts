@@ -1,6 +1,14 @@
 import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import type { CleanupOutcome, DaemonUsageProbe, RemovalReport } from '#common/remote/cleanup-report.ts'
+import {
+  unknownRemains,
+  type CleanupOptions,
+  type CleanupOutcome,
+  type CleanupRunResult,
+  type DaemonUsageProbe,
+  type KeyUndoReport,
+  type RemovalReport,
+} from '#common/remote/cleanup-report.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { KeyInstallResult, RemovalOptions } from '#common/remote/remote-bridge.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -44,7 +52,8 @@ export interface SavedHosts {
   probeUsage(config: ConnectionConfig, password: string | undefined): Promise<DaemonUsageProbe>
   setUpKey(config: ConnectionConfig, password: string): Promise<KeyInstallResult>
   /** Takes back a key that was set up and doesn't let in. */
-  undoKeySetup(config: ConnectionConfig, password: string | undefined): Promise<RemovalReport>
+  undoKeySetup(config: ConnectionConfig, password: string | undefined): Promise<KeyUndoReport>
+  /** The connection goes, and its key with it, only when nothing is left of what was to go. */
   removeWithCleanup(id: string, options: RemovalOptions, password: string | undefined): Promise<RemovalReport>
 }
 
@@ -68,6 +77,33 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
     // Editors know the host by it.
     await replaceEditorSshBlock(editorHostsFile(dataDir), id)
     saved.remove(id)
+  }
+
+  /** The key goes last: without it nobody could take back what is left. */
+  async function cleanUpHost(
+    config: ConnectionConfig,
+    { remoteUninstall, forceRemoteUninstall, remoteAuthorizedKeys, keepsKey }: RemovalOptions & { keepsKey: boolean },
+    password: string | undefined,
+  ): Promise<RemovalReport> {
+    const run = (step: Partial<CleanupOptions>) =>
+      cleanup.runCleanup(
+        config,
+        { authorizedKeys: false, uninstall: false, forceUninstall: false, ...step },
+        password,
+        remoteDirName,
+      )
+    let report: CleanupRunResult = {}
+    if (remoteUninstall) {
+      report = await run({ uninstall: true, forceUninstall: forceRemoteUninstall })
+      const { server, data, processes } = report.remains ?? unknownRemains
+      if ([server, data, processes].some((part) => part !== 'gone')) {
+        return { ...report, isRemoved: false, remains: report.remains ?? unknownRemains }
+      }
+    }
+    const takesKey = remoteAuthorizedKeys && !keepsKey
+    if (takesKey) report = { ...report, ...(await run({ authorizedKeys: true })) }
+    const remains = report.remains ?? (await cleanup.look(config, password, remoteDirName))
+    return { ...report, remains, isRemoved: !takesKey || remains.key === 'gone' }
   }
 
   return {
@@ -103,18 +139,14 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
 
     async removeWithCleanup(id, chosen, password = sessionPasswordOf(id)) {
       const config = saved.getSaved().find((each) => each.id === id)
-      if (!config) return {}
+      if (!config) return { isRemoved: true, remains: unknownRemains }
       const keepsKey = isKeyShared(config)
-      const wanted = {
-        authorizedKeys: chosen.remoteAuthorizedKeys && !keepsKey,
-        uninstall: chosen.remoteUninstall,
-        forceUninstall: chosen.forceRemoteUninstall,
-      }
       // Held while its windows leave. The host is reached with what goes after it.
       const live = await joinHost(config)
       const onHost = await leaveHost(id)
-        .then(() => cleanup.runCleanup(config, wanted, password, remoteDirName))
+        .then(() => cleanUpHost(config, { ...chosen, keepsKey }, password))
         .finally(async () => live?.release())
+      if (!onHost.isRemoved) return onHost
       const report: RemovalReport = {
         ...onHost,
         ...(chosen.remoteAuthorizedKeys && keepsKey && { authorizedKeys: sharedKey }),

@@ -55,16 +55,23 @@ export async function createTestReleases(installed = '1.0.0') {
   layOutVersion(root, installed)
   mkdirSync(published)
   const requests: string[] = []
+  /** Where downloads went on. */
+  const ranges: number[] = []
   /** Once set, only so many bytes of a package come, and then nothing. */
   let stallAfter: number | undefined
 
   const server = createServer((request, response) => {
     const path = join(published, request.url ?? '')
     requests.push(request.url ?? '')
-    if (request.url?.endsWith('.gz')) response.setHeader('content-length', statSync(path).size)
-    if (stallAfter !== undefined && request.url?.endsWith('.gz'))
-      response.write(readFileSync(path).subarray(0, stallAfter))
-    else createReadStream(path).pipe(response)
+    const isPackage = request.url?.endsWith('.gz') === true
+    const start = isPackage ? Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? 0) : 0
+    if (start > 0) {
+      ranges.push(start)
+      const { size } = statSync(path)
+      response.writeHead(206, { 'content-range': `bytes ${start}-${size - 1}/${size}`, 'content-length': size - start })
+    } else if (isPackage) response.setHeader('content-length', statSync(path).size)
+    if (stallAfter !== undefined && isPackage) response.write(readFileSync(path).subarray(start, start + stallAfter))
+    else createReadStream(path, { start }).pipe(response)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const feed = `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed.json`
@@ -76,6 +83,7 @@ export async function createTestReleases(installed = '1.0.0') {
     root,
     release,
     requests,
+    ranges,
     stallAfter: (bytes: number | undefined) => void (stallAfter = bytes),
     breakOff: () => server.closeAllConnections(),
     async publish({ version, saidVersion, key = makerKeys.privateKey, bytes, change }: Publication): Promise<void> {

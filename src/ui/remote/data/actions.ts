@@ -61,6 +61,8 @@ export function useRemoveConnectionWithCleanup() {
       remoteMember('removeWithCleanup')(config.id, options, password),
     async onSuccess(report, { config }) {
       await refreshConnections(queryClient)
+      // Its dialog stays, and says why.
+      if (!report.isRemoved) return
       const { variant, ...shown } = cleanupReportToast(config, report, t)
       showToast(variant, shown)
     },

@@ -1,27 +1,43 @@
-import type { RemovalReport } from '#common/remote/cleanup-report.ts'
+import { hostParts, type HostRemains, type RemovalReport } from '#common/remote/cleanup-report.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastOptions, ToastVariant } from '#ui/components/toasts/toast-options.ts'
 
-/** Says that a connection is gone, and which of its traces are still on the host. */
+/** What Orvane still has on a host, a sentence each. None when all is gone. */
+export function describeRemains(remains: HostRemains, t: Translator): string[] {
+  if (hostParts.every((part) => remains[part] === 'unknown')) return [t('remote.cleanup.left.unknown')]
+  return hostParts.flatMap((part) => {
+    if (remains[part] === 'gone') return []
+    return [t(remains[part] === 'there' ? `remote.cleanup.left.${part}` : `remote.cleanup.maybeLeft.${part}`)]
+  })
+}
+
+/** Why what was to go is still there. */
+export const describeCleanupFailures = ({
+  authorizedKeys,
+  uninstall,
+  transportWarning,
+}: Pick<RemovalReport, 'authorizedKeys' | 'uninstall' | 'transportWarning'>): string[] => {
+  const failed = [authorizedKeys, uninstall].filter((step) => step && step.status !== 'ok')
+  return [...new Set([...failed.map((step) => step?.warning), transportWarning].filter((text) => text !== undefined))]
+}
+
+/** Says that a connection is gone, and what of Orvane is still on the host. */
 export function cleanupReportToast(
   { name }: Pick<ConnectionConfig, 'name'>,
-  { authorizedKeys, uninstall, localKey, transportWarning }: RemovalReport,
+  report: RemovalReport,
   t: Translator,
 ): ToastOptions & { variant: ToastVariant } {
-  const steps = [
-    [authorizedKeys, 'remote.cleanup.keyLeft'],
-    [uninstall, 'remote.cleanup.serverLeft'],
-    // One that isn't ours was never to go.
-    [localKey?.warning ? localKey : undefined, 'remote.cleanup.localKeyLeft'],
-  ] as const
-  const left = steps.flatMap(([outcome, key]) => {
-    if (!outcome || outcome.status === 'ok' || outcome.status === 'not-found') return []
-    return [[t(key), outcome.warning].filter(Boolean).join(' ')]
-  })
-  const problems = [...left, ...(transportWarning ? [transportWarning] : [])]
-  if (problems.length === 0) return { variant: 'success', title: t('remote.cleanup.removed', { name }) }
-  const message = problems.join('\n\n')
+  const { localKey, remains } = report
+  // One that isn't ours was never to go.
+  const localKeyLeft = localKey?.warning && localKey.status !== 'ok'
+  const left = [
+    ...describeRemains(remains, t),
+    ...describeCleanupFailures(report),
+    ...(localKeyLeft ? [`${t('remote.cleanup.localKeyLeft')} ${localKey.warning}`] : []),
+  ]
+  if (left.length === 0) return { variant: 'success', title: t('remote.cleanup.removed', { name }) }
+  const message = left.join('\n')
   return {
     variant: 'warning',
     title: t('remote.cleanup.removedPartly', { name }),

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { unknownRemains } from '#common/remote/cleanup-report.ts'
 import { cleanupReportToast } from './cleanup-report-toast.ts'
 import { isGivenUp, isSshNetworkFailure, sshPromptFailureMessage } from './connect-failures.ts'
 import { deriveWindowConnectState, type ConnectRequestRecord } from './connect-state.ts'
@@ -130,13 +131,14 @@ test('a value of the desktop: what it tells counts more than what was asked, and
 
 test('what is left on a host is told for long enough to do it by hand', () => {
   const done = { status: 'ok' } as const
-  expect(cleanupReportToast(attic, { authorizedKeys: done, uninstall: { status: 'not-found' } }, t)).toEqual({
-    variant: 'success',
-    title: 'Attic was removed',
-  })
-  const inUse = { status: 'skipped', warning: 'Two agents work there.' } as const
-  expect(cleanupReportToast(attic, { authorizedKeys: done, uninstall: inUse }, t)).toMatchObject({
+  const remains = { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' } as const
+  const report = { isRemoved: true, authorizedKeys: done, remains }
+  expect(cleanupReportToast(attic, report, t)).toEqual({ variant: 'success', title: 'Attic was removed' })
+  // Whatever the steps have reported, what is there is named.
+  const left = { ...report, remains: { ...remains, server: 'there', processes: 'unknown' } } as const
+  expect(cleanupReportToast(attic, left, t)).toMatchObject({
     variant: 'warning',
-    message: 'The server is still installed there. Two agents work there.',
+    message: 'The server is still installed there.\nAgents or terminals may still run there.',
   })
+  expect(cleanupReportToast(attic, { ...report, remains: unknownRemains }, t).message).toContain('did not answer')
 })

@@ -92,25 +92,15 @@ test.each<[string, Partial<CleanupFacts>, Partial<CleanupGating>, boolean, boole
     false,
   ],
   [
-    'a server in use stays',
+    'what somebody wants is sent also for a server in use',
     { usageProbe: { isFetching: false, data: { usage: busy } } },
     { daemonInUse: true },
     true,
-    false,
-  ],
-  [
-    'so does one that gives no answer',
-    { usageProbe: { isFetching: false, data: { usage: null, isUnanswered: true } } },
-    { daemonInUse: true },
     true,
-    false,
   ],
   [
-    'unless it is forced',
-    {
-      usageProbe: { isFetching: false, data: { usage: busy } },
-      toggles: { ...toggles, forceRemoteUninstall: true },
-    },
+    'one that gives no answer counts as used',
+    { usageProbe: { isFetching: false, data: { usage: null, isUnanswered: true } } },
     { daemonInUse: true },
     true,
     true,

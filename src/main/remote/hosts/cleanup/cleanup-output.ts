@@ -4,6 +4,8 @@ import type {
   CleanupRunResult,
   DaemonAgentSession,
   DaemonUsage,
+  HostPartState,
+  HostRemains,
 } from '#common/remote/cleanup-report.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
@@ -100,6 +102,13 @@ export function uninstallOutcome(report: CleanupScriptReport, run: Run, forced: 
   return outcome('skipped', said ?? (isInUse ? leftRunning : undefined))
 }
 
+/** The script looks after its last step. Nothing is known of a part that it doesn't name. */
+export function readRemains({ ops }: CleanupScriptReport): HostRemains {
+  const { server, data, processes, key } = ops.get('look')?.fields ?? {}
+  const read = (state: string | undefined): HostPartState => (state === 'there' || state === 'gone' ? state : 'unknown')
+  return { server: read(server), data: read(data), processes: read(processes), key: read(key) }
+}
+
 const leftRunning =
   'Left the Orvane server running on the remote because it reports active sessions or other connected clients.'
 
@@ -109,7 +118,7 @@ export function readDaemonUsage(value: unknown): DaemonUsage {
   const programs = Array.isArray(busyTerminals) ? busyTerminals.filter((name) => typeof name === 'string') : []
   return {
     agentSessions: recordsOf(agentSessions).flatMap((session): DaemonAgentSession[] => {
-      const { id, label, adapterName, worktreePath, createdAt, taskId } = session
+      const { id, label, adapterName, worktreePath, createdAt, taskId, isResting } = session
       if (typeof id !== 'string') return []
       return [
         {
@@ -119,6 +128,7 @@ export function readDaemonUsage(value: unknown): DaemonUsage {
           worktreePath: textOf(worktreePath) ?? '',
           createdAt: Number(createdAt) || 0,
           ...(typeof taskId === 'string' && { taskId }),
+          ...(isResting === true && { isResting }),
         },
       ]
     }),

@@ -1,5 +1,5 @@
 import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
-import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { agentsLeftExitCode, defaultServerDirName } from '#common/remote/server-files.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import {
   buildStopServerScript,
@@ -14,6 +14,8 @@ export const usageUnavailable = 'ORVANE_USAGE_UNAVAILABLE'
 export const usageUnanswered = 'ORVANE_USAGE_UNANSWERED'
 
 export interface CleanupScriptRequest {
+  /** Of the connection's own key; null where it has none. Without it nobody can tell whether the key is there. */
+  keyComment: string | null
   /** `comment` is that of the connection's own key. */
   authorizedKeys: { comment: string } | null
   probeUsage: boolean
@@ -25,11 +27,12 @@ export interface CleanupScriptRequest {
 }
 
 export function buildCombinedCleanupScript(request: CleanupScriptRequest): string {
-  const { authorizedKeys, probeUsage, uninstall, dirName = defaultServerDirName, desktopId } = request
+  const { keyComment, authorizedKeys, probeUsage, uninstall, dirName = defaultServerDirName, desktopId } = request
   const steps = [
     authorizedKeys && runStep('ak.err', 'warn_authorized_keys', buildAuthorizedKeysStep(authorizedKeys.comment)),
     probeUsage && runStep('pu.err', 'warn_probe_usage', buildUsageProbeStep(dirName, desktopId)),
     uninstall && runStep('ui.err', 'warn_uninstall', buildUninstallStep(uninstall.force, dirName)),
+    buildLookStep(dirName, keyComment),
   ]
   return `# Takes back what Orvane left on this host.
 set -u
@@ -126,7 +129,8 @@ require("http").get({ host: "127.0.0.1", port, path: "${serverPaths.usage}", hea
     if (answer.statusCode !== 200) fail()
     if (marker) {
       const { agentSessions = [], connectedClients = [], busyTerminals = [] } = JSON.parse(body)
-      if (agentSessions.length + connectedClients.length + busyTerminals.length > 0) fs.writeFileSync(marker, "")
+      const working = agentSessions.filter((session) => !session.isResting)
+      if (working.length + connectedClients.length + busyTerminals.length > 0) fs.writeFileSync(marker, "")
     }
     process.stdout.write(body, () => process.exit(0))
   })
@@ -174,6 +178,34 @@ fi
 `
 }
 
+/** Tells what of Orvane is on the host, whatever the steps before have said. */
+const buildLookStep = (dirName: string, keyComment: string | null): string => {
+  const layout = remoteDaemonPaths({ remoteRoot: dirName })
+  return `
+(
+look_server=gone look_data=gone look_processes=gone look_key=gone
+if [ -e ${layout.nodeBin} ] || [ -e ${layout.serverEntry} ]; then look_server=there; fi
+if [ -e ${layout.dataDir} ]; then look_data=there; fi
+${readStamp('server_pid', layout.pidFile)}
+${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
+if [ "$server_owned" = 1 ] || [ -e "$tmp/agents_left" ]; then
+  look_processes=there
+elif [ "$look_data" = there ]; then
+  # Agents outlive their server. Whose they are can't be told from here.
+  look_list=$(ps -A -o args= 2>/dev/null) || look_list=/orvane-orbiter
+  case "$look_list" in */orvane-orbiter*) look_processes=unknown ;; esac
+fi
+${
+  keyComment === null
+    ? ''
+    : `${keyRemoval(keyComment)}
+if [ "\${found:-0}" != 0 ]; then look_key=there; elif [ -f "$file" ] && [ ! -r "$file" ]; then look_key=unknown; fi`
+}
+echo "ORVANE_OP op=look status=ok server=$look_server data=$look_data processes=$look_processes key=$look_key"
+) 2>/dev/null
+`
+}
+
 /** Ends the agents before their files go: nobody could reach them any more. */
 export function buildUninstallStep(force: boolean, dirName: string): string {
   const layout = remoteDaemonPaths({ remoteRoot: dirName })
@@ -200,7 +232,12 @@ if [ -z "$root" ]; then
 fi
 (${buildStopServerScript(layout, { endSessions: true })})
 if [ -x ${layout.nodeBin} ] && [ -f ${layout.serverEntry} ]; then
-  ${layout.nodeBin} ${layout.serverEntry} --end-agents --data-dir ${layout.dataDir} </dev/null >/dev/null || :
+  ${layout.nodeBin} ${layout.serverEntry} --end-agents --data-dir ${layout.dataDir} </dev/null >/dev/null
+  if [ "$?" = ${agentsLeftExitCode} ]; then
+    : >"$tmp/agents_left"
+    echo 'ORVANE_OP op=uninstall status=failed reason=agents_left'
+    exit 0
+  fi
 fi
 if rm -rf "$root"; then
   echo 'ORVANE_OP op=uninstall status=ok'

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
@@ -25,11 +25,11 @@ async function startServer({ home, executor }: LocalHost, usage?: object) {
     'server/package.json': '{"type":"module"}',
     'server/index.js': `
 import { createServer } from 'node:http'
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { openHostFiles } from ${JSON.stringify(hostFiles)}
 if (process.argv.includes('--end-agents')) {
   writeFileSync(process.env.HOME + '/ended', '')
-  process.exit()
+  process.exit(existsSync(process.env.HOME + '/stays-at-work') ? 3 : 0)
 }
 const files = openHostFiles(import.meta.dirname + '/../data', 3)
 process.on('SIGTERM', () => process.exit())
@@ -44,7 +44,7 @@ server.listen(0, '127.0.0.1', () => files.announce({ port: server.address().port
   return startRemoteDaemon(executor)
 }
 
-const idle = { agentSessions: [], connectedClients: [] }
+const clean = { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' }
 const uninstall = { authorizedKeys: false, uninstall: true, forceUninstall: false }
 
 test.skipIf(skip)('an idle server is stopped and its folder goes; one in use stays until it is forced', async () => {
@@ -60,14 +60,32 @@ test.skipIf(skip)('an idle server is stopped and its folder goes; one in use sta
   expect(await cleanup.runCleanup(wsl, uninstall)).toEqual({
     usage: { value: usage },
     uninstall: { status: 'skipped', warning },
+    remains: { server: 'there', data: 'there', processes: 'there', key: 'gone' },
   })
   expect(await isProcessAlive(busy.pid)).toBe(true)
-  expect(await cleanup.runCleanup(wsl, { ...uninstall, forceUninstall: true })).toEqual({ uninstall: { status: 'ok' } })
+  // An agent that doesn't end would be out of everybody's reach once its data is gone.
+  writeFiles(host.home, { 'stays-at-work': '' })
+  expect(await cleanup.runCleanup(wsl, { ...uninstall, forceUninstall: true })).toMatchObject({
+    uninstall: { status: 'failed' },
+    remains: { data: 'there', processes: 'there' },
+  })
+  rmSync(join(host.home, 'stays-at-work'))
+  expect(await cleanup.runCleanup(wsl, { ...uninstall, forceUninstall: true })).toEqual({
+    uninstall: { status: 'ok' },
+    remains: clean,
+  })
   expect(await isProcessAlive(busy.pid)).toBe(false)
   expect([existsSync(root), existsSync(join(host.home, 'ended'))]).toEqual([false, true])
 
-  await startServer(host, idle)
-  expect(await cleanup.runCleanup(wsl, uninstall)).toEqual({ usage: { value: idle }, uninstall: { status: 'ok' } })
+  // An agent that waits for its next prompt keeps nothing from going.
+  const resting = { agentSessions: [{ ...session, isResting: true }], connectedClients: [] }
+  await startServer(host, resting)
+  expect(await cleanup.look(wsl)).toEqual({ ...clean, server: 'there', data: 'there', processes: 'there' })
+  expect(await cleanup.runCleanup(wsl, uninstall)).toEqual({
+    usage: { value: resting },
+    uninstall: { status: 'ok' },
+    remains: clean,
+  })
   expect(existsSync(root)).toBe(false)
   expect(await cleanup.probeRemoteDaemonUsage(wsl)).toEqual({ usage: null })
 })
@@ -81,7 +99,7 @@ test.skipIf(skip)('a server that runs and does not answer counts as used', async
     cleanup.probeRemoteDaemonUsage({ id: 'w', name: '', type: 'wsl', wslDistro: 'Debian' }),
   ])
   const warning = expect.stringContaining('did not answer') as string
-  expect(run).toEqual({ usage: { value: null }, uninstall: { status: 'skipped', warning } })
+  expect(run).toMatchObject({ usage: { value: null }, uninstall: { status: 'skipped', warning } })
   expect(probe).toEqual({ usage: null, isUnanswered: true, warning })
   expect(await isProcessAlive(pid)).toBe(true)
 })
@@ -111,6 +129,7 @@ test.skipIf(skip)("only this desktop's key leaves the host, and all other lines 
   ]
   const own = [`ssh-ed25519 AAAA ${comment}`, `no-pty ssh-ed25519 BBBB ${comment}`]
   const combined = buildCombinedCleanupScript({
+    keyComment: comment,
     authorizedKeys: { comment },
     probeUsage: false,
     uninstall: null,

@@ -1,8 +1,10 @@
-import type {
-  CleanupOptions,
-  CleanupOutcome,
-  CleanupRunResult,
-  DaemonUsageProbe,
+import {
+  unknownRemains,
+  type CleanupOptions,
+  type CleanupOutcome,
+  type CleanupRunResult,
+  type DaemonUsageProbe,
+  type HostRemains,
 } from '#common/remote/cleanup-report.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
@@ -13,6 +15,7 @@ import {
   authorizedKeysOutcome,
   parseCleanupOutput,
   parseDaemonUsage,
+  readRemains,
   uninstallOutcome,
   usageProbeOutcome,
   type CleanupScriptReport,
@@ -44,6 +47,8 @@ export interface HostCleanup {
   ): Promise<CleanupRunResult>
   runSshCleanup: HostCleanup['runCleanup']
   runWslCleanup(executor: ShellHost, options: CleanupOptions, dirName?: string): Promise<CleanupRunResult>
+  /** What Orvane has on the host now. */
+  look(config: ConnectionConfig, password?: string, dirName?: string): Promise<HostRemains>
   removeAuthorizedKeyOverSsh(config: ConnectionConfig, password?: string): Promise<CleanupOutcome>
   probeRemoteDaemonUsage(config: ConnectionConfig, password?: string, dirName?: string): Promise<DaemonUsageProbe>
   /** In the host's `sh`. Nothing where no commands can be run. */
@@ -111,8 +116,10 @@ export function createHostCleanup({
   ): Promise<CleanupRunResult> {
     if (config.type !== 'ssh' || !config.sshHost || (!authorizedKeys && !uninstall)) return {}
     const probeUsage = uninstall && !forceUninstall
+    const keyComment = keyCommentOf(config, desktopId)
     const script = buildCombinedCleanupScript({
-      authorizedKeys: authorizedKeys ? { comment: keyCommentOf(config, desktopId) } : null,
+      keyComment,
+      authorizedKeys: authorizedKeys ? { comment: keyComment } : null,
       probeUsage,
       uninstall: uninstall ? { force: forceUninstall } : null,
       ...(dirName && { dirName }),
@@ -132,9 +139,11 @@ export function createHostCleanup({
         ...(probeUsage && { usage: { value: null, warning: message } }),
         ...(uninstall && { uninstall: failed }),
         transportWarning: message,
+        remains: unknownRemains,
       }
     }
     return {
+      remains: readRemains(report),
       ...(authorizedKeys && { authorizedKeys: authorizedKeysOutcome(report, run) }),
       ...(uninstall && describeUninstall(report, run, forceUninstall)),
     }
@@ -147,6 +156,7 @@ export function createHostCleanup({
   ): Promise<CleanupRunResult> {
     if (!uninstall) return {}
     const script = buildCombinedCleanupScript({
+      keyComment: null,
       authorizedKeys: null,
       probeUsage: !forceUninstall,
       uninstall: { force: forceUninstall },
@@ -158,16 +168,17 @@ export function createHostCleanup({
     const said = stderr.trim()
     if (report.proto) {
       const run: ScriptRunResult = { status: exitCode === 0 ? 'ok' : 'failed', stdout, ...(said && { warning: said }) }
-      return describeUninstall(report, run, forceUninstall)
+      return { remains: readRemains(report), ...describeUninstall(report, run, forceUninstall) }
     }
     const warning = said || `wsl.exe exited with ${exitCode}`
     if (isMissingDistro(warning) || isMissingDistro(stdout)) {
-      return { uninstall: { status: 'not-found', warning }, transportWarning: warning }
+      return { uninstall: { status: 'not-found', warning }, transportWarning: warning, remains: nothingRemains }
     }
     return {
       ...(!forceUninstall && { usage: { value: null, warning } }),
       uninstall: { status: 'failed', warning },
       transportWarning: warning,
+      remains: unknownRemains,
     }
   }
 
@@ -184,6 +195,23 @@ export function createHostCleanup({
     },
     runSshCleanup,
     runWslCleanup,
+
+    async look(config, password, dirName) {
+      const isSsh = connectionKinds[config.type].hostAccess === 'ssh'
+      const script = buildCombinedCleanupScript({
+        keyComment: isSsh ? keyCommentOf(config, desktopId) : null,
+        authorizedKeys: null,
+        probeUsage: false,
+        uninstall: null,
+        ...(dirName && { dirName }),
+        desktopId,
+      })
+      const run = await runScript(config, script, password)
+      if (!run) return nothingRemains
+      if (isMissingDistro(`${run.warning}${run.stdout}`)) return nothingRemains
+      const report = parseCleanupOutput(run.stdout)
+      return report.proto ? readRemains(report) : unknownRemains
+    },
 
     async removeAuthorizedKeyOverSsh(config, password) {
       if (config.type !== 'ssh' || !config.sshHost) return { status: 'skipped' }
@@ -223,6 +251,8 @@ function readProbe(stdout: string): DaemonUsageProbe {
     ? { usage }
     : { usage: null, isUnanswered: true, warning: 'The server on the host runs, but did not answer.' }
 }
+
+const nothingRemains: HostRemains = { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' }
 
 /** Also where Windows speaks another language: newer versions add the name of the error. */
 const isMissingDistro = (text: string) => /WSL_E_DISTRO_NOT_FOUND|no distribution with the supplied name/i.test(text)

@@ -1,4 +1,4 @@
-import type { DaemonUsage, DaemonUsageProbe } from '#common/remote/cleanup-report.ts'
+import { listWorkingSessions, type DaemonUsage, type DaemonUsageProbe } from '#common/remote/cleanup-report.ts'
 import type { RemovalOptions } from '#common/remote/remote-bridge.ts'
 import { isSshNetworkFailure } from '#ui/remote/data/connect-failures.ts'
 
@@ -43,7 +43,7 @@ export const isSshAuthFailure = (text: string): boolean =>
 export const isDaemonInUse = ({ usage, isUnanswered }: DaemonUsageProbe): boolean =>
   isUnanswered === true ||
   (usage !== null &&
-    usage.agentSessions.length + usage.connectedClients.length + (usage.busyTerminals?.length ?? 0) > 0)
+    listWorkingSessions(usage).length + usage.connectedClients.length + (usage.busyTerminals?.length ?? 0) > 0)
 
 export function computeCleanupGating(facts: CleanupFacts): CleanupGating {
   const { usageProbe, keyPreview, typedPassword, checkedPassword, toggles } = facts
@@ -51,12 +51,12 @@ export function computeCleanupGating(facts: CleanupFacts): CleanupGating {
   const sshAuthFailed = [keyPreview, usageProbe].some((probe) => isSshAuthFailure(warningOf(probe)))
   const serverUnreachable = isSshNetworkFailure(warningOf(usageProbe))
   const daemonInUse = usageProbe.data !== undefined && isDaemonInUse(usageProbe.data)
-  const remoteCleanupProbing = usageProbe.isFetching
+  const remoteCleanupProbing = usageProbe.isFetching || keyPreview.isFetching
   const remoteCleanupGated = sshAuthFailed && (typedPassword === '' || typedPassword === checkedPassword)
   const remoteCleanupSuppressed = remoteCleanupProbing || remoteCleanupGated || serverUnreachable
   const effectiveRemoteAuthorizedKeys = !remoteCleanupSuppressed && toggles.remoteAuthorizedKeys
-  const uninstallArmed =
-    !remoteCleanupSuppressed && toggles.remoteUninstall && (!daemonInUse || toggles.forceRemoteUninstall)
+  // Also of a server in use: it stays, and the answer says so.
+  const uninstallArmed = !remoteCleanupSuppressed && toggles.remoteUninstall
   return {
     sshAuthFailed,
     serverUnreachable,

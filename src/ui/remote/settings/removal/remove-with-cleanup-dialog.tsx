@@ -1,4 +1,6 @@
+import { TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
+import { listWorkingSessions, type RemovalReport } from '#common/remote/cleanup-report.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -11,10 +13,12 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRemoveConnectionWithCleanup } from '#ui/remote/data/actions.ts'
+import { describeCleanupFailures, describeRemains } from '#ui/remote/data/cleanup-report-toast.ts'
 import { useAuthorizedKeysCleanupPreview, useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
 import { describeAddress } from '../hosts/describe-host.ts'
 import styles from '../remote-settings.module.css'
@@ -35,7 +39,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
   const name = config.name || describeAddress(config)
   const [toggles, setToggles] = useState<CleanupToggles>({
     knownHosts: config.knownHostsPath !== undefined,
-    localKey: hasOwnKey,
+    localKey: false,
     remoteAuthorizedKeys: hasOwnKey,
     // The tasks and conversations there would go, too.
     remoteUninstall: false,
@@ -47,25 +51,48 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
   const keyPreview = useAuthorizedKeysCleanupPreview(config, open && hasOwnKey, password, probeSession)
   const usageProbe = useDaemonUsageProbe(config, open, password, probeSession)
   const gating = computeCleanupGating({ usageProbe, keyPreview, typedPassword, checkedPassword, toggles })
+  const [keyChoice, setKeyChoice] = useState<boolean>()
+  // With the key goes the way to what stays on a host that can't be cleaned up now.
+  const takesLocalKey = keyChoice ?? (hasOwnKey && !gating.remoteCleanupBlocked && !gating.remoteCleanupGated)
+  const options = { ...gating.options, localKey: takesLocalKey }
   const { mutateAsync, isPending } = useRemoveConnectionWithCleanup()
+  /** Of an attempt that left something on the host which was to go. */
+  const [unfinished, setUnfinished] = useState<RemovalReport>()
 
   const row = (option: keyof CleanupToggles, texts: { title: string; description: string }, disabled = false) => (
     <CleanupCheckRow
       {...texts}
-      checked={toggles[option] && !disabled}
+      checked={(option === 'localKey' ? takesLocalKey : toggles[option]) && !disabled}
       disabled={disabled || isPending}
-      onToggle={(checked) => setToggles({ ...toggles, [option]: checked })}
+      onToggle={(checked) =>
+        option === 'localKey' ? setKeyChoice(checked) : setToggles({ ...toggles, [option]: checked })
+      }
     />
   )
   const close = () => {
     if (isPending) return
     resetCheckedPassword()
     setTypedPassword('')
+    setUnfinished(undefined)
     onClose()
   }
-  const { agentSessions = [], busyTerminals = [] } = gating.daemonUsage ?? {}
+  const remove = async () => {
+    setUnfinished(undefined)
+    try {
+      const report = await mutateAsync({ config, options, password: typedPassword || undefined })
+      // The dialog goes with the host.
+      if (report.isRemoved) return onRemoved()
+      setUnfinished(report)
+      checkConnection(typedPassword)
+    } catch (err) {
+      toast.error({ title: t('remote.cleanup.removeFailed', { name }), cause: err })
+    }
+  }
+  const { daemonUsage } = gating
+  const working = daemonUsage ? listWorkingSessions(daemonUsage).length : 0
+  const busyTerminals = daemonUsage?.busyTerminals ?? []
   const inUse = [
-    ...(agentSessions.length > 0 ? [t('remote.cleanup.forceHelp.sessions', { count: agentSessions.length })] : []),
+    ...(working > 0 ? [t('remote.cleanup.forceHelp.sessions', { count: working })] : []),
     ...(busyTerminals.length > 0
       ? [t('remote.cleanup.forceHelp.programs', { names: nameSome(t, busyTerminals) })]
       : []),
@@ -81,7 +108,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
             {t('remote.dialog.removeSimpleBodySuffix')}
           </DialogDescription>
         </DialogHeader>
-        {isSsh && (toggles.knownHosts || toggles.localKey || config.knownHostsPath || hasOwnKey) && (
+        {isSsh && (config.knownHostsPath !== undefined || hasOwnKey) && (
           <fieldset>
             <legend>{t('remote.cleanup.onThisComputer')}</legend>
             {config.knownHostsPath !== undefined &&
@@ -137,6 +164,14 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
               description: inUse.join(' ') || t('remote.cleanup.forceHelp.clients'),
             })}
         </fieldset>
+        {unfinished && (
+          <NoticeCard tone="warning" icon={TriangleAlert} title={t('remote.cleanup.notRemoved', { name })}>
+            {[...describeRemains(unfinished.remains, t), ...describeCleanupFailures(unfinished)].map((text) => (
+              <p key={text}>{text}</p>
+            ))}
+            <p>{t('remote.cleanup.notRemovedHint')}</p>
+          </NoticeCard>
+        )}
         <DialogFooter>
           <Button disabled={isPending} onClick={close}>
             {t('common.cancel')}
@@ -144,13 +179,9 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
           <Button
             variant="destructive"
             loading={isPending}
-            onClick={() =>
-              // The dialog goes with the host.
-              void mutateAsync({ config, options: gating.options, password: typedPassword || undefined }).then(
-                onRemoved,
-                (err: unknown) => toast.error({ title: t('remote.cleanup.removeFailed', { name }), cause: err }),
-              )
-            }
+            // What can be taken back there is not known before.
+            disabled={gating.remoteCleanupProbing}
+            onClick={() => void remove()}
           >
             {t('remote.dialog.remove')}
           </Button>
