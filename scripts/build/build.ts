@@ -1,6 +1,7 @@
 import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { build } from 'vite'
+import packageJson from '../../package.json' with { type: 'json' }
 import { withLock } from '../setup/lock.js'
 import { root, setupLock } from '../setup/packages.js'
 import { dist, isCurrent, partNames, parts, readBuilt, readFingerprints, type PartName } from './prepare.ts'
@@ -37,7 +38,7 @@ async function buildWhatIsStale(): Promise<void> {
         if (part === 'programs' && needsOrbiterRuntime) await buildRuntime(join(folder, 'runtime'))
       }
     }
-    writeFileSync(join(folder, 'build.json'), JSON.stringify(wanted))
+    writeFileSync(join(folder, 'build.json'), JSON.stringify({ version: packageJson.version, ...wanted }))
   } catch (err) {
     rmSync(folder, { recursive: true, force: true })
     throw err

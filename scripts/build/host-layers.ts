@@ -40,6 +40,8 @@ type LayOut = (folder: string) => unknown
 
 interface LayerPlan {
   id: string
+  /** Holds no programs of a system, so that one file serves all. */
+  isShared?: true
   layOut: LayOut
   /** For a layer that takes long to make: what it is made from. */
   layOutInputs?: LayOut
@@ -79,9 +81,10 @@ function planLayers(build: string, target: BuildTarget): LayerPlan[] {
       },
     },
     { id: 'packages', layOut: (folder) => copyPackages(packagesOfServers(), folder, target.packagesRoot) },
-    { id: 'ui', layOut: (folder) => link(join(build, 'pages'), join(folder, serverFiles.pages)) },
+    { id: 'ui', isShared: true, layOut: (folder) => link(join(build, 'pages'), join(folder, serverFiles.pages)) },
     {
       id: 'server',
+      isShared: true,
       layOut(folder) {
         for (const name of readdirSync(build)) {
           if (name !== 'pages' && name !== 'runtime')
@@ -101,7 +104,7 @@ function planLayers(build: string, target: BuildTarget): LayerPlan[] {
 }
 
 async function pack(
-  { id, layOut, layOutInputs }: LayerPlan,
+  { id, isShared, layOut, layOutInputs }: LayerPlan,
   folder: string,
   platformKey: string,
 ): Promise<ManifestLayer> {
@@ -112,7 +115,8 @@ async function pack(
     mkdirSync(inputs, { recursive: true })
     await (layOutInputs ?? layOut)(inputs)
     const key = await hashTree(inputs)
-    const file = `${platformKey}-${id}-${key}${packedEnding}`
+    const start = `${isShared ? 'any' : platformKey}-${id}-`
+    const file = `${start}${key}${packedEnding}`
     const description = join(folder, `${file}.json`)
     // Written after the file that it describes.
     if (existsSync(description)) return JSON.parse(readFileSync(description, 'utf8')) as ManifestLayer
@@ -136,7 +140,7 @@ async function pack(
       fileCount: files.length,
     }
     renameSync(packed, join(folder, file))
-    removeOthers(folder, `${platformKey}-${id}-`, file)
+    removeOthers(folder, start, file)
     replace(description, JSON.stringify(layer))
     return layer
   } finally {

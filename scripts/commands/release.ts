@@ -1,5 +1,5 @@
 import { createPrivateKey } from 'node:crypto'
-import { readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import { isSafeRoad } from '#platform/updater/download.ts'
@@ -15,6 +15,10 @@ export default async function release([folder = join(root, '.cache/release')]: s
   // Whoever got such a version by an update would get no further one.
   if (key && !(URL.canParse(feedAddress) && isSafeRoad(new URL(feedAddress)))) {
     throw new SetupError('ORVANE_UPDATE_FEED_URL must name the address of feed.json, which begins with https://.')
+  }
+  const note = `changelog/v${packageJson.version}.md`
+  if (!existsSync(join(root, note))) {
+    console.log(`This version has no release notes: whoever updates to it reads none. They belong into ${note}.`)
   }
   await prepareDist()
   console.log(`Packing Orvane ${packageJson.version}…`)

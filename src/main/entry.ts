@@ -2,11 +2,13 @@ import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { userDataFolder } from '#platform/folders.ts'
 import packageJson from '../../package.json' with { type: 'json' }
+import { answerCommandLine } from './start/command-line.ts'
 
-// An update asks this of a new version before it takes the place of the old one.
-if (process.argv[2] === '--version') {
-  console.log(packageJson.version)
-  process.exit()
+// An update asks a new version for its number before it takes the place of the old one.
+const answer = answerCommandLine(process.argv.slice(2), packageJson.version)
+if (answer) {
+  console[answer.exitCode === 0 ? 'log' : 'error'](answer.text)
+  process.exit(answer.exitCode)
 }
 
 /** Where Orvane on the desktop begins. Code that was compiled once need not be compiled at the next start. */

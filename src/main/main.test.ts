@@ -37,6 +37,23 @@ test.runIf(process.platform === 'linux')('a start by an icon that finds no brows
   expect(dialog).toContain('Install Chromium')
 })
 
+test.runIf(process.platform === 'linux')('where no window can open, each start says where to go on', async () => {
+  using folder = temporaryFolder()
+  const start = {
+    command: process.execPath,
+    args: ['src/main/entry.ts', `--user-data-dir=${join(folder.path, 'data')}`],
+    cwd: root,
+    env: { HOME: folder.path, DISPLAY: undefined, WAYLAND_DISPLAY: undefined, ORVANE_BROWSER: '/none' },
+  }
+  const address = /http:\/\/\S+bootstrap=\S+/
+  await using first = await startProgram(start)
+  const given = await first.waitForOutput(address)
+  await using second = await startProgram(start)
+  const other = await second.waitForOutput(address)
+  expect(other[0]).not.toBe(given[0])
+  expect((await fetch(other[0])).status).toBe(200)
+})
+
 // Elsewhere a real dialog would wait for somebody.
 test.runIf(process.platform === 'linux').for([
   ['cannot be made', { data: 'A file stands here.' }, [], /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],

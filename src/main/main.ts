@@ -43,11 +43,12 @@ const shell = createChromiumShell({
 const commands = receiveCommands({ logger, dataDir })
 const first = commands.read(process.argv)
 const { background, resume } = first
-const isOnlyOne = await shell.app
+const claim = await shell.app
   .claimInstance((argv) => commands.take(argv))
   .catch(async (err: unknown) => (await import('./start/refuse-start.ts')).refuseStart(err, { shell, background }))
-if (!isOnlyOne) {
-  if (!first.command)
+if (claim !== true) {
+  if (claim.said) console.log(claim.said)
+  else if (!first.command)
     console.log('Orvane is already running; its window comes to the front. Quit it first to start a newer version.')
   process.exit()
 }
@@ -63,7 +64,7 @@ await new Promise((resolve) => setImmediate(resolve))
 marks.mark('browser starting')
 
 const { runDesktop } = await import('./run-desktop.ts')
-const desktop = await runDesktop({
+const running = await runDesktop({
   version,
   release,
   channel,
@@ -76,4 +77,4 @@ const desktop = await runDesktop({
   resume,
   gpuGuard,
 })
-commands.start(desktop, first)
+commands.start(running, first)

@@ -44,12 +44,18 @@ export interface RunDesktopOptions {
   gpuGuard: GpuLaunchGuard
 }
 
+export interface RunningDesktop {
+  desktop: Desktop
+  /** Where no window can open: what leads a browser here, once. */
+  findAddress: () => string | null
+}
+
 /** A browser that keeps dying helps nobody. */
 const maxCrashes = 3
 const crashPeriodMs = 60_000
 
 /** Opens the back end and its windows, and sees to it that they end together. */
-export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
+export async function runDesktop(options: RunDesktopOptions): Promise<RunningDesktop> {
   const { version, release, channel, dataDir, logger, marks, shell, shellStart, background, resume, gpuGuard } = options
   const { mark } = marks
   const flushMarks = async () => {
@@ -135,13 +141,15 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   void firstPage.shown.then(() => watchEventLoopDelay({ logger, role: 'main' }))
 
   let isServing = false
+  let createAddress: (() => string) | undefined
   /** Where no window can open, any browser will do. */
   const serveBrowsers = async (reason: string) => {
     if (isServing) return
     isServing = true
     logger.warn('no window can open', { reason })
-    const address = (await startServer()).createSignInAddress()
-    console.log(`${reason}\nOpen this address in a browser instead; it works once:\n${address}`)
+    const server = await startServer()
+    createAddress = () => server.createSignInAddress()
+    console.log(`${reason}\nOpen this address in a browser instead; it works once:\n${createAddress()}`)
   }
   quitting.keepAlive(() => isServing)
   shell.onAllWindowsClosed(quitting.keepAliveChanged)
@@ -185,7 +193,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     else await serveBrowsers(message)
   }
   if (shell.windows().length === 0) firstPage.giveUp()
-  return desktop
+  return { desktop, findAddress: () => createAddress?.() ?? null }
 }
 
 async function openOrExit({ shell, version, logger, background }: RunDesktopOptions, runtime: ServerRuntimeOptions) {

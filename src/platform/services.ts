@@ -1,4 +1,4 @@
-import type { SecondStart } from './single-instance.ts'
+import type { InstanceClaim, SecondStart } from './single-instance.ts'
 import type { PreventableEvent } from './window.ts'
 
 export interface App {
@@ -12,10 +12,10 @@ export interface App {
   /** Hands a switch to the browser. Only before `start()`. */
   appendSwitch(name: string, value?: string): void
   /**
-   * Answers true when this is the only instance for its user-data folder. Otherwise the running one has taken over the
-   * command line and working directory, and this process should end.
+   * For the user-data folder. Where another instance runs, that has taken over the command line and working directory, and
+   * this process should end.
    */
-  claimInstance(onSecondStart: SecondStart): Promise<boolean>
+  claimInstance(onSecondStart: SecondStart): Promise<InstanceClaim>
   /** Starts the program once more when this one has ended. */
   relaunch(command?: { path?: string; args?: string[] }): void
   /** Asks the before-quit listeners and every window, then ends the program unless one of them objects. */

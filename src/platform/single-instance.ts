@@ -27,17 +27,24 @@ interface CommandLine {
 
 /**
  * What another start asks of the running instance. Whoever waits for the outcome hears when this settles. An instance that
- * is `ending` takes nothing on, and the other start waits to take its place.
+ * is `ending` takes nothing on, and the other start waits to take its place. One that can't show itself has something to
+ * `say` in the other's terminal.
  */
-export type SecondStart = (argv: string[], cwd: string) => Promise<unknown> | 'ending' | undefined
+export type SecondStart = (argv: string[], cwd: string) => Promise<unknown> | 'ending' | { say: string } | undefined
+
+/** True for the only instance of its folder. Otherwise the owner has taken over our command line, and may have said something. */
+export type InstanceClaim = true | { said: string }
 
 /**
- * Answers true when no other instance uses the folder; this one then owns it until the process ends. Otherwise the
- * owner has taken over our command line. A lock decides, since an address may outlive its instance.
+ * Whoever gets true owns the folder until the process ends. A lock decides, since an address may outlive its instance.
  *
  * Throws `DataFolderError` when the folder can't be written, or its owner doesn't answer.
  */
-export async function claimInstance(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<boolean> {
+export async function claimInstance(
+  folder: string,
+  ours: CommandLine,
+  onSecondStart: SecondStart,
+): Promise<InstanceClaim> {
   try {
     return await claimOrHandOver(folder, ours, onSecondStart)
   } catch (err) {
@@ -45,7 +52,7 @@ export async function claimInstance(folder: string, ours: CommandLine, onSecondS
   }
 }
 
-async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<boolean> {
+async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<InstanceClaim> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const addressFile = addressFileOf(folder)
   for (let giveUpAt = Date.now() + handOverMs; Date.now() < giveUpAt; await wait(retryMs)) {
@@ -57,7 +64,7 @@ async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart:
       return true
     }
     const answer = await handOver(addressFile, ours)
-    if (answer === 'taken') return false
+    if (typeof answer === 'object') return answer
     if (answer === 'ending') giveUpAt = Date.now() + handOverMs
   }
   throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
@@ -75,7 +82,7 @@ export const sendToInstance = async (
   args: readonly string[],
   { outcome }: { outcome?: AbortSignal } = {},
 ): Promise<boolean> =>
-  (await handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)) === 'taken'
+  typeof (await handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)) === 'object'
 
 const addressFileOf = (folder: string) => join(folder, 'instance.json')
 
@@ -103,6 +110,7 @@ async function listenForStarts(addressFile: string, onSecondStart: SecondStart) 
         const { argv, cwd } = theirs as CommandLine
         const work = onSecondStart(argv, cwd)
         if (work === 'ending') return void response.writeHead(endingStatus).end()
+        if (work && 'say' in work) return void response.end(work.say)
         if (waits) await work
         response.writeHead(204).end()
       },
@@ -123,7 +131,7 @@ async function handOver(
   addressFile: string,
   ours: CommandLine,
   outcome?: AbortSignal,
-): Promise<'taken' | 'ending' | 'unanswered'> {
+): Promise<{ said: string } | 'ending' | 'unanswered'> {
   try {
     const { port, secret } = JSON.parse(readFileSync(addressFile, 'utf8')) as { port: number; secret: string }
     const answer = await fetch(`http://127.0.0.1:${port}/${secret}${outcome ? outcomePath : ''}`, {
@@ -132,7 +140,7 @@ async function handOver(
       signal: outcome ?? AbortSignal.timeout(answerMs),
     })
     if (answer.status === endingStatus) return 'ending'
-    return answer.ok ? 'taken' : 'unanswered'
+    return answer.ok ? { said: await answer.text() } : 'unanswered'
   } catch {
     // It is just starting or has ended: the next try tells.
     return 'unanswered'

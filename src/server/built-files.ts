@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { recordOf, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { serverFiles } from '#common/remote/server-files.ts'
 
 const runsFromSource = import.meta.url.endsWith('.ts')
@@ -34,8 +34,12 @@ export const readBuildId = (): string | null => {
 export const readPagesFingerprint = (): string | null =>
   textOf(recordOf(JSON.parse(readBuildFacts() ?? '{}'))?.pages) ?? null
 
-/** Of the text that a build leaves beside its programs. */
-export const buildIdOf = (facts: string): string => createHash('sha256').update(facts).digest('hex').slice(0, 16)
+/** Of the text that a build leaves beside its programs. People read it: builds of one version differ behind the `+`. */
+export function buildIdOf(facts: string): string {
+  const digest = createHash('sha256').update(facts).digest('hex')
+  const version = textOf(recordOf(parseJson(facts))?.version)
+  return version ? `${version}+${digest.slice(0, 8)}` : digest.slice(0, 16)
+}
 
 function readBuildFacts(): string | null {
   const file = built('build.json')

@@ -20,8 +20,23 @@ export interface ServerOptions {
 
 export class ServerOptionsError extends Error {}
 
-const usage =
-  'Usage: npm run serve -- [--port PORT] [--host ADDRESS] [--data-dir FOLDER] [--idle-shutdown MINUTES] [--isolated]'
+const usage = `Usage: npm run serve -- [OPTION]...
+
+Serves Orvane without a window, and prints its address with a sign-in code that works once.
+
+  --port PORT              listens there; otherwise on any free port
+  --host ADDRESS           listens at this address of the machine; otherwise only for programs of the machine itself
+  --data-dir FOLDER        keeps all data in FOLDER; otherwise that of the windows, which can't open meanwhile
+  --idle-shutdown MINUTES  ends once nobody has used it for so long
+  --isolated               shares nothing with other Orvanes of this account
+  --help                   shows this
+  --version                shows the version`
+
+/** What a start answers in the terminal without starting anything. */
+export function answerServerQuestion(args: readonly string[], version: string): string | null {
+  if (args.includes('--help') || args.includes('-h')) return usage
+  return args.includes('--version') || args.includes('-v') ? version : null
+}
 
 export function readServerOptions(args: string[]): ServerOptions {
   const values = parse(args)
@@ -53,7 +68,7 @@ function parse(args: string[]) {
   try {
     return parseArgs({ args, options }).values
   } catch (err) {
-    throw new ServerOptionsError(`${(err as Error).message}\n${usage}`)
+    throw new ServerOptionsError(`${(err as Error).message}\nTry --help.`)
   }
 }
 
@@ -61,5 +76,5 @@ function readNumber(name: string, value: string | undefined, { from, to }: { fro
   if (value === undefined) return null
   const number = Number(value)
   if (/^\d+$/.test(value) && number >= from && number <= to) return number
-  throw new ServerOptionsError(`${name} takes a whole number from ${from} to ${to}, not "${value}".\n${usage}`)
+  throw new ServerOptionsError(`${name} takes a whole number from ${from} to ${to}, not "${value}".\nTry --help.`)
 }

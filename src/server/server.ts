@@ -20,7 +20,7 @@ import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { hostRoot, pagesFolder, readBuildId, readPagesFingerprint, runtimeFolder } from './built-files.ts'
 import { openHostFiles } from './host-files.ts'
-import { ServerOptionsError, readServerOptions } from './options.ts'
+import { answerServerQuestion, ServerOptionsError, readServerOptions } from './options.ts'
 
 /** A server whose agents keep working without anybody looking stops after so long. */
 const maxActiveHours = 24
@@ -31,6 +31,8 @@ const channel = hostRoot ? releaseChannel : sourceChannel
 
 /** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {
+  const answer = answerServerQuestion(process.argv.slice(2), version)
+  if (answer) return console.log(answer)
   const options = readServerOptions(process.argv.slice(2))
   const { port, host = '127.0.0.1', dataDir, idleShutdownMinutes, isolated, endAgents } = options
   const isDetached = process.env[detachedServerVariable] === '1'

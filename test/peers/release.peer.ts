@@ -10,6 +10,8 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
+  statfsSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -49,6 +51,11 @@ function packReleases(folder: string, feed: string, versions: readonly string[])
     cpSync(join(checkout, file), join(copy, file))
   }
   symlinkSync(join(checkout, 'node_modules'), join(copy, 'node_modules'))
+  // Other systems' packages come from a registry, which takes minutes.
+  const targets = join(checkout, '.cache/targets')
+  mkdirSync(targets, { recursive: true })
+  mkdirSync(join(copy, '.cache'))
+  symlinkSync(targets, join(copy, '.cache/targets'))
   const facts = JSON.parse(readFileSync(join(copy, 'package.json'), 'utf8')) as object
   for (const version of versions) {
     writeFileSync(join(copy, 'package.json'), JSON.stringify({ ...facts, version }))
@@ -90,13 +97,34 @@ async function updateDuringToolCall(): Promise<void> {
   const port = await findFreePort()
   const [before, after] = ['0.9.1', '0.9.2'] as const
   packReleases(folder.path, `http://127.0.0.1:${port}/feed.json`, [before, after])
-  const maker = createServer((request, response) =>
-    createReadStream(join(folder.path, after, request.url!)).pipe(response),
-  )
+  /** Where downloads have begun. */
+  const starts: number[] = []
+  const maker = createServer(({ url, headers }, response) => {
+    const path = join(folder.path, after, url!)
+    if (!url!.endsWith('.gz')) return void createReadStream(path).pipe(response)
+    const start = Number(/^bytes=(\d+)-$/.exec(headers.range ?? '')?.[1] ?? 0)
+    const { size } = statSync(path)
+    starts.push(start)
+    const range = { 'content-range': `bytes ${start}-${size - 1}/${size}` }
+    response.writeHead(start > 0 ? 206 : 200, { 'content-length': size - start, ...(start > 0 && range) })
+    // The first connection breaks off in the middle.
+    const end = starts.length === 1 ? Math.floor(size / 2) : size
+    createReadStream(path, { start, end: end - 1 })
+      .on('end', () => (end < size ? response.destroy() : response.end()))
+      .pipe(response, { end: false })
+  })
   const dataDir = join(folder.path, 'data')
   welcomeProfile(dataDir)
   const apps = join(folder.path, 'my programs')
   mkdirSync(apps)
+  // A disk of its own, which has room for one version until it grows.
+  const hasOwnDisk = process.getuid?.() === 0
+  if (hasOwnDisk) execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=2g', 'tmpfs', apps])
+  using _disk = {
+    [Symbol.dispose]() {
+      if (hasOwnDisk) execFileSync('umount', ['--lazy', apps])
+    },
+  }
   execFileSync('tar', ['-xzf', join(folder.path, before, `orvane-${before}-linux-x64.tar.gz`), '-C', apps])
   const root = join(apps, 'orvane')
   for (const key of ['linux-x64', 'linux-arm64']) {
@@ -163,9 +191,23 @@ async function updateDuringToolCall(): Promise<void> {
     const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
     await new Promise<void>((resolve) => maker.listen(port, '127.0.0.1', resolve))
+    const resize = (bytes: number) => execFileSync('mount', ['-o', `remount,size=${bytes}`, apps])
+    if (hasOwnDisk) {
+      const { blocks, bfree, bsize } = statfsSync(apps)
+      resize((blocks - bfree) * bsize + 50e6)
+      await evaluate(page, '__native.updater.check')
+      const sentence = page.getByText(/The update needs \d+ MB more of free space in /).first()
+      console.log(`  on a full disk it says: ${await sentence.innerText({ timeout: patientMs })}`)
+      const { downloaded, download } = await evaluate<UpdateStatus>(page, '__native.updater.getStatus')
+      assert.deepEqual({ downloaded, download }, { downloaded: false, download: null })
+      resize(4e9)
+    }
     assert.deepEqual(await evaluate(page, '__native.updater.check'), { outcome: 'update-found' })
     const restart = page.getByRole('button', { name: 'Restart to update' })
     await restart.click({ timeout: patientMs })
+    assert.equal(starts.length, 2)
+    assert(starts[1]! > 0)
+    console.log('  a download that broke off goes on from there')
     const question = page.getByRole('alertdialog')
     await question.getByText('This also quits the profile Work.').waitFor()
     console.log(`  it asks: ${(await question.innerText()).replaceAll('\n', ' ')}`)
@@ -181,6 +223,8 @@ async function updateDuringToolCall(): Promise<void> {
     const { restart: phase } = await evaluate<UpdateStatus>(updated, '__native.updater.getStatus')
     assert.equal(phase.phase, 'idle')
     console.log('  both profiles return on the new version')
+    assert.equal(await updated.getByText('The first version of Orvane').count(), 0)
+    console.log('  which shows no notes of an older one')
 
     await updated.evaluate(`location.hash = '#/dashboard?session=${sessionId}'`)
     await updated.getByText('After the update: {"total":0}').waitFor({ timeout: patientMs })

@@ -1,6 +1,7 @@
 import { isInstanceRunning, sendToInstance } from '#platform/single-instance.ts'
 import type { DesktopContext } from '../desktop-context.ts'
-import { pollUntil, resumeSwitch, startInstance } from './instances.ts'
+import { pollUntil, startInstance } from './instances.ts'
+import { resumeSwitch } from '../start/switches.ts'
 import { buildLauncherArgs } from './launcher-command.ts'
 import { profileDataFolder } from './profile-folders.ts'
 import type { ProfileCoordinator } from './profiles.ts'

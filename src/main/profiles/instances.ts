@@ -4,11 +4,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isInstanceRunning, sendToInstance } from '#platform/single-instance.ts'
 import { launchCommand } from '#platform/updater/release.ts'
 
-/** Opens no window until somebody asks for one. */
-export const backgroundSwitch = '--background'
-/** All windows of the last run come back, whatever the settings say. */
-export const resumeSwitch = '--resume'
-
 const pollMs = 50
 
 /** Polls until the check holds; false when the time is over first. */

@@ -1,6 +1,7 @@
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { isProfileId } from '#common/settings/profile-id.ts'
 import { switchesOf } from '#platform/folders.ts'
+import { launcherSwitches as switches } from '../start/switches.ts'
 import { quitModes, type QuitMode } from '../quit/quitting.ts'
 
 /** What the command line of a start asks of the instance that runs already, or of the new one. */
@@ -16,17 +17,6 @@ export type LauncherCommand =
   /** A profile of null is the default one. `routed`: this is the instance that is to follow the link. */
   | { kind: 'open'; profileId: string | null; url?: string; routed?: true }
 
-const switches = {
-  quit: '--quit',
-  end: '--end',
-  launcher: '--open-launcher',
-  focus: '--focus-window',
-  newWindow: '--new-window',
-  delete: '--delete-profile',
-  hostProfile: '--use-host-profile',
-  profile: '--profile',
-  routed: '--routed',
-}
 const withFolders = 'with-folders'
 const defaultProfile = 'default'
 

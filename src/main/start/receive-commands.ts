@@ -1,7 +1,9 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { switchesOf } from '#platform/folders.ts'
+import type { SecondStart } from '#platform/single-instance.ts'
 import type { Desktop } from '../desktop.ts'
-import { backgroundSwitch, resumeSwitch } from '../profiles/instances.ts'
+import type { RunningDesktop } from '../run-desktop.ts'
+import { backgroundSwitch, resumeSwitch } from './switches.ts'
 import { parseLauncherArgs, type LauncherCommand } from '../profiles/launcher-command.ts'
 import { locateProfile } from '../profiles/profile-folders.ts'
 
@@ -13,12 +15,15 @@ export interface StartRequest {
   resume: boolean
 }
 
+const windowCommands: ReadonlySet<LauncherCommand['kind']> = new Set(['new-window', 'open-launcher', 'focus-window'])
+
 /** In the background nothing keeps the program at first: its tray has yet to appear, and the other profiles to be found. */
 const backgroundGraceMs = 15_000
 
 export function receiveCommands({ logger, dataDir }: { logger: ScopedLogger; dataDir: string }) {
   const opened = Promise.withResolvers<Desktop>()
   let isEnding = () => false
+  let findAddress: RunningDesktop['findAddress'] = () => null
 
   const read = (argv: readonly string[]): StartRequest => {
     const args = argv.slice(2)
@@ -40,13 +45,18 @@ export function receiveCommands({ logger, dataDir }: { logger: ScopedLogger; dat
   return {
     read,
     /** Settles when the instance has done what it was asked for. */
-    take(argv: readonly string[]): Promise<void> | 'ending' {
+    take(argv: readonly string[]): ReturnType<SecondStart> {
       // A window that opens now would go at once, and its person would see nothing.
       if (isEnding()) return 'ending'
       const { command, background } = read(argv)
+      const wantsWindow = command ? windowCommands.has(command.kind) : !background
+      const address = wantsWindow ? findAddress() : null
+      if (address)
+        return { say: `Orvane is already running. Open this address in a browser; it works once:\n${address}` }
       return background && !command ? Promise.resolve() : run(command)
     },
-    start(desktop: Desktop, { command, background }: StartRequest): void {
+    start({ desktop, findAddress: find }: RunningDesktop, { command, background }: StartRequest): void {
+      findAddress = find
       opened.resolve(desktop)
       isEnding = desktop.quitting.isTearingDown
       // The window that a start without a command opens is there already.

@@ -1,6 +1,7 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isInstanceRunning } from '#platform/single-instance.ts'
-import { backgroundSwitch, startInstance } from '../profiles/instances.ts'
+import { startInstance } from '../profiles/instances.ts'
+import { backgroundSwitch } from '../start/switches.ts'
 import { profileDataFolder } from '../profiles/profile-folders.ts'
 import type { Profiles } from '../profiles/profiles.ts'
 import { readProfilesState } from '../profiles/state/profiles-state.ts'

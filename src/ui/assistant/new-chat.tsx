@@ -3,6 +3,7 @@ import { MessagesSquare } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
+import { leadToInstall } from '#ui/agents/install/lead-to-install.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
@@ -93,6 +94,7 @@ export function NewChat(props: NewChatProps) {
   const { writesOn, editFirst } = useWritesOn(next, isBusy)
   useComposerFocus(composer, !writesOn)
   const isEmpty = useDraft(prompt, isBlankDraft) && !source
+  const root = useRef<HTMLDivElement>(null)
 
   useEffect(() => composer.current?.focus(), [focusRequest])
 
@@ -129,7 +131,7 @@ export function NewChat(props: NewChatProps) {
   async function startChat(text: string): Promise<void> {
     const selection = readSelection()
     const { adapterIdOverride: adapterId, accountId } = selection
-    if (!agent || adapterId === null || !isStartable(agent)) return
+    if (!agent || adapterId === null || !isStartable(agent)) return leadToInstall(root.current)
     const { text: before, attachments: given } = prompt.read()
     const attachmentIds = given.map(({ id }) => id)
     const key = [adapterId, accountId, text, attachmentIds.join(), source?.sessionId].join('\0')
@@ -198,7 +200,7 @@ export function NewChat(props: NewChatProps) {
     if (awaited !== undefined && isSettled) sendAwaited()
   }, [awaited, isSettled])
   return (
-    <div className={styles.newChat}>
+    <div ref={root} className={styles.newChat}>
       <div className={styles.lead}>
         {isBusy ? (
           <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p>
@@ -207,7 +209,9 @@ export function NewChat(props: NewChatProps) {
         )}
       </div>
       {error && <p role="alert">{error.message}</p>}
-      {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
+      {isAgentMissing && (
+        <div data-agent-missing="">{agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />}</div>
+      )}
       {writesOn && (
         <NextPromptComposer
           key={focusRequest}

@@ -18,7 +18,7 @@ export function NoAgentNotice() {
         icon={Download}
         title={t('composer.settings.noAgents')}
         actions={
-          <Button size="sm" variant="primary" onClick={() => setDialog('install')}>
+          <Button size="sm" variant="primary" data-opens-choice="" onClick={() => setDialog('install')}>
             {t('agentInstall.action')}
           </Button>
         }

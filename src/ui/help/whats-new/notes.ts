@@ -12,4 +12,8 @@ export const notedVersions: readonly string[] = [...byVersion.keys()].toSorted((
   compareVersions(other, one),
 )
 
+/** What somebody who comes from an older version has not read yet. Not every version has a note. */
+export const findNewestNote = ({ since, upTo }: { since: string; upTo: string }): string | undefined =>
+  notedVersions.find((version) => compareVersions(version, since) > 0 && compareVersions(version, upTo) <= 0)
+
 export const loadNote = async (version: string): Promise<string | null> => (await byVersion.get(version)?.()) ?? null

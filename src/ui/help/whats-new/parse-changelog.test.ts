@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { findNewestNote } from './notes.ts'
 import { parseChangelogPillars, readNoteHead } from './parse-changelog.ts'
 
 test('highlights lead to the themes of their note, three at most', () => {
@@ -29,4 +30,12 @@ test('this version has a note', () => {
   const root = new URL('../../../../', import.meta.url)
   const { version } = JSON.parse(readFileSync(new URL('package.json', root), 'utf8')) as { version: string }
   expect(readNoteHead(readFileSync(new URL(`changelog/v${version}.md`, root), 'utf8'))?.version).toBe(version)
+})
+
+test.each([
+  ['0.0.9', '0.1.5', '0.1.0'],
+  // A version without a note shows no old one as news.
+  ['0.1.0', '0.1.5', undefined],
+])('who comes from %s to %s reads the note of %s', (since, upTo, version) => {
+  expect(findNewestNote({ since, upTo })).toBe(version)
 })

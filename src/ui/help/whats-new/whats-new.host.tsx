@@ -2,6 +2,7 @@ import { useRouter } from '@tanstack/react-router'
 import { Suspense, useEffect, useState } from 'react'
 import { textOf } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
@@ -28,7 +29,13 @@ function WhatsNew() {
     if (!isMain || since === appVersion) return
     seenVersion.update(() => appVersion)
     // A first start has no news.
-    if (since !== null && compareVersions(appVersion, since) > 0) shownNotes.set({ version: appVersion })
+    if (since === null || compareVersions(appVersion, since) <= 0) return
+    const showNewest = async () => {
+      const { findNewestNote } = await import('./notes.ts')
+      const version = findNewestNote({ since, upTo: appVersion })
+      if (version) shownNotes.set({ version })
+    }
+    logFailure('looking for release notes', showNewest())
   }, [isMain, since, appVersion])
   if (!shown) return null
   return (

@@ -419,8 +419,9 @@ test('whoever starts a task on a machine without agents is led to them', async (
   await page.getByRole('textbox', { name: 'What is to be done' }).fill('Sort the goods')
   await page.getByRole('button', { name: 'Start task' }).click()
   await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
-  await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Escape}')
+  // As often as they try.
+  await page.getByRole('button', { name: 'Start task' }).click()
   const list = page.getByRole('dialog', { name: 'Install another agent' })
   await expect.element(list).toBeVisible()
   const events = programOutput()

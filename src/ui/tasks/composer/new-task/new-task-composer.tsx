@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState, type ComponentPro
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { leadToInstall } from '#ui/agents/install/lead-to-install.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
@@ -143,8 +144,8 @@ function LoadedComposer(props: LoadedComposerProps) {
     const selection = readSelection()
     const { adapterIdOverride } = selection
     if (!agent || adapterIdOverride === null || !isStartable(agent)) {
-      const way = isAgentMissing ? '[data-agent-missing] button' : '[data-agent-choice] button'
-      return root.current?.querySelector<HTMLElement>(way)?.focus()
+      if (isAgentMissing) return leadToInstall(root.current)
+      return root.current?.querySelector<HTMLElement>('[data-agent-choice] button')?.focus()
     }
     // Dictated words are sent before this component is drawn with them.
     const written = draft.read()

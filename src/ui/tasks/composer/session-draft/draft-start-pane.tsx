@@ -4,6 +4,7 @@ import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/lau
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import type { PromptPreset } from '#contract/prompts/presets.ts'
+import { leadToInstall } from '#ui/agents/install/lead-to-install.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
@@ -151,7 +152,8 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     const starting = findStartable(selection.adapterIdOverride)
     if (!isPlaced || !starting) {
       editFirst()
-      const missing = isPlaced ? (isAgentMissing ? 'data-agent-missing' : 'data-agent-choice') : 'data-place-choice'
+      if (isPlaced && isAgentMissing) return leadToInstall(root.current)
+      const missing = isPlaced ? 'data-agent-choice' : 'data-place-choice'
       return root.current?.querySelector<HTMLElement>(`[${missing}] button`)?.focus()
     }
     start.mutate({

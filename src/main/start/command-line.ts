@@ -1,0 +1,42 @@
+import { switchesOf, switchValue } from '#platform/folders.ts'
+import { backgroundSwitch, dataFolderSwitch, launcherSwitches, resumeSwitch, webgpuSwitch } from './switches.ts'
+
+export interface CommandLineAnswer {
+  text: string
+  exitCode: number
+}
+
+const help = `Usage: orvane [OPTION]... [LINK]
+From a checkout: npm start -- [OPTION]... [LINK]
+
+Opens Orvane, or brings it to the front. A LINK begins with orvane: and leads to what it names.
+
+  ${launcherSwitches.newWindow}            opens one more window
+  ${launcherSwitches.launcher}         opens the launcher
+  ${backgroundSwitch}            opens no window
+  ${launcherSwitches.end}                   ends Orvane without a question; agents work on
+  ${dataFolderSwitch}=FOLDER  keeps all data in FOLDER, apart from other Orvanes
+  --help                  shows this
+  --version               shows the version`
+
+const known = new Set<string>([
+  ...Object.values(launcherSwitches),
+  backgroundSwitch,
+  resumeSwitch,
+  dataFolderSwitch,
+  webgpuSwitch,
+])
+
+/** What a start answers in the terminal without starting anything. Null for one that is to go on. */
+export function answerCommandLine(args: readonly string[], version: string): CommandLineAnswer | null {
+  const options = switchesOf(args).filter((each) => each.startsWith('-'))
+  if (options.some((each) => each === '--help' || each === '-h')) return { text: help, exitCode: 0 }
+  if (options.some((each) => each === '--version' || each === '-v')) return { text: version, exitCode: 0 }
+  const refuse = (reason: string) => ({ text: `orvane: ${reason}\nTry --help.`, exitCode: 2 })
+  const wrong = options.find((each) => !known.has(each.replace(/=.*$/s, '')))
+  if (wrong !== undefined) return refuse(`there is no option ${wrong}`)
+  const namesFolder = options.some((each) => each.startsWith(dataFolderSwitch))
+  // Else the data of every day would open.
+  if (namesFolder && !switchValue(args, dataFolderSwitch.slice(2))) return refuse(`${dataFolderSwitch} takes a folder`)
+  return null
+}
