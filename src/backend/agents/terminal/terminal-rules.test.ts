@@ -265,6 +265,18 @@ describe('states', () => {
     expect(typed).toHaveLength(3)
   })
 
+  test('a program that works on after its several stop keys gets them again, and none once it is silent', async () => {
+    const { service, session, print, typed } = await startTurn({ ...hooked, terminalInterruptKeys: ['\x1b', '\x1b'] })
+    void service.interrupt(session)
+    for (let second = 0; second < 8; second++) {
+      await pass(1000)
+      print()
+    }
+    expect(typed).toHaveLength(4)
+    await pass(10_000)
+    expect([typed.length, session.state]).toEqual([4, 'idle'])
+  })
+
   test('a stop button is clicked only while it is shown, and frames that draw nothing hide no stop', async () => {
     const { launch, screen, service } = openTerminalAgents({ terminalStopClick: clickStop })
     const { session, typed, print, type } = await launch()

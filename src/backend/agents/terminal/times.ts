@@ -24,6 +24,8 @@ export const defaultTerminalTimes = {
   dialogAgeMs: 500,
   interruptQuietMs: 3000,
   interruptGiveUpMs: 15_000,
+  /** So often, a program that wants several interrupt keys is looked at until it has obeyed them. */
+  interruptLookMs: 1500,
   /** What is typed sooner after the interrupt key would be read as part of it. */
   afterInterruptMs: 400,
   hookSilenceMs: 20_000,

@@ -138,6 +138,22 @@ export async function interruptTurn(session: TerminalSession): Promise<void> {
     if (terminalStopClick) return click(terminalStopClick)
     await pressed
     for (const key of others) if (mayInterrupt()) await press(key)
+    if (others.length > 0) pressAgainWhileAtWork(session, mayInterrupt)
   }
   await (run.inputQueue.isOpen ? run.inputQueue.enqueue(finish) : finish())
+}
+
+/** So many looks in a row that find new output show that it is still at work, and doesn't just draw how it has stopped. */
+const looksAtWork = 3
+
+/** Several keys that a busy machine hands over at once, or too far apart, stop nothing. */
+function pressAgainWhileAtWork(session: TerminalSession, mayInterrupt: () => boolean, looks = 0): void {
+  const { run, services } = session
+  const { interruptLookMs } = services.times
+  run.timers.set('interrupt-again', interruptLookMs, () => {
+    if (!mayInterrupt() || run.interruptArmedAt === undefined) return
+    if (looks === looksAtWork) return interruptTurn(session)
+    const hasDrawn = Date.now() - run.lastOutputAt < interruptLookMs
+    pressAgainWhileAtWork(session, mayInterrupt, hasDrawn ? looks + 1 : 0)
+  })
 }
