@@ -12,7 +12,7 @@ test('the agent gets the mode, the model and the files that the person picks, an
     prompts: {
       'work hard': [
         { do: 'say', text: 'Half of it is done.' },
-        { do: 'fail', message: 'You have hit your usage limit' },
+        { do: 'fail', message: 'You have hit your usage limit', data: { errorKind: 'rate_limit' } },
       ],
     },
   })

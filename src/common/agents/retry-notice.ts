@@ -64,12 +64,13 @@ export function retryKindOfStatus(status: number): RetryKind | undefined {
 
 const codexKinds: Record<string, RetryKind> = {
   usageLimitExceeded: 'quota_exhausted',
+  rateLimitExceeded: 'rate_limited',
   serverOverloaded: 'overloaded',
   internalServerError: 'server_error',
 }
 
 /** Codex gives a name, or a record of one name that holds the HTTP status. */
-function codexRetryKind(info: unknown): RetryKind | undefined {
+export function codexRetryKind(info: unknown): RetryKind | undefined {
   if (typeof info === 'string') return Object.hasOwn(codexKinds, info) ? codexKinds[info] : undefined
   const status = isRecord(info) && finiteNumberOf(recordOf(Object.values(info)[0])?.httpStatusCode)
   return status ? retryKindOfStatus(status) : undefined

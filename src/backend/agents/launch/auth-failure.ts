@@ -16,25 +16,30 @@ const signInWording = new RegExp(
   'i',
 )
 
-const signInStatuses = new Set([401, 403])
+const signInStatuses = new Set<unknown>([401, 403])
 
 /** A kind of error or a status says more than words, which may quote a tool, a file or another service. */
-function namesOtherFault({ errorKind, status, httpStatusCode }: JsonRecord): boolean {
-  if (typeof errorKind === 'string' && errorKind !== 'unknown') return true
+function toldKind({ errorKind, status, httpStatusCode }: JsonRecord): 'sign-in' | 'other' | undefined {
+  if (errorKind === 'authentication_failed') return 'sign-in'
+  if (typeof errorKind === 'string' && errorKind !== 'unknown') return 'other'
   const code = finiteNumberOf(status) ?? finiteNumberOf(httpStatusCode)
-  return code !== undefined && !signInStatuses.has(code)
+  return code !== undefined && !signInStatuses.has(code) ? 'other' : undefined
 }
 
-/** Whether an agent's error means that its account is not signed in. */
+/** Whether an agent's error sounds as if its account were not signed in. Words alone end no sign-in. */
 export function isAuthFailure(error: unknown): boolean {
   if (typeof error === 'string') return signInWording.test(error)
   if (!isRecord(error)) return false
-  if (error.code === rpcCodes.serverError) return true
+  if (provesAuthFailure(error)) return true
   const { data, message } = error
   if (isRecord(data)) {
-    if (data.errorKind === 'authentication_failed') return true
-    if (namesOtherFault(data)) return false
+    if (toldKind(data) === 'other') return false
     if (typeof data.details === 'string' && signInWording.test(data.details)) return true
   }
   return typeof message === 'string' && signInWording.test(message)
 }
+
+/** Whether the agent says so by the code or the kind of its error. */
+export const provesAuthFailure = (error: unknown): boolean =>
+  isRecord(error) &&
+  (error.code === rpcCodes.serverError || (isRecord(error.data) && toldKind(error.data) === 'sign-in'))

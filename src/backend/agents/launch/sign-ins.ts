@@ -20,8 +20,8 @@ export interface AgentSignIns {
   recordNeedsSignIn(accountSlot: string, refusal?: string): void
   /** The agent has done a turn's work under the account. */
   recordAccepted(accountSlot: string): void
-  /** The preflight of a launch. Fails with what the agent's check has to say, such as that the program is too old. */
-  checkSignIn(adapter: AgentAdapter, accountId: string | null): Promise<SignInFact>
+  /** The preflight of a launch; `anew` also when it has just been passed. Fails with what the agent's check has to say, such as that the program is too old. */
+  checkSignIn(adapter: AgentAdapter, accountId: string | null, options?: { anew?: boolean }): Promise<SignInFact>
   /** The same for a start that somebody watches: where nobody can tell, the agent itself says it. */
   assertSignedIn(adapter: AgentAdapter, accountId: string | null): Promise<void>
   listAdapterAuthEnvNames: (adapterId: AgentAdapterId, accountId: string | null) => string[]

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { retryKindOfStatus } from '#common/agents/retry-notice.ts'
 import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { NativeHookEvent, TerminalHookSignal } from '../hooks/hook-event.ts'
 import type { AgentHooks, HookRelay, RelayAdditions, RelayLaunch } from '../members/hooks.ts'
+import { statedRetryKind } from '../shared/stated-failure.ts'
 import { patchDiffs, patchedPaths } from '../shared/patch-text.ts'
 import { shownPath } from '../shared/shown-path.ts'
 import { formatTomlString } from '../shared/toml/values.ts'
@@ -66,9 +66,7 @@ function questionSignalOf(event: NativeHookEvent): TerminalHookSignal | undefine
 function modelRequestSignalOf(event: NativeHookEvent): TerminalHookSignal | undefined {
   const { status, error } = event.hookInput
   if (status !== 'completed' && status !== 'failed' && status !== 'cancelled') return undefined
-  const httpStatus =
-    status === 'failed' ? /\b(?:status|HTTP)\D{0,8}([45]\d\d)\b/i.exec(textOf(error) ?? '')?.[1] : undefined
-  const retryKind = httpStatus === undefined ? undefined : retryKindOfStatus(Number(httpStatus))
+  const retryKind = status === 'failed' ? statedRetryKind(textOf(error) ?? '') : undefined
   return hookSignal(event, { type: 'model_request', outcome: status, retryKind })
 }
 

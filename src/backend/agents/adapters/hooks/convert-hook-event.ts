@@ -3,6 +3,7 @@ import { parsePermissionSuggestions } from '#common/agents/permission-suggestion
 import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { withoutPasteMarks } from '#common/prompts/paste-marks.ts'
+import { mentionsSpentPlan } from '../shared/stated-failure.ts'
 import { readBackgroundCensus } from './background-census.ts'
 import type {
   HookEventFacts,
@@ -125,11 +126,9 @@ function readQuestions(toolInput: unknown): HookQuestion[] {
   })
 }
 
-const spentPlan = /\b(?:hit|reached) your\b.*\blimit\b|\busage limit\b/i
-
 function failureOf({ hookInput: input }: NativeHookEvent): TurnFailure {
   const errorKind = textOf(input.error) ?? 'unknown'
   const message = textOf(input.last_assistant_message) ?? textOf(input.error_details) ?? errorKind
-  const isPlanSpent = errorKind === 'rate_limit' && spentPlan.test(message)
+  const isPlanSpent = errorKind === 'rate_limit' && mentionsSpentPlan(message)
   return { hostCode: isPlanSpent ? 'session_limit' : errorKind, message, data: { errorKind } }
 }

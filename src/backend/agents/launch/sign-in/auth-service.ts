@@ -113,12 +113,12 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     if (refusal === undefined) state.awaitsLanding = true
   }
 
-  const checkSignIn: AdapterAuthService['checkSignIn'] = async (adapter, id) => {
+  const checkSignIn: AdapterAuthService['checkSignIn'] = async (adapter, id, { anew = false } = {}) => {
     const state = states.of(adapter.id, scopes.scope(adapter.id, id))
     const { accountId, slot, writes } = state
     const extraEnv = accounts.spawnEnv(adapter.id, accountId)
     try {
-      const request = { cacheKey: slot, accountId, extraEnv }
+      const request = { cacheKey: slot, accountId, extraEnv, bypassCache: anew }
       const hasChecked = await preflight.preflightAdapterAuth(adapter, (one) => methods.get(one), logger, request)
       if (hasChecked && state.writes === writes) recordSignedIn(slot)
       return { is: 'yes' }

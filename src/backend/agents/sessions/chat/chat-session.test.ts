@@ -337,14 +337,14 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     writeFileSync(failing, '')
     await settled(session, 'unread')
     // Codex gives its reason only there.
-    const data = { message: 'You’ve hit your usage limit. Try again later.' }
+    const data = { message: 'You’ve hit your usage limit. Try again later.', codexErrorInfo: 'usageLimitExceeded' }
     session.sendPrompt(promptOf({ do: 'fail', message: 'Internal error', data }))
     await settled(session, 'errored')
     session.sendPrompt(promptOf({ do: 'fail', message: 'No idea' }))
     await waitUntil(() => onTurnFailed.mock.calls.length === 3, { what: 'the third failure' })
     expect(onTurnFailed.mock.calls.map(([, failure]) => failure)).toMatchObject([
       { error: { code: 'overloaded' }, resting: false },
-      { error: { code: 'quota_exhausted', ...data }, resting: true },
+      { error: { code: 'quota_exhausted', message: data.message }, resting: true },
       { error: { code: 'program_error', message: /No idea/ }, resting: true },
     ])
     expect(session.inboxWakeAfterFailure()).toBe('idle')

@@ -2,27 +2,21 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { readBoxText, type KeyFocus } from '#backend/agents/adapters/shared/key-focus.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
-/** What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here. */
-export interface ProgramActivity {
-  /**
-   * `asking`: a dialog of its own takes the keys. `unknown`: one may, because its hooks have told nothing since it was found
-   * again at work, or because its input line isn't where it was.
-   */
-  doing: 'starting' | 'ready' | 'working' | 'asking' | 'unknown'
-  /** The evidence, best first. `output`: only that it prints, or is silent. */
-  by: 'hook' | 'status' | 'screen' | 'output'
-}
+/**
+ * What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here.
+ *
+ * `asking`: a dialog of its own takes the keys. `unknown`: one may, because its hooks have told nothing since it was found
+ * again at work, or because its input line isn't where it was.
+ */
+export type ProgramActivity = 'starting' | 'ready' | 'working' | 'asking' | 'unknown'
 
-/** By what is known so far. */
+/** By what is known so far: its hooks, then the status that it prints, then its screen, then whether it is silent. */
 export function activityOf(session: TerminalSession, hasDialog = session.run.dialogOnScreen): ProgramActivity {
   const { run, tracker } = session
-  if (run.openPrompts.size > 0) return { doing: 'asking', by: 'hook' }
-  if (run.programBlockedOn) return { doing: 'asking', by: 'status' }
-  if (hasDialog) return { doing: 'asking', by: 'screen' }
-  const by = run.turnHooked || tracker.unreadHeld ? 'hook' : run.programDriver ? 'status' : 'output'
-  if (run.turnOpen && owesHookSinceReturn(session)) return { doing: 'unknown', by }
-  if (run.turnOpen || tracker.unreadHeld) return { doing: 'working', by }
-  return { doing: run.inputQueue.isOpen ? 'ready' : 'starting', by }
+  if (run.openPrompts.size > 0 || run.programBlockedOn || hasDialog) return 'asking'
+  if (run.turnOpen && owesHookSinceReturn(session)) return 'unknown'
+  if (run.turnOpen || tracker.unreadHeld) return 'working'
+  return run.inputQueue.isOpen ? 'ready' : 'starting'
 }
 
 const owesHookSinceReturn = ({ run, statusFromOutput }: TerminalSession) =>
@@ -40,9 +34,9 @@ export async function readActivity(session: TerminalSession, typed = ''): Promis
   }
   run.lineSeen ||= focus === 'line'
   const known = activityOf(session, focus === 'dialog')
-  if (known.doing === 'asking') return known
-  if (isLineGone()) return { doing: 'unknown', by: 'screen' }
-  return known.doing === 'unknown' && focus === 'line' ? { doing: 'working', by: 'screen' } : known
+  if (known === 'asking') return known
+  if (isLineGone()) return 'unknown'
+  return known === 'unknown' && focus === 'line' ? 'working' : known
 }
 
 /** Enough for the tallest window. */
@@ -70,11 +64,11 @@ export async function lineChanges(session: TerminalSession, before: string | und
   }
 }
 
-export const mayBeAsking = ({ doing }: ProgramActivity): boolean => doing === 'asking' || doing === 'unknown'
+export const mayBeAsking = (activity: ProgramActivity): boolean => activity === 'asking' || activity === 'unknown'
 
-/** Never fails: a screen that can't be read shows no dialog. */
-export const isAsking = (session: TerminalSession): Promise<boolean> =>
+/** Never fails. Undefined while its screen can't be read. */
+export const isAsking = (session: TerminalSession): Promise<boolean | undefined> =>
   readActivity(session).then(
-    ({ doing }) => doing === 'asking',
-    () => false,
+    (activity) => activity === 'asking',
+    () => undefined,
   )

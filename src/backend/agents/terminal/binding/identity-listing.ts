@@ -31,7 +31,7 @@ async function resolveTerminalIdentity(session: TerminalSession): Promise<void> 
 async function list(session: TerminalSession, search: IdentitySearch): Promise<string | undefined> {
   const { id: sessionId, adapter, services } = session
   // Its prompt waits behind the dialog, so there is nothing to find yet.
-  if (await isAsking(session)) return undefined
+  if ((await isAsking(session)) !== false) return undefined
   // Some programs store a conversation only when its first turn ends.
   if (!session.run.turnOpen) search.attempts++
   const listed = await adapter.terminalListSessionIds!(search.query).catch((err: unknown) =>

@@ -8,7 +8,7 @@ import { stagedPromptAhead } from './staged-prompt.ts'
 
 export function isInputOccupied(session: TerminalSession): boolean {
   const { sendingHeld, heldUnattended } = session
-  if (sendingHeld === 'forced') return activityOf(session).doing === 'asking'
+  if (sendingHeld === 'forced') return activityOf(session) === 'asking'
   return isLineTaken(session) || (!sendingHeld && heldUnattended.length > 0)
 }
 
@@ -32,7 +32,7 @@ export function dropHeldSends(session: TerminalSession): void {
 export async function drainHeldUnattendedSends(session: TerminalSession, forced = false): Promise<boolean> {
   if (!session.isRunning) dropHeldSends(session)
   const isBlocked =
-    (forced ? activityOf(session).doing === 'asking' : isLineTaken(session)) || stagedPromptAhead(session) !== 'none'
+    (forced ? activityOf(session) === 'asking' : isLineTaken(session)) || stagedPromptAhead(session) !== 'none'
   const held = session.sendingHeld || isBlocked ? undefined : session.heldUnattended.shift()
   if (!held) return false
   session.sendingHeld = forced ? 'forced' : 'plain'

@@ -248,7 +248,7 @@ async function typeOnLine(
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
   await Promise.all([sleep(times.enterAfterMs), lineChanges(session, lineBefore, times.pasteReadMs)])
-  if ((await readActivity(session, composed.text)).doing === 'asking' || !session.takesInput) return 'dropped'
+  if ((await readActivity(session, composed.text)) === 'asking' || !session.takesInput) return 'dropped'
 
   const isCommand = isCommandPrompt(composed.text)
   const typedLine = await readLine(session)

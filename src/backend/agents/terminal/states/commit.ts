@@ -1,5 +1,5 @@
 import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
-import { tellsOfNetworkLoss } from '#backend/agents/sessions/chat/turn/turn-failure.ts'
+import { statedRetryKind } from '#backend/agents/adapters/shared/stated-failure.ts'
 import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
 import { activityOf } from '../activity/program-activity.ts'
 import { storeDialogs } from '../requests/stored-dialogs.ts'
@@ -17,7 +17,7 @@ export function move(session: TerminalSession, state: SessionState, by: Mover): 
 /** Moves a running session to the state that follows from what is known of its program, and commits. */
 export function settleState(session: TerminalSession, by: Mover, landed = false): void {
   if (!session.isRunning) return
-  const { doing } = activityOf(session)
+  const doing = activityOf(session)
   const isAtWork = doing === 'working' || doing === 'unknown'
   move(session, doing === 'asking' ? 'waiting' : isAtWork ? 'running' : session.restState, by)
   commitTerminalState(session, landed)
@@ -54,7 +54,7 @@ function checkTurnFailure(session: TerminalSession): void {
   // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
   if (!session.turn && !run.freshProcess) return
   if (failure.code !== 'session_limit') {
-    const isPassing = isPassingFailure(failure.code) || tellsOfNetworkLoss(failure.message)
+    const isPassing = isPassingFailure(failure.code) || isPassingFailure(statedRetryKind(failure.message))
     return manager.onTurnFailed(session, isPassing && failure.code !== shownFailureCode)
   }
   checkLimitTurn(session)

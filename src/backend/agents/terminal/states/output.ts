@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
-import { isAsking, readActivity } from '../activity/program-activity.ts'
+import { isAsking } from '../activity/program-activity.ts'
 import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { showWaitForDialog } from '../input/staged-prompt.ts'
 import { readPasteMode } from '../input/typed-text.ts'
@@ -48,6 +48,7 @@ export function noteOutputActive(session: TerminalSession): void {
 async function lookForDialog(session: TerminalSession): Promise<void> {
   const { run } = session
   const isDialog = await isAsking(session)
+  if (isDialog === undefined) return
   const isWaiting = isDialog && followsOutput(session) && run.turnOpen && !run.turnGuessed
   if (isWaiting === run.dialogOnScreen) return
   run.dialogOnScreen = isWaiting
@@ -62,9 +63,8 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   const failure = isWaiting ? undefined : await readShownFailure(session).catch(() => undefined)
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
   // It was started with its prompt, and has yet to draw what it asks first.
-  if (!isWaiting && !failure && adapter.terminalReadyBy === 'line' && !run.lineSeen) {
-    return services.outputTimers.resume(id)
-  }
+  const isStarting = !isWaiting && !failure && adapter.terminalReadyBy === 'line' && !run.lineSeen
+  if (isWaiting === undefined || isStarting) return services.outputTimers.resume(id)
   run.dialogOnScreen = isWaiting
   if (isWaiting) settleState(session, 'process')
   else landTurn(session, 'process', { failure, cancelled: run.interruptArmedAt !== undefined })
@@ -73,12 +73,8 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
 /** A program that asks for trust or a sign-in draws again once it has its answer, and then falls silent again. */
 async function releaseWithoutDialog(session: TerminalSession): Promise<void> {
   // A screen that can't be read may show one.
-  const doing = await readActivity(session).then(
-    (activity) => activity.doing,
-    () => 'asking',
-  )
-  if (doing === 'asking') showWaitForDialog(session)
-  else releaseStartGateWhenDrawn(session)
+  if ((await isAsking(session)) === false) releaseStartGateWhenDrawn(session)
+  else showWaitForDialog(session)
 }
 
 export function noteOutputIdle(session: TerminalSession): void {

@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
-import { isAuthFailure } from '#backend/agents/launch/auth-failure.ts'
+import { isAuthFailure, provesAuthFailure } from '#backend/agents/launch/auth-failure.ts'
 import { classifyFailure } from '#backend/agents/launch/classify-failure.ts'
 import { AdapterAuthRequiredError, LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { customAgentAdapterId } from '#common/agents/custom-agents.ts'
@@ -126,7 +126,7 @@ export async function callAuthenticate(
   }
 }
 
-/** Undefined for every other failure. The account is marked as signed out. */
+/** Undefined for every other failure. The account is marked as signed out, unless only words say so. */
 export function toAdapterAuthRequiredError(
   session: ChatSession,
   error: unknown,
@@ -136,7 +136,7 @@ export function toAdapterAuthRequiredError(
   if (!isAuthFailure(error)) return undefined
   const { adapterId, adapterName, accountId, authMethods, callbacks, logger, launchedAtGeneration } = session
   const agentMessage = agentMessageOf(error)
-  callbacks.onAuthFailure(adapterId, accountId, agentMessage, launchedAtGeneration)
+  if (provesAuthFailure(error)) callbacks.onAuthFailure(adapterId, accountId, agentMessage, launchedAtGeneration)
   logger.warn(`${context} returned auth failure`, {
     adapterId,
     code: recordOf(error)?.code,

@@ -35,8 +35,8 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
     showChange(session, update)
     noteToolCall(session, update)
   }
-  followRetries(session, update)
   if (takeFailure(session, update)) return
+  followRetries(session, update)
   if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
   followFacts(session, update)
   followHostTurn(session, update)

@@ -13,6 +13,9 @@ import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import type { ChatSessionServices } from '../session-services.ts'
 import { openBackEnd, settled, transcriptOf } from '../testing/test-session.ts'
 
+/** As Claude Code tells of both, a plan that is used up and too many requests. */
+const refusedForQuota = { errorKind: 'rate_limit' }
+
 const hold = (session: AcpAgentSession, ...entries: QueuedPromptEntry[]) =>
   holdBatch(session, entries, { message: 'No' })
 
@@ -215,7 +218,9 @@ test.each([
   let limit: QuotaHold | null = null
   const { start } = openBackEnd()
   const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
-  session.sendPrompt(promptOf(...steps, { do: 'wait', ms: 100 }, { do: 'fail', message: 'usage limit' }))
+  session.sendPrompt(
+    promptOf(...steps, { do: 'wait', ms: 100 }, { do: 'fail', message: 'usage limit', data: refusedForQuota }),
+  )
   await settled(session, 'running')
   session.sendPrompt('then this')
   limit = { releaseAt: null }
@@ -228,7 +233,10 @@ test('all that came into a turn that had not begun waits for the end of a usage 
   const { start, folder } = openBackEnd({ script: { initialize: { _meta: { steering: { supported: true } } } } })
   const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
   const told = join(folder, 'told')
-  const text = promptOf({ do: 'wait-for-file', path: told }, { do: 'fail', message: 'usage limit' })
+  const text = promptOf(
+    { do: 'wait-for-file', path: told },
+    { do: 'fail', message: 'usage limit', data: refusedForQuota },
+  )
   const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
   session.sendPrompt(text)
   await settled(session, 'running')
@@ -245,7 +253,10 @@ test('all that came into a turn that had not begun waits for the end of a usage 
 
 test('a look at the inbox that a usage limit cut off goes on as work does', async () => {
   let limit: QuotaHold | null = null
-  const woken = [{ do: 'wait', ms: 100 } as const, { do: 'fail', message: 'usage limit' } as const]
+  const woken = [
+    { do: 'wait', ms: 100 } as const,
+    { do: 'fail', message: 'usage limit', data: refusedForQuota } as const,
+  ]
   const { start } = openBackEnd({ script: { woken } })
   const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
   const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
@@ -264,7 +275,9 @@ test('what a usage limit cuts off goes on when the limit is over', async () => {
   const { start, log, agent } = openBackEnd({ script: { prompts: { Continue: [{ do: 'say', text: 'Going on.' }] } } })
   const session = await start({ services: { quotaHolds }, callbacks: { onLimitTurnSettled, onQuotaHoldChange } })
 
-  session.sendPrompt(promptOf({ do: 'wait', ms: 100 }, { do: 'fail', message: 'You have hit your usage limit' }))
+  session.sendPrompt(
+    promptOf({ do: 'wait', ms: 100 }, { do: 'fail', message: 'You have hit your usage limit', data: refusedForQuota }),
+  )
   await settled(session, 'running')
   limit = { releaseAt: null }
   await settled(session, 'errored')
@@ -293,7 +306,13 @@ test('what a usage limit cuts off goes on when the limit is over', async () => {
     cause: 'account_moved',
   })
 
-  session.sendPrompt(promptOf({ do: 'say', text: 'Half ' }, { do: 'wait', ms: 100 }, { do: 'fail', message: 'quota' }))
+  session.sendPrompt(
+    promptOf(
+      { do: 'say', text: 'Half ' },
+      { do: 'wait', ms: 100 },
+      { do: 'fail', message: 'quota', data: refusedForQuota },
+    ),
+  )
   await settled(session, 'running')
   limit = { releaseAt: Date.now() + 60_000 }
   await settled(session, 'errored')

@@ -3,6 +3,10 @@ import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { forwardedMessageMethod, readHostNotification } from '#backend/agents/adapters/claude-code/host-messages.ts'
 import { createPiAdapter } from '#backend/agents/adapters/pi/pi.ts'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
+import { createRememberedSignIns, noQuotaHolds } from '#backend/agents/launch/testing/quiet-accounts.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
@@ -108,11 +112,16 @@ test('a turn that the agent ends like any other has failed when its thread says 
   const onTurnFailed = vi.fn<ChatSessionCallbacks['onTurnFailed']>()
   const { start, log } = openBackEnd()
   const session = await start({ callbacks: { onTurnFailed } })
-  const failed = { sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type: 'systemError' } } } }
-  const prompt = promptOf({ do: 'update', update: failed }, { do: 'say', text: 'The model is overloaded.\n\n' })
-  session.sendPrompt(prompt)
+  const info = (codex: object) => ({
+    do: 'update' as const,
+    update: { sessionUpdate: 'session_info_update', _meta: { codex } },
+  })
+  // What it has tried again by itself tells the cause, whatever it says in the end.
+  const retry = info({ error: { willRetry: true, codexErrorInfo: 'serverOverloaded' } })
+  const failed = info({ threadStatus: { type: 'systemError' } })
+  session.sendPrompt(promptOf(retry, failed, { do: 'say', text: 'I give up.\n\n' }))
   await settled(session, 'errored')
-  expect(transcriptOf(log()).slice(-2)).toEqual(['session_info_update', 'error: The model is overloaded.'])
+  expect(transcriptOf(log()).slice(-2)).toEqual(['session_info_update', 'error: I give up.'])
   expect(onTurnFailed.mock.lastCall?.[1]).toMatchObject({ error: { code: 'overloaded' }, resting: true })
 
   session.sendPrompt(promptOf({ do: 'say', text: 'Here I am.' }))
@@ -170,6 +179,38 @@ test.each([
   session.sendPrompt(promptOf({ do: 'fail', message }))
   await settled(session, 'errored')
   expect(session.lastError).toMatchObject({ code: 'server_error', message })
+})
+
+test.each([
+  { name: 'of a spent plan', message: 'write failed: quota exceeded', looks: 1, onceFound: 'quota_exhausted' },
+  { name: 'of a sign-out', message: 'GET /invoices: 401 Unauthorized', looks: 1, onceFound: 'auth_failed' },
+  { name: 'of a busy server', message: 'The log says: 503, overloaded', looks: 0, onceFound: 'program_error' },
+])('an error that only speaks $name has the account looked at, and counts as that once it is so', async (told) => {
+  const { message, looks, onceFound } = told
+  const { start, adapter } = openBackEnd()
+  const onAuthFailure = vi.fn<ChatSessionCallbacks['onAuthFailure']>()
+  const refusal = new AdapterAuthRequiredError(adapter.id, adapter.name, [], message)
+  let [isSo, isSpent, asked] = [false, false, 0]
+  const quotaHolds: QuotaHolds = {
+    ...noQuotaHolds,
+    holdFor: () => (isSpent ? { releaseAt: null } : null),
+    async refreshForLimit() {
+      asked++
+      isSpent = isSo
+    },
+  }
+  const checkSignIn: AgentSignIns['checkSignIn'] = async () => {
+    asked++
+    return isSo ? { is: 'no', refusal } : { is: 'yes' }
+  }
+  const signIns = { ...createRememberedSignIns(), checkSignIn }
+  const session = await start({ callbacks: { onAuthFailure }, services: { quotaHolds, signIns } })
+  for (const code of ['program_error', onceFound]) {
+    session.sendPrompt(promptOf({ do: 'fail', message }))
+    await waitUntil(() => session.state === 'errored' && session.lastError?.code === code, { what: code })
+    isSo = true
+  }
+  expect([asked, onAuthFailure.mock.calls]).toEqual([2 * looks, []])
 })
 
 test.each([{ data: 'Unauthorized (401) from the model' }, { data: { message: 'Unauthorized (401) from the model' } }])(

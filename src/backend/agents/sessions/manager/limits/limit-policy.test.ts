@@ -9,7 +9,7 @@ import { limitAccounts } from './testing/test-limits.ts'
 
 const cutOff = [
   { do: 'say', text: 'Half.' },
-  { do: 'fail', message: 'You have hit your usage limit' },
+  { do: 'fail', message: 'You have hit your usage limit', data: { errorKind: 'rate_limit' } },
 ] as const
 const continuation = 'The usage limit has reset'
 

@@ -17,7 +17,11 @@ import {
 } from '../testing/test-manager.ts'
 import { limitAccounts } from './testing/test-limits.ts'
 
-const usedUp = { do: 'fail', message: "You've hit your limit · resets 4:34pm (UTC)" } as const
+const usedUp = {
+  do: 'fail',
+  message: "You've hit your limit · resets 4:34pm (UTC)",
+  data: { errorKind: 'rate_limit' },
+} as const
 /** Long enough for the account to run out while the agent works. */
 const work = { do: 'wait', ms: 150 } as const
 const releaseAt = Date.parse('2030-01-01')
