@@ -15,8 +15,7 @@ export function createSessionAttribution({ db, dataDir, logger }: ServiceContext
       dataDir,
       log: logger.child('session-hooks'),
       // An agent outlives a back end only in an Orbiter.
-      sessionIdsThatMayStillRun: () =>
-        db.listOrbiterSessionOwnerPids().flatMap(({ sessionId, stopped }) => (stopped ? [] : sessionId)),
+      sessionIdsThatMayStillRun: () => db.listRunningOrbiterSessionIds(),
       ...createHookProbes(lib),
     }),
     writeAttribution: createWriteAttribution({ cwdOf: (sessionId) => db.getSessionMetadata(sessionId)?.worktreePath }),

@@ -69,6 +69,9 @@ export interface OrbiterSessionStore {
   /** Archived ones that are not stopped. */
   listArchivedOrbiterSessionIds(installId: string): string[]
   listTerminalOwnedOrbiterSessions(): { terminalId: string; installId: string; stopped: boolean }[]
+  listRunningOrbiterSessionIds(): string[]
+  /** The terminals in which agents ran, or do. */
+  listTerminalsOfAgents(): string[]
   listOrbiterSessionOwnerPids(): { sessionId: string; orbiterPid: number; agentPid: number | null; stopped: boolean }[]
   listOrbiterSessionPaths(): { endpoint: string; logDirectory?: string }[]
 
@@ -120,8 +123,11 @@ type OwnerColumns = {
 const forgottenAtOnce = 50
 
 /** One unreadable state must not hide the other sessions, and the JSON functions of SQLite fail on one. */
-const isStopped = `
-  (CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END IS 'stopped')`
+const lifecycle = `CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END`
+const terminalId = `CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END`
+const isStopped = `(${lifecycle} IS 'stopped')`
+/** As an index has it, so that those of years ago are not read. */
+const isRunning = `(${lifecycle} IS NOT 'stopped')`
 
 export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: LedgerTransaction): OrbiterSessionStore {
   const insertSession = db.prepare(`INSERT INTO keeper_sessions (
@@ -149,13 +155,19 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
   const selectSession = db.prepare<Columns & OwnerColumns>('SELECT * FROM keeper_sessions WHERE session_id = ?')
   const selectUnstopped = (archived: 0 | 1) =>
     db.prepare<{ id: string }>(`
-    SELECT session_metadata.id FROM session_metadata
-    JOIN keeper_sessions ON keeper_sessions.agent_session_id = session_metadata.id
-    WHERE session_metadata.archived = ${archived} AND NOT ${isStopped} AND (?1 IS NULL OR install_id = ?1)`)
+    SELECT session_metadata.id FROM keeper_sessions
+    CROSS JOIN session_metadata ON session_metadata.id = keeper_sessions.agent_session_id
+    WHERE session_metadata.archived = ${archived} AND ${isRunning} AND (?1 IS NULL OR install_id = ?1)
+    ORDER BY session_metadata.rowid`)
   const [selectRecoverable, selectArchived] = [selectUnstopped(0), selectUnstopped(1)]
   const selectTerminals = db.prepare<{ terminalId: string; installId: string; stopped: number }>(`
     SELECT session_id AS terminalId, install_id AS installId, ${isStopped} AS stopped
     FROM keeper_sessions WHERE owner_kind = 'terminal' ORDER BY created_at, session_id`)
+  const selectRunning = db.prepare<{ id: string }>(
+    `SELECT session_id AS id FROM keeper_sessions WHERE ${isRunning} ORDER BY session_id`,
+  )
+  const selectOfAgents = db.prepare<{ id: string }>(`
+    SELECT ${terminalId} AS id FROM keeper_sessions WHERE owner_kind = 'agent' AND ${terminalId} IS NOT NULL`)
   const selectPids = db.prepare<{ sessionId: string; orbiterPid: number; agentPid: number | null; stopped: number }>(`
     SELECT session_id AS sessionId, keeper_pid AS orbiterPid, agent_pid AS agentPid, ${isStopped} AS stopped
     FROM keeper_sessions`)
@@ -211,6 +223,8 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     listArchivedOrbiterSessionIds: (installId) => selectArchived.all(installId).map(({ id }) => id),
     listTerminalOwnedOrbiterSessions: () =>
       selectTerminals.all().map(({ stopped, ...terminal }) => ({ ...terminal, stopped: stopped === 1 })),
+    listRunningOrbiterSessionIds: () => selectRunning.all().map(({ id }) => id),
+    listTerminalsOfAgents: () => selectOfAgents.all().map(({ id }) => String(id)),
     listOrbiterSessionOwnerPids: () =>
       selectPids.all().map(({ stopped, ...pids }) => ({ ...pids, stopped: stopped === 1 })),
     listOrbiterSessionPaths: () =>

@@ -41,4 +41,13 @@ export const archiveMigrations: SqliteMigration[] = [
       UPDATE session_metadata SET put_away = archived WHERE task_id = OLD.id;
     END;`,
   },
+  {
+    name: 'archive-divide-orbiters',
+    // The conditions are those of `ledger/orbiter-sessions.ts`, letter by letter: only then are the indexes used.
+    sql: `CREATE INDEX keeper_sessions_running ON keeper_sessions (session_id) WHERE
+      (CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END IS NOT 'stopped');
+    CREATE INDEX keeper_sessions_in_terminals ON keeper_sessions (
+      CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END
+    ) WHERE owner_kind = 'agent'`,
+  },
 ]

@@ -23,7 +23,9 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
   ])
   const isInherited = found && !locked && (await isOfDeletedBranch(parts, place, found, refs.get(branchRef)))
   if (isInherited) {
-    await whileLocked(place, () => forgetUpdate(port, stateFolder, branch))
+    await whileLocked(place, () => forgetUpdate(port, stateFolder, branch)).catch((err: unknown) =>
+      parts.logger.warn('the update of a deleted branch was kept', { branch, err }),
+    )
     for (const ref of [reviewRef, backupRef]) refs.delete(ref)
   }
   const stored = isInherited ? undefined : found

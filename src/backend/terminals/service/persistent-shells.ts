@@ -3,7 +3,6 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ExitedTerminalRecord, TerminalMetadata } from '#backend/storage/tables/terminals.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { isRecord } from '#common/json/read.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import { OrbiterHostError } from '../orbiter-host/errors.ts'
 import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
@@ -177,12 +176,6 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     return true
   }
 
-  function listAgentTerminals(): Set<string> {
-    const records = db.listOrbiterSessionOwnerPids().map(({ sessionId }) => db.getOrbiterSession(sessionId))
-    const states = records.map((record) => (record?.ownerKind === 'agent' ? record.recovery.state : undefined))
-    return new Set(states.flatMap((state) => (isRecord(state) ? String(state.terminalId) : [])))
-  }
-
   async function forgetShellOrbiterTerminal(terminalId: string): Promise<void> {
     try {
       // One that has died by itself is not noted as stopped yet.
@@ -214,7 +207,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
         const record = stopped ? undefined : readRecord(terminalId)
         if (record) adoptPersistentShell(record)
       }
-      const ofAgents = listAgentTerminals()
+      const ofAgents = new Set(db.listTerminalsOfAgents())
       for (const row of db.getAllTerminalMetadata()) {
         if (live.find(row.id) || ofAgents.has(row.id) || restoreExitedTerminal(row, exits.get(row.id))) continue
         void forgetShellOrbiterTerminal(row.id)
@@ -227,7 +220,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
       for (const terminal of recovered) tell(listener, terminal)
       return () => void listeners.delete(listener)
     },
-    listAgentTerminals,
+    listAgentTerminals: () => new Set(db.listTerminalsOfAgents()),
     forgetShellOrbiterTerminal,
     cancelReattach: (terminalId) => void waiting.delete(terminalId),
     dispose() {

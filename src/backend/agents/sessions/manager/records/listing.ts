@@ -15,10 +15,7 @@ export interface Listing {
 /** For records of one session or task, or for those of all open sessions. */
 export function openListing({ db, launching, orbiters }: RecordsRoom, of: 'some' | 'open'): Listing {
   const starters = once(() => db.listOpenSessionStarters())
-  const owners = once(() => {
-    const sessions = orbiters ? db.listOrbiterSessionOwnerPids() : []
-    return new Set(sessions.flatMap(({ sessionId, stopped }) => (stopped ? [] : sessionId)))
-  })
+  const owners = once(() => new Set(orbiters ? db.listRunningOrbiterSessionIds() : []))
   return {
     adapterMap: launching.getAdapterMap(),
     starterOf: (id) => (of === 'some' ? db.getSessionStarter(id) : starters().get(id)),

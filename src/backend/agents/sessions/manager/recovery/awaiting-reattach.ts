@@ -5,14 +5,13 @@ import type { RecoveryRoom } from './recovery-room.ts'
 
 /** Looks only at what is quick to see, so that the first page shows it already. */
 export function markAwaitingReattach(room: RecoveryRoom, candidates: readonly string[]): void {
-  const { background, db, logger, operations, orbiters, times } = room
+  const { background, logger, operations, orbiters, times } = room
   try {
-    const owners = new Map(db.listOrbiterSessionOwnerPids().map((pids) => [pids.sessionId, pids]))
     for (const id of candidates) {
-      const pids = owners.get(id)
       const record = orbiters?.getExisting(id)
-      if (!pids || !record) continue
-      const seemsAlive = isPidTaken(pids.orbiterPid) && (pids.agentPid === null || isPidTaken(pids.agentPid))
+      if (!record) continue
+      const { orbiter, agent } = record
+      const seemsAlive = isPidTaken(orbiter.pid) && (agent === null || isPidTaken(agent.pid))
       if (orbiters!.isForeignIncarnation(record) || seemsAlive) operations.begin(id, 'reattach')
     }
   } catch (err) {
