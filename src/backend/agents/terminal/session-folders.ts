@@ -8,7 +8,10 @@ import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 /** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
 export interface SessionFolders {
   pathOf(sessionId: string, name: string): string
-  /** Every listing of sessions asks, so a file that is not there is looked for only once. */
+  /**
+   * Undefined only for a file that isn't there. Every listing of sessions asks, so that is found out once. Fails for one that
+   * can't be read: it may hold what a person wrote.
+   */
   read(sessionId: string, name: string): string | undefined
   /** Whole or not at all; answers the path. */
   write(sessionId: string, name: string, content: string): string
@@ -32,7 +35,8 @@ export function createSessionFolders(root: string): SessionFolders {
       try {
         return missing.has(path) ? undefined : readFileSync(path, 'utf8')
       } catch (err) {
-        if (isMissing(err)) missing.add(path)
+        if (!isMissing(err)) throw err
+        missing.add(path)
         return undefined
       }
     },

@@ -2,7 +2,7 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { projectObservation } from '#common/session/observed-settings.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
-import type { RetainedPrompt } from './input/retained-prompt.ts'
+import { uncertainDelivery, type RetainedPrompt } from './input/retained-prompt.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
 const previewLength = 200
@@ -92,6 +92,16 @@ export function describeStagedPrompt(
     canCancel: !submitting,
     deliveryId,
   }
+}
+
+/** Whoever cleans up has to know that there is one. */
+export const unreadablePrompt: TerminalPromptDelivery = {
+  ...uncertainDelivery,
+  promptPreview: '',
+  promptTruncated: false,
+  attachmentNames: [],
+  canSubmit: false,
+  canCancel: false,
 }
 
 const previewOf = (prompt: string) => ({

@@ -18,5 +18,15 @@ export function storeList(
   }
 }
 
-export const readList = <Item>({ id, services }: StoringSession, fileName: string, schema: z.ZodType<Item[]>): Item[] =>
-  schema.safeParse(parseJson(services.folders.read(id, fileName) ?? '')).data ?? []
+export function readList<Item>(
+  { id: sessionId, services: { folders, logger } }: StoringSession,
+  fileName: string,
+  schema: z.ZodType<Item[]>,
+): Item[] {
+  try {
+    return schema.safeParse(parseJson(folders.read(sessionId, fileName) ?? '')).data ?? []
+  } catch (err) {
+    logger.warn('what a terminal agent has told was not read', { sessionId, fileName, err })
+    return []
+  }
+}

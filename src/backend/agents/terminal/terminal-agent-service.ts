@@ -33,7 +33,7 @@ import { launchTerminalAgent } from './launch/launch.ts'
 import { readTerminalSessionCost, recordObservation, storeOverrides } from './observed/observations.ts'
 import type { TerminalAgentPorts } from './ports.ts'
 import { answerRequest, findRequest, settleOpenPrompts } from './requests/answers.ts'
-import { describeStagedPrompt } from './session-record.ts'
+import { describeStagedPrompt, unreadablePrompt } from './session-record.ts'
 import { watchChildAgentRun } from './states/child-agents.ts'
 import { commitTerminalState } from './states/commit.ts'
 import { applyHookEvent, noteHeldRequestEnded, noteNativeHookActivity } from './states/hook-events.ts'
@@ -159,8 +159,13 @@ export function createTerminalAgentService(
     firstTurnHold: (id) =>
       withSession(id, ({ firstTurn }) => firstTurn) ?? (readRetainedPrompt(folders, id) ? 'held' : 'none'),
     storedPromptDelivery(id) {
-      const stored = readRetainedPrompt(folders, id)
-      return stored && describeStagedPrompt(stored, { takesInput: false })
+      try {
+        const stored = readRetainedPrompt(folders, id)
+        return stored && describeStagedPrompt(stored, { takesInput: false })
+      } catch (err) {
+        logger.warn('a staged terminal prompt was not read', { sessionId: id, err })
+        return unreadablePrompt
+      }
     },
     keepsUnsentPrompt: (id, promptId) => isUnsentPrompt(readRetainedPrompt(folders, id), promptId),
     keepForStart(id, prompt) {

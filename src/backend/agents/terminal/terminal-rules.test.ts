@@ -1,5 +1,6 @@
 /* oxlint-disable typescript/unbound-method -- the ports are spies */
-import { symlinkSync } from 'node:fs'
+import { renameSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { clickStop } from '#backend/agents/adapters/grok/stop-button.ts'
@@ -591,6 +592,18 @@ describe('typing', () => {
     for (const _time of [1, 2]) service.handOverStagedPrompt(session.id, take)
     expect(take.mock.calls).toMatchObject([[{ text: 'Go', promptId: 'p' }]])
     expect(reviewItems.markSent).toHaveBeenCalledExactlyOnceWith(session.id, ['c'], 'p')
+  })
+
+  test('a prompt that can not be read now counts as there, and no other takes its place', () => {
+    const { service, folder } = openTerminalAgents()
+    service.keepForStart('s', { text: 'Go' })
+    const path = join(folder, 's', 'staged-prompt.json')
+    renameSync(path, `${path}.aside`)
+    symlinkSync(path, path)
+    expect(service.storedPromptDelivery('s')?.status).toBe('uncertain')
+    expect(() => service.keepForStart('s', { text: 'Another' })).toThrow('ELOOP')
+    renameSync(`${path}.aside`, path)
+    expect(service.storedPromptDelivery('s')?.promptPreview).toBe('Go')
   })
 
   test('held messages go in their order once the line is cleared', async () => {
