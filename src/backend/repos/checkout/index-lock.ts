@@ -1,3 +1,4 @@
+import { linkSync, watch } from 'node:fs'
 import { link, lstat, unlink } from 'node:fs/promises'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { createLockFile } from '#backend/foundation/files/lock-files.ts'
@@ -24,6 +25,29 @@ export async function takeIndexLock(gitDir: string, mark: string): Promise<boole
     if (performance.now() - begun > patienceMs) return false
     // An agent that commits without a pause leaves it free for a moment only.
     await sleep(1 + Math.random() * longestPauseMs)
+  }
+}
+
+/**
+ * Some agents remove a lock that they meet, and commit whatever is staged. It is taken again before their next git has started,
+ * or else once that is done. `onLoss`: somebody may have written the index in between. Answers the function that ends this.
+ */
+export function guardIndexLock(gitDir: string, mark: string, onLoss: () => void): () => void {
+  const retake = () => {
+    try {
+      linkSync(mark, indexLockOf(gitDir))
+    } catch {
+      // It is there, ours or another's.
+      return
+    }
+    onLoss()
+  }
+  try {
+    const watcher = watch(gitDir, retake).on('error', () => watcher.close())
+    return () => watcher.close()
+  } catch {
+    // The system watches no more folders. Git's own lock is what there is.
+    return () => {}
   }
 }
 

@@ -4,7 +4,8 @@ import { stat, utimes } from 'node:fs/promises'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
-import { holdsIndexLock, releaseIndexLock } from './index-lock.ts'
+import { explainLockInHook } from '../errors/lock-in-hook.ts'
+import { guardIndexLock, holdsIndexLock, indexLockOf, releaseIndexLock } from './index-lock.ts'
 import type { Place } from './place.ts'
 import type { RunGit } from './ref-moves.ts'
 import type { SwapThread } from './swap-thread.ts'
@@ -26,6 +27,9 @@ interface OwnIndexPlace {
 
 export const ownIndexOf = (folder: string) => `${folder}/own-index`
 
+/** Is there once somebody has removed the lock. */
+const lossMarkOf = (folder: string) => `${folder}/lock-lost`
+
 /** The git that works in it. It may go on when we have ended. */
 export const workerOf = (folder: string) => `${folder}/worker.json`
 
@@ -43,6 +47,7 @@ export async function workInOwnIndex<Result>(
   let timer: NodeJS.Timeout | undefined
   const renewLock = () => void utimes(`${folder}/lock`, new Date(), new Date()).catch(() => {})
   const renewal = setInterval(renewLock, lockRenewalMs).unref()
+  const endGuard = guardIndexLock(place.gitDir, `${folder}/lock`, () => writeFileSync(lossMarkOf(folder), ''))
   const record = (pid: number, startIdentity: string) =>
     writeFileSync(workerOf(folder), JSON.stringify({ pid, startIdentity }))
   try {
@@ -61,7 +66,10 @@ export async function workInOwnIndex<Result>(
         }, longCommandMs).unref()
       },
     })
+  } catch (err) {
+    throw explainLockInHook(err, place.root, indexLockOf(place.gitDir))
   } finally {
+    endGuard()
     clearInterval(renewal)
     clearTimeout(timer)
     timer = undefined
@@ -75,10 +83,12 @@ export async function closeOwnIndex({ place, folder, git, thread }: OwnIndexPlac
   const [index, mark] = [ownIndexOf(folder), `${folder}/lock`]
   const [before, now] = await Promise.all([`${folder}/before`, index].map((file) => unlessMissing(stat(file))))
   const isChanged = now !== undefined && (now.mtimeMs !== before?.mtimeMs || now.size !== before.size)
-  if (await holdsIndexLock(gitDir, mark)) {
+  const wasLost = (await unlessMissing(stat(lossMarkOf(folder)))) !== undefined
+  if (!wasLost && (await holdsIndexLock(gitDir, mark))) {
     if (isChanged) await placeIndex(index, gitDir)
     return releaseIndexLock(gitDir, mark)
   }
+  await releaseIndexLock(gitDir, mark)
   if (!isChanged) return
   // Somebody has removed the lock by hand, and may have staged more since: that stays.
   await copyIndex(index, `${folder}/after`)

@@ -25,6 +25,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import { abortOperation } from './operation-abort.ts'
 import type { GitServiceParts } from './parts.ts'
+import { continueWithCommands } from './rebase-commands.ts'
 import { announceUnreviewed, assertReviewed } from './reviewed-commit.ts'
 
 const maxCheckedFileBytes = 32 * 1024 * 1024
@@ -106,7 +107,6 @@ export function createMergeOperations({
           const { env } = await running()
           // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
           const goOn = async (where: RepositoryHandle, index?: OwnIndex) => {
-            await assertReviewed(where, options)
             const run = { ...index, env: { ...env, ...index?.env } }
             return continueSkippingEmpty(where, run).then(
               () => false,
@@ -116,11 +116,16 @@ export function createMergeOperations({
               },
             )
           }
+          const begin: typeof goOn = async (where, index) => {
+            await assertReviewed(where, options)
+            return goOn(where, index)
+          }
           // A merge is only committed, and its hooks may take as long as those of any commit.
           if (operation.type === 'merge')
-            return lib.checkouts.withOwnIndex(repo.path, (index) => goOn(repo, index), { isLong: true })
-          // The commands of a rebase may need what lies in the checkout beside its files.
-          return operation.hasCommands ? goOn(repo) : workInReplica(lib, repo, 'post-checkout', goOn)
+            return lib.checkouts.withOwnIndex(repo.path, (index) => begin(repo, index), { isLong: true })
+          return operation.hasCommands
+            ? continueWithCommands(lib, repo, { first: begin, next: goOn })
+            : workInReplica(lib, repo, 'post-checkout', begin)
         }
         const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).catch((err: unknown) => {
           announceUnreviewed(events, repo.path, err)

@@ -1,5 +1,5 @@
 import type { GitErrorCode } from '#common/git/error-codes.ts'
-import { textOf } from '#common/json/read.ts'
+import { textOf, textsOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -11,8 +11,17 @@ const textKeys: Partial<Record<GitErrorCode, PlainMessageKey>> = { INDEX_LOCKED:
 export const leftLockOf = (error: unknown): string | undefined =>
   errorCodeOf(error) === 'INDEX_LOCKED' ? textOf(errorDataOf(error).leftLock) : undefined
 
+/** Of something that was refused because other changes are staged by now than the person saw; undefined where none are named. */
+export function stagedChangesText(t: Translator, error: unknown): string | undefined {
+  if (errorCodeOf(error) !== 'INDEX_CHANGED') return undefined
+  const [path, ...others] = textsOf(errorDataOf(error).changedPaths)
+  return path === undefined ? undefined : t('git.error.stagedChanged', { count: others.length + 1, path })
+}
+
 /** What a person reads of a failed git operation. */
 export function gitErrorText(t: Translator, error: unknown): string {
+  const changed = stagedChangesText(t, error)
+  if (changed !== undefined) return changed
   const leftLock = leftLockOf(error)
   if (leftLock) return t('git.error.indexLockLeft', { file: leftLock })
   const key = textKeys[errorCodeOf(error) as GitErrorCode]

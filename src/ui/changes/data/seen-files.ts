@@ -4,15 +4,18 @@ import type { SeenFile, SeenFiles } from '#common/git/seen-files.ts'
 import type { CommitOptions, StatusAnswer } from '#common/git/status.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 
+/** What is on a screen of the working files: their list, or their lines. */
+const findShown = (queryClient: QueryClient, repoPath: string) =>
+  [queryKeys.gitDiffWorking(repoPath), queryKeys.gitDiffBaseRoot(repoPath)].flatMap((queryKey) =>
+    queryClient.getQueryCache().findAll({ queryKey, type: 'active' }),
+  )
+
 /** What the page shows of the working files, for whoever agrees to something now. Undefined before git's status is read. */
 export function readSeenFiles(queryClient: QueryClient, repoPath: string): SeenFiles | undefined {
   const status = queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(repoPath))
   if (!status) return undefined
   // What is on no screen may be old.
-  const shown = [queryKeys.gitDiffWorking(repoPath), queryKeys.gitDiffBaseRoot(repoPath)].flatMap((queryKey) =>
-    queryClient.getQueryCache().findAll({ queryKey, type: 'active' }),
-  )
-  const files = shown.flatMap(({ state }) => {
+  const files = findShown(queryClient, repoPath).flatMap(({ state }) => {
     const { files: diffs = [] } = (state.data as Partial<Diff> | undefined) ?? {}
     return diffs.flatMap(({ path, id }): SeenFile[] => (id ? [{ path, working: id }] : []))
   })
@@ -35,11 +38,14 @@ export function asShown(
   })
 }
 
-/** What a commit would have, as the page shows it. Undefined where that is on no screen. */
+/**
+ * What a commit would have, as the page shows it. Undefined where that is on no screen: a row or a menu that tells of a paused
+ * rebase knows git's status, too, but has shown nobody the files.
+ */
 export function readReviewed(queryClient: QueryClient, repoPath: string): CommitOptions['expected'] {
   const queryKey = queryKeys.gitStatus(repoPath)
   const status = queryClient.getQueryCache().find<StatusAnswer>({ queryKey, type: 'active' })?.state.data
-  if (!status) return undefined
+  if (!status || findShown(queryClient, repoPath).length === 0) return undefined
   const { staged, unstaged, untracked, conflicted } = status
   const edited = new Set([...unstaged.map(({ path }) => path), ...untracked, ...conflicted.map(({ path }) => path)])
   const files = staged.map((file) => ({ path: file.path, staged: file.staged }))

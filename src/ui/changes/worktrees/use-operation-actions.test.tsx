@@ -4,6 +4,8 @@ import type { StatusAnswer } from '#common/git/status.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useWorkingSummary } from '../data/scope-files.ts'
+import { useWorktreeStatus } from '../data/worktree-git-state.ts'
 import { PausedOperationNotice } from '../sync/sync-rows.tsx'
 import { useSyncActions } from '../sync/use-sync-actions.tsx'
 import { useOperationActions } from './use-operation-actions.tsx'
@@ -133,6 +135,39 @@ test.each([
   })
   await press('Continue')
   await expect.element(page.getByText(told)).toBeVisible()
+})
+
+test.each([
+  { where: 'a menu', shown: undefined },
+  { where: 'the list of the changed files', shown: ['price'] },
+])('a rebase goes on from $where with what was shown there, or names what has changed since', async ({ shown }) => {
+  const status = statusOf({ operation: 'rebase', staged: [{ path: 'price', status: 'modified' }] })
+  function Changes() {
+    useWorkingSummary(shown && '/shop')
+    const { onContinue } = useOperationActions('/shop')
+    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+  }
+  function Page() {
+    return useWorktreeStatus('/shop') && <Changes />
+  }
+  const asked: unknown[] = []
+  await openTestWindow({
+    pages: { dashboard: Page },
+    client: {
+      git: {
+        status: async () => status,
+        declareInterest: async () => {},
+        diffWorkingSummary: async () => ({ files: [], untrackedFolders: [] }),
+        continueOperation: async (_path, options) => {
+          asked.push(options?.expected?.stagedPaths)
+          throw new CodedError('INDEX_CHANGED', 'Changed', { data: { changedPaths: ['price'] } })
+        },
+      },
+    },
+  })
+  await press('Continue rebase')
+  await expect.element(page.getByText('What is staged of price has changed since you looked')).toBeVisible()
+  expect(asked).toEqual([shown])
 })
 
 test('a person learns that a rebase did not go on, though git could not even say how it stands', async () => {

@@ -45,7 +45,7 @@ export function useOperationActions(path: string): OperationActions {
         const stopped = t('worktreePill.operationStopped', { operation: name })
         toast.warning({ title: stopped, message: t('sync.update.git.pausedHint') })
       } catch (err) {
-        toast.error({ title, cause: err })
+        toast.error({ title, message: gitErrorText(t, err), cause: err })
       }
     }),
     onError: (error) => toast.error({ title: gitErrorText(t, error), message: null, cause: error }),

@@ -132,10 +132,6 @@ export const changesOverlay = {
   'changesOverlay.commitFailed': 'Commit failed: {reason}',
   'changesOverlay.commitFailedShow': 'Show',
   'changesOverlay.commitFailedToast': 'Unable to commit to {branch}',
-  'changesOverlay.commitFilesChanged': {
-    one: '{path} was staged anew since you looked. Check it, then commit again.',
-    other: '{count} staged files changed since you looked, {path} among them. Check them, then commit again.',
-  },
   'changesOverlay.commitHeadChanged':
     'The last commit changed since you chose to amend it. Check Amend again to amend the new one.',
   'changesOverlay.commitHookFailed': 'A Git hook stopped the commit',

@@ -67,6 +67,11 @@ export const git = {
   'git.error.indexLocked': 'Another Git process is busy in this repository. Try again in a moment.',
   'git.error.indexLockLeft':
     'A Git process has locked this repository for minutes. If none is running here any more, delete {file} and try again.',
+  'git.error.stagedChanged': {
+    one: 'What is staged of {path} has changed since you looked. Check it, then try again.',
+    other:
+      'What is staged of {count} files has changed since you looked, {path} among them. Check them, then try again.',
+  },
   'git.errorTimedOut': 'Git took too long and was stopped. Try again.',
   'git.fetch': 'Fetch',
   'git.file.copyPath': 'Copy path',

@@ -134,11 +134,6 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.commitFailed': 'El commit ha fallado: {reason}',
   'changesOverlay.commitFailedShow': 'Mostrar',
   'changesOverlay.commitFailedToast': 'No se pudo hacer commit en {branch}',
-  'changesOverlay.commitFilesChanged': {
-    one: '{path} se ha vuelto a preparar desde que lo viste. Revísalo y vuelve a hacer commit.',
-    other:
-      '{count} archivos preparados han cambiado desde que los viste, entre ellos {path}. Revísalos y vuelve a hacer commit.',
-  },
   'changesOverlay.commitHeadChanged':
     'El último commit ha cambiado desde que elegiste corregirlo. Vuelve a marcar «Corregir» para corregir el nuevo.',
   'changesOverlay.commitHookFailed': 'Un hook de Git ha detenido el commit',

@@ -68,6 +68,11 @@ export const git: TranslationOf<typeof english> = {
   'git.error.indexLocked': 'Otro proceso de Git está ocupado en este repositorio. Inténtalo de nuevo en un momento.',
   'git.error.indexLockLeft':
     'Un proceso de Git bloquea este repositorio desde hace minutos. Si ya no hay ninguno en marcha aquí, elimina {file} e inténtalo de nuevo.',
+  'git.error.stagedChanged': {
+    one: 'Lo que está preparado de {path} ha cambiado desde que lo viste. Revísalo e inténtalo de nuevo.',
+    other:
+      'Lo que está preparado de {count} archivos ha cambiado desde que los viste, entre ellos {path}. Revísalos e inténtalo de nuevo.',
+  },
   'git.errorTimedOut': 'Git ha tardado demasiado y se ha detenido. Inténtalo de nuevo.',
   'git.fetch': 'Hacer fetch',
   'git.file.copyPath': 'Copiar la ruta',

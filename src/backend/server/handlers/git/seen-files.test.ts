@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
@@ -29,15 +29,22 @@ test('a commit has what was reviewed and what its hook stages, whatever an agent
   expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Reviewed\n\na\nb')
   expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M c', '?? d'])
 
-  // Some agents remove a lock that they meet. What they stage then stays staged.
+  // Some agents remove a lock that they meet. It is there again, and what they had staged by then stays staged.
   rmSync(join(path, '.git/began'))
   rmSync(join(path, '.git/go'))
   writeFiles(path, { a: 'again\n' })
   await repository.git('add', 'a')
   const second = git.commit(path, 'Second')
   await waitForFile(join(path, '.git/began'))
-  rmSync(join(path, '.git/index.lock'))
-  await agent('add', 'd')
+  const [lock, index, agents] = ['index.lock', 'index', 'agents-index'].map((name) => join(path, '.git', name))
+  rmSync(lock!)
+  await expect(agent('commit', '-m', 'Mine')).rejects.toThrow('index.lock')
+  rmSync(lock!)
+  writeFileSync(lock!, '')
+  copyFileSync(index!, agents!)
+  await promisify(execFile)('git', ['add', 'd'], { cwd: path, env: { ...process.env, GIT_INDEX_FILE: agents } })
+  renameSync(agents!, index!)
+  rmSync(lock!)
   writeFiles(path, { b: '', '.git/go': '' })
   await second
   expect(await repository.git('show', '--format=%s', '--name-only', 'HEAD')).toBe('Second\n\na')
@@ -48,16 +55,24 @@ test('a commit that an agent overtakes in its hook is refused in words that say 
   const { git, repository, path } = await openGitPage({ a: 'old\n' })
   writeFiles(path, { a: 'reviewed\n' })
   await repository.git('add', 'a')
-  installHook(
-    repository,
-    'pre-commit',
-    'rm .git/index.lock; env -u GIT_INDEX_FILE git commit --no-verify --quiet -m Agent',
-  )
+  installHook(repository, 'pre-commit', 'git update-ref HEAD $(git commit-tree -p HEAD -m Agent HEAD^{tree})')
   await expect(git.commit(path, 'Reviewed')).rejects.toMatchObject({
     code: 'INDEX_CHANGED',
     message: expect.stringContaining('Somebody else committed there meanwhile'),
   })
   expect(await repository.git('log', '-1', '--format=%s')).toBe('Agent')
+})
+
+test('a hook that stages past the index of its commit is told why it can not, and nobody is sent to remove the lock', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n' })
+  writeFiles(path, { a: 'reviewed\n' })
+  await repository.git('add', 'a')
+  installHook(repository, 'pre-commit', 'unset GIT_INDEX_FILE; echo formatted > a; git add a')
+  await expect(git.commit(path, 'Reviewed')).rejects.toMatchObject({
+    code: 'COMMIT_HOOK_FAILED',
+    message: expect.stringContaining('passes over the index that git gives it'),
+    data: { output: expect.not.stringContaining('remove the file') },
+  })
 })
 
 test.each(['merge', 'rebase'])('a %s goes on with what was reviewed, whatever an agent stages', async (operation) => {
@@ -83,6 +98,30 @@ test.each(['merge', 'rebase'])('a %s goes on with what was reviewed, whatever an
   expect(await git.continueOperation(path, { expected })).toEqual({ conflicted: false })
   expect(await repository.git('diff', '--name-only', 'HEAD^', 'HEAD')).toBe('a')
   expect(readFileSync(join(path, 'c'), 'utf8')).toBe('agent\n')
+})
+
+test('a rebase that runs commands goes on with what was reviewed, too, and runs them where they lie', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n', c: 'old\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' }, 'First')
+  await repository.commit({ d: 'main\n' }, 'Second')
+  const build = 'test -e .git/builds && git log -1 --format=%s >> .git/builds'
+  await expect(repository.git('rebase', '--exec', build, '--exec', 'true', 'topic')).rejects.toThrow('conflict')
+  writeFiles(path, { a: 'both\n', '.git/builds': '' })
+  await repository.git('add', 'a')
+  const { staged } = await git.status(path)
+  const expected = { stagedPaths: staged.map((file) => file.path), files: staged }
+  const add = 'env -u GIT_DIR -u GIT_INDEX_FILE -u GIT_WORK_TREE git add c'
+  installHook(repository, 'prepare-commit-msg', `cd '${path}'; echo agent > c; ${add}; exit 0`)
+  // Git runs none while something is staged.
+  await expect(git.continueOperation(path, { expected })).rejects.toThrow('Uncommitted changes')
+  expect(await repository.git('log', '--format=%s', '--name-only', 'topic..')).toBe('First\n\na')
+  rmSync(join(path, '.git/hooks/prepare-commit-msg'))
+  await repository.git('reset', '--quiet', '--hard')
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(await repository.git('log', '--reverse', '--format=%s', 'topic..main')).toBe('First\nSecond')
+  expect(readFileSync(join(path, '.git/builds'), 'utf8')).toBe('First\nSecond\n')
+  expect(await git.getOperationStatus(path)).toBeNull()
 })
 
 test('what was seen is told apart with long ids and among thousands of files, too', async () => {

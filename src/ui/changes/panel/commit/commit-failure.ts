@@ -1,21 +1,19 @@
 import type { PausedOperationType } from '#common/git/status.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
+import { recordOf, textOf, textsOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { gitErrorText, leftLockOf } from '#ui/changes/data/git-error-text.ts'
+import { gitErrorText, leftLockOf, stagedChangesText } from '#ui/changes/data/git-error-text.ts'
 import { operationNameKeys } from '#ui/changes/data/worktree-git-state.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 
 export type CommitFailure =
   | { kind: 'index-locked' | 'head-changed' | 'cancelled' }
-  | { kind: 'index-changed'; paths: readonly string[] }
+  /** `message`: names the files, where they are known. */
+  | { kind: 'index-changed'; message: string | undefined }
   | { kind: 'hook-failed'; output: string; truncated: boolean }
   | { kind: 'trash-failed'; remaining: readonly string[] }
   | { kind: 'other'; message: string }
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []
 
 const plainKinds: Readonly<Record<string, 'index-locked' | 'head-changed' | 'cancelled' | undefined>> = {
   INDEX_LOCKED: 'index-locked',
@@ -25,8 +23,8 @@ const plainKinds: Readonly<Record<string, 'index-locked' | 'head-changed' | 'can
 
 export function readCommitFailure(t: Translator, error: unknown): CommitFailure {
   if (error instanceof CodedError) {
-    const { output, truncated, remaining, changedPaths } = recordOf(error.data) ?? {}
-    if (error.code === 'INDEX_CHANGED') return { kind: 'index-changed', paths: textsOf(changedPaths) }
+    const { output, truncated, remaining } = recordOf(error.data) ?? {}
+    if (error.code === 'INDEX_CHANGED') return { kind: 'index-changed', message: stagedChangesText(t, error) }
     const kind = plainKinds[error.code]
     if (kind && !leftLockOf(error)) return { kind }
     if (error.code === 'COMMIT_HOOK_FAILED') {
@@ -54,9 +52,7 @@ const reasonKeys = {
 export function commitFailureText(t: Translator, failure: CommitFailure): string {
   if (failure.kind === 'other') return failure.message
   if (failure.kind === 'trash-failed') return failure.remaining.join(', ')
-  const [path, ...others] = failure.kind === 'index-changed' ? failure.paths : []
-  if (path !== undefined) return t('changesOverlay.commitFilesChanged', { count: others.length + 1, path })
-  return t(reasonKeys[failure.kind])
+  return (failure.kind === 'index-changed' && failure.message) || t(reasonKeys[failure.kind])
 }
 
 export type CommitBlock =
