@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -473,10 +473,11 @@ test.each([
 
 test('a comment leads to its own line after a reload, although an agent has put others above it and renamed the file', async () => {
   const twins = ['first', 'second'].flatMap((name) => [`export function ${name}() {\n`, '  return null\n', '}\n'])
-  await using opened = await openTask({ 'src/cart.ts': twins.join('') })
+  await using opened = await openTask({ 'src/cart.ts': twins.join(''), 'src/old.ts': twins.join('') })
   const { page, requests, repository, worktreePath, taskId } = opened
   const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')
-  await requests.app.createReviewItem({
+  const inWorktree = (...args: string[]) => repository.git('-C', worktreePath, ...args)
+  const twin = {
     id: 'twin',
     taskId,
     kind: 'comment',
@@ -491,13 +492,24 @@ test('a comment leads to its own line after a reload, although an agent has put 
     scope: 'working',
     body: 'Why nothing?',
     originSessionId: null,
-  })
+  } as const
+  await requests.app.createReviewItem(twin)
+  const removed = {
+    ...twin,
+    path: 'src/old.ts',
+    side: 'deletions',
+    baseRevision: await inWorktree('rev-parse', 'HEAD'),
+  }
+  await requests.app.createReviewItem({ ...removed, id: 'removed', side: 'deletions' })
   await opened.showTask()
   await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
   await page.getByRole('radio', { name: /comment/i }).click()
   await page.locator('[data-comment-row="twin"]').waitFor()
 
-  await repository.git('-C', worktreePath, 'mv', 'src/cart.ts', 'src/basket.ts')
+  writeFileSync(join(worktreePath, 'src/old.ts'), ['// one\n', '// two\n', '// three\n', ...twins].join(''))
+  await inWorktree('commit', '--all', '--message', 'Explain')
+  writeFileSync(join(worktreePath, 'src/old.ts'), '// one\n')
+  await inWorktree('mv', 'src/cart.ts', 'src/basket.ts')
   writeFileSync(join(worktreePath, 'src/basket.ts'), ['// one\n', '// two\n', '// three\n', ...twins].join(''))
   await page.reload()
   await page.getByRole('radio', { name: /comment/i }).click()
@@ -505,5 +517,44 @@ test('a comment leads to its own line after a reload, although an agent has put 
   const comment = page.getByRole('dialog').locator('[data-review-comment="twin"]')
   await comment.getByRole('button', { name: 'Line 8' }).waitFor()
   await page.screenshot({ path: join('.cache/screenshots', 'changes-moved-comment.png') })
-  expect(await requests.app.listReviewItems(taskId)).toMatchObject([{ path: 'src/basket.ts', startLine: 8 }])
+  expect(await requests.app.listReviewItems(taskId)).toMatchObject([{ path: 'src/basket.ts', startLine: 8 }, {}])
+  const review = page.getByRole('dialog')
+  await review.locator('[data-item-path="src/old.ts"]').click()
+  await review.getByRole('toolbar').getByText('Changes', { exact: true }).click()
+  await review.locator('[data-review-comment="removed"]').getByRole('button', { name: 'Line 8' }).waitFor()
+  await page.screenshot({ path: join('.cache/screenshots', 'changes-removed-comment.png') })
+}, 600_000)
+
+test('what was being written about a new file, and into it, is there after a reload, though an agent has renamed the file', async () => {
+  const twins = ['first', 'second'].flatMap((name) => [`export function ${name}() {\n`, '  return null\n', '}\n'])
+  await using opened = await openTask({ 'notes.md': 'Notes\n' })
+  const { page, worktreePath } = opened
+  writeFileSync(join(worktreePath, 'cart.ts'), twins.join(''))
+  const showFile = async (name: string) => {
+    await opened.showTask()
+    await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+    await page.locator(`[data-item-path="${name}"]`).click()
+  }
+  await showFile('cart.ts')
+  const review = page.getByRole('dialog')
+  await review.locator('[data-line]', { hasText: 'return null' }).first().waitFor()
+  await page.keyboard.press('F7')
+  await page.keyboard.press('c')
+  await review.getByRole('textbox', { name: 'Comment on lines 1 to 6' }).waitFor()
+  await page.keyboard.type('Why nothing?')
+  await review.locator('[data-line]', { hasText: 'function first' }).click()
+  await review.getByRole('textbox', { name: 'cart.ts' }).waitFor()
+  await page.keyboard.type('// Mine ')
+  await review.getByText('Unsaved').first().waitFor()
+
+  page.on('dialog', (dialog) => void dialog.accept())
+  await page.goto('about:blank')
+  renameSync(join(worktreePath, 'cart.ts'), join(worktreePath, 'basket.ts'))
+  writeFileSync(join(worktreePath, 'basket.ts'), ['// one\n', '// two\n', '// three\n', ...twins].join(''))
+  await showFile('basket.ts')
+  const draft = review.getByRole('textbox', { name: 'Comment on lines 4 to 9' })
+  await expect.poll(() => draft.inputValue()).toBe('Why nothing?')
+  await page.screenshot({ path: join('.cache/screenshots', 'changes-renamed-draft.png') })
+  await review.getByRole('button', { name: 'Keep editing' }).click()
+  await review.locator('[data-line]', { hasText: '// Mine' }).waitFor()
 }, 600_000)

@@ -69,4 +69,6 @@ export type NewReviewItem = Pick<
   Partial<Pick<ReviewItem, 'excerpt' | 'baseRevision'>> & {
     /** The session whose next prompt it goes with. */
     attachTo?: string
+    /** The whole text that the lines were chosen in. Whatever has become of it since, they are found by it. */
+    text?: string
   }

@@ -103,6 +103,7 @@ export const gitRequests = defineRequestGroup('git', {
     lane: 'interactive',
     body: namedBody(['repoPath', 'params']),
   },
+  findLines: { reads: true, lane: 'interactive', body: namedBody(['repoPath', 'params']) },
   writeWorktreeFile: { path: '/git/worktree-file', lane: 'interactive', body: namedBody(['repoPath', 'params']) },
   deleteWorktreeFiles: {
     path: '/git/worktree-files/delete',

@@ -30,6 +30,13 @@ export function pathspecBatches(paths: readonly string[], baseArguments: readonl
   return [...chunkByStringLength(paths.map(literalPathspec), commandLineLimit - taken, lengthPerArgument)]
 }
 
+/** Git compares each file with each name. To look up more, take one list of all files. */
+export const mostNamedPaths = 100
+
+/** For lists of which only these paths count: as `pathspecBatches`, or one batch without a name where that is quicker. */
+export const lookupBatches = (paths: readonly string[], baseArguments: readonly string[]): string[][] =>
+  paths.length > mostNamedPaths || paths.some(isUnreadableName) ? [[]] : pathspecBatches(paths, baseArguments)
+
 /** The options and input that name literal pathspecs, however many, where git supports `git:pathspec-from-file`. */
 export const pathspecInput = (paths: readonly string[]) => ({
   args: ['--pathspec-from-file=-', '--pathspec-file-nul'],

@@ -8,7 +8,7 @@ import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
-import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { lookupBatches } from '#backend/git/process/safe-arguments.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
@@ -170,9 +170,6 @@ const draftConfigs = [
   'submodule.recurse=false',
 ].flatMap((each) => ['-c', each])
 
-/** Git compares each entry of the index with each path that is named. */
-const mostNamedPaths = 100
-
 interface Prepared {
   steps: FileStep[]
   /** Of the next index, in bytes. */
@@ -297,9 +294,7 @@ export function createCheckoutWriter({
     if (doubtful.length === 0) return new Set()
     const git = gitIn(root, { GIT_INDEX_FILE: `${folder}/plain` }, { configs: draftConfigs })
     const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z', '--']
-    const names = doubtful.map(readableName)
-    const isNamed = names.length <= mostNamedPaths && !names.some(isUnreadableName)
-    const lists = (isNamed ? pathspecBatches(names, list) : [[]]).map((paths) => git([...list, ...paths]))
+    const lists = lookupBatches(doubtful.map(readableName), list).map((paths) => git([...list, ...paths]))
     return new Set((await Promise.all(lists)).flatMap(splitNul))
   }
 

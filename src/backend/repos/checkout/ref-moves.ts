@@ -1,3 +1,5 @@
+import { GitError } from '#backend/git/process/errors.ts'
+
 /** Git run in the checkout. */
 export type RunGit = (
   args: readonly string[],
@@ -65,7 +67,10 @@ export async function assertUnmoved(git: RunGit, refs: readonly RefMove[]): Prom
 
 /** What is checked out: a branch by its full name, or a commit. */
 export async function readHead(git: RunGit): Promise<string> {
-  const branch = await git(['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')
+  const branch = await git(['symbolic-ref', '--quiet', 'HEAD']).catch((err: unknown) => {
+    if (err instanceof GitError && err.exitCode === 1) return ''
+    throw err
+  })
   return (branch || (await git(['rev-parse', 'HEAD']))).trim()
 }
 

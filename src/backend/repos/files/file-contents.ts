@@ -51,8 +51,7 @@ export async function readFileContents(
   const { files } = request
   for (const { path, oldPath } of files) [path, oldPath ?? path].forEach(validateFilePath)
   const { from, rev } = await sidesOf(repo, request)
-  const readSide = (revision: string, paths: string[]) =>
-    revision === uncommittedRevision ? readWorkingFiles(repo, paths) : readBlobs(lib, repo, revision, paths)
+  const readSide = (revision: string, paths: string[]) => readFiles(lib, repo, revision, paths)
   const oldPaths = files.filter(({ status }) => status !== 'added').map(({ path, oldPath }) => oldPath ?? path)
   const newPaths = files.filter(({ status }) => status !== 'deleted').map(({ path }) => path)
   const [before, after] = await Promise.all([from ? readSide(from, oldPaths) : undefined, readSide(rev, newPaths)])
@@ -62,6 +61,20 @@ export async function readFileContents(
     oldContent: (status !== 'added' && before?.get(oldPath ?? path)) || null,
     newContent: (status !== 'deleted' && after.get(path)) || null,
   }))
+}
+
+const readFiles = (lib: GitLibrary, repo: RepositoryHandle, revision: string, paths: string[]): Promise<Side> =>
+  revision === uncommittedRevision ? readWorkingFiles(repo, paths) : readBlobs(lib, repo, revision, paths)
+
+/** Undefined where the revision has no such text. */
+export async function readText(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  revision: string,
+  path: string,
+): Promise<string | undefined> {
+  const content = (await readFiles(lib, repo, revision, [path])).get(path)
+  return content?.kind === 'text' ? content.text : undefined
 }
 
 async function sidesOf(repo: RepositoryHandle, source: FileContentsRequest): Promise<{ from?: string; rev: string }> {

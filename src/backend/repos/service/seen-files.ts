@@ -1,8 +1,7 @@
-import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { KeptFilesData } from '#common/git/error-codes.ts'
 import type { SeenFiles } from '#common/git/seen-files.ts'
-import { lookAtFiles } from '../checkout/swap-files.ts'
+import { lookAtFiles, statsOf } from '../checkout/swap-files.ts'
 import { diffFileChoices } from '../diffs/chosen-files.ts'
 import { resolveComparison } from '../diffs/comparison.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
@@ -24,14 +23,10 @@ export async function findUnseen(
     repo,
     paths.filter((path) => shown.has(path)),
   )
-  const checks = paths.map(async (path) => {
-    if (shown.has(path)) return ids.get(path) !== shown.get(path)
-    const stats = await lstat(join(root, path)).catch(() => undefined)
-    // Programs may give a file any age, but not this one.
-    return stats !== undefined && stats.ctimeMs > seen.at
-  })
-  const isUnseen = await Promise.all(checks)
-  return new Set(paths.filter((_, at) => isUnseen[at]))
+  // Programs may give a file any age, but not this one.
+  const changedAt = (path: string) => Number(statsOf(join(root, path))?.ctimeNs ?? 0) / 1e6
+  const isUnseen = (path: string) => (shown.has(path) ? ids.get(path) !== shown.get(path) : changedAt(path) > seen.at)
+  return new Set(paths.filter(isUnseen))
 }
 
 /** Answers which of the files somebody has written into since. Looking at what a file holds takes longer than writing. */

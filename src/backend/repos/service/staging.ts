@@ -5,7 +5,7 @@ import type { ConflictSide, RemovalOptions } from '#common/git/status.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
-import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { isUnreadableName, lookupBatches, mostNamedPaths } from '#backend/git/process/safe-arguments.ts'
 import type { OwnIndex } from '../checkout/own-index.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
@@ -46,15 +46,12 @@ async function stageWithoutWorktrees(
   return nested
 }
 
-/** More are looked up in one list: git compares each file with each name. */
-const mostNamedFiles = 100
-
 async function stageChosen(repo: RepositoryHandle, paths: readonly string[], index: OwnIndex): Promise<string[]> {
   if (paths.length === 0) return stageWithoutWorktrees(repo, ['.'], index)
   const chosen = new Set(paths.map((path) => normalizePath(path)))
   const [{ files }, untracked] = await Promise.all([
     repo.status.readStatus({ untracked: 'no', branch: false }),
-    chosen.size > mostNamedFiles ? repo.status.getUntrackedFiles() : [],
+    chosen.size > mostNamedPaths ? repo.status.getUntrackedFiles() : [],
   ])
   const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
   // A rename in the working tree has two halves.
@@ -88,7 +85,7 @@ async function takeOutUnseen(
   const shown = new Map(seen.flatMap(({ path, working }) => (working ? [[path, working]] : [])))
   if (shown.size === 0) return []
   const list = ['ls-files', '--stage', '-z', '--']
-  const batches = shown.size > mostNamedFiles ? [[]] : pathspecBatches([...shown.keys()], list)
+  const batches = lookupBatches([...shown.keys()], list)
   const listEntries = async (of?: NodeJS.ProcessEnv) => {
     const listed = batches.map((batch) => runGit(lib, repo.path, [...list, ...batch], { env: of }))
     const entries = (await Promise.all(listed)).flatMap(({ stdout }) => splitNul(stdout))

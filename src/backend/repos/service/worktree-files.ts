@@ -2,6 +2,7 @@ import { lstat, realpath, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { editHash, type FileContentsRequest, type WriteFileRequest } from '#common/git/file-contents.ts'
+import type { LinesRequest } from '#common/git/found-lines.ts'
 import type { RemovalOptions } from '#common/git/status.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
@@ -12,6 +13,7 @@ import { runGit } from '../facade/run-git.ts'
 import { probeFileContent } from '../files/content-probe.ts'
 import { validateFilePath } from '../files/file-choice.ts'
 import { readFileContents } from '../files/file-contents.ts'
+import { findLines } from '../files/find-lines.ts'
 import { saveText } from '../files/save-text.ts'
 import { deleteAll, moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -67,6 +69,8 @@ export function createWorktreeFileOperations({
     getFileContents: repositoryOperation(lib, (repo, request: FileContentsRequest) =>
       readFileContents(lib, repo, request),
     ),
+
+    findLines: repositoryOperation(lib, (repo, request: LinesRequest) => findLines(lib, repo, request)),
 
     /** The tracked files, when the folder is the root of a trusted worktree. */
     listRepoFiles: async (folder: string): Promise<string[] | undefined> => {

@@ -41,12 +41,14 @@ async function commentOnSecond() {
     originSessionId: null,
   })
   await lines.follow({ taskId: 't' })
-  const place = () => {
-    const { path, startLine } = items.get('c')!
+  const place = (id = 'c') => {
+    const { path, startLine } = items.get(id)!
     return `${path}:${startLine}`
   }
   return {
     repo,
+    db,
+    items,
     events,
     place,
     followed: async (by = lines) => {
@@ -108,4 +110,27 @@ test('a comment is back at its line once a file is whole that was read while som
   await followed()
   writeFiles(repo.path, fileOf(['one', ...twice]))
   expect(await followed()).toBe('cart.ts:9')
+})
+
+test('a comment on a note stays with its line among others that say the same, in whatever version', async () => {
+  const { db, items, followed, place } = await commentOnSecond()
+  const { id: noteId } = db.addTaskFile({ taskId: 't', kind: 'markdown', content: twice.join('\n'), origin: 'user' })
+  const note = { noteId, version: 1 }
+  const { id } = items.create({ ...items.get('c')!, id: 'n', root: null, worktreeId: '', note })
+  const save = (lines: readonly string[]) => {
+    db.saveTaskNote('t', noteId, { content: lines.join('\n') }, { kind: 'agent', sessionId: null })
+    return followed().then(() => place(id))
+  }
+  expect(await save(['one', 'two', 'three', ...twice])).toBe(`note:${noteId}:11`)
+  expect(await save(['gone'])).toBe(`note:${noteId}:11`)
+  expect(await save(twice.slice(5))).toBe(`note:${noteId}:3`)
+  expect(items.get(id)!.note).toEqual({ noteId, version: 4 })
+})
+
+test('a comment is at its line though an agent has written since that was chosen', async () => {
+  const { repo, items, followed, place } = await commentOnSecond()
+  writeFiles(repo.path, fileOf(['one', 'two', 'three', 'four', 'five', ...twice]))
+  const { id } = items.create({ ...items.get('c')!, id: 'late', text: twice.join('\n') })
+  await followed()
+  expect(place(id)).toBe('cart.ts:13')
 })

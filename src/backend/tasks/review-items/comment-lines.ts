@@ -11,16 +11,17 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { findRenamedFile } from '#backend/repos/files/renamed-file.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { ReviewItemRow } from '#backend/storage/tables/review-items.ts'
 import { toReviewItem } from './item-rows.ts'
-import { findRenamedFile } from './renamed-file.ts'
 
 /**
- * Keeps open comments on the working copy at the lines that they are about, while agents write and rename. Whoever reads a
- * comment finds it where it is now; pages, prompts, replies and tools have no idea of their own.
+ * Keeps open comments on the working copy and on notes at the lines that they are about, while agents write and rename.
+ * Whoever reads a comment finds it where it is now; pages, prompts, replies and tools have no idea of their own. What a comment
+ * is about in a commit stays there, and `git.findLines` tells where that is in another one.
  */
 export interface CommentLines {
   /** Looks at the files as they are now. Never fails: what can't be read stays where it was. */
@@ -115,10 +116,31 @@ export function createCommentLines({
     return isElsewhere
   }
 
+  /** A note keeps all its versions. Lines that are gone stay with the version that had them: they may come back. */
+  function followInNotes(taskId: string): boolean {
+    let hasMoved = false
+    for (const row of db.listReviewItemRows(taskId)) {
+      const { id, note_id: noteId, note_version: version, start_line: startLine, end_line: endLine } = row
+      const note = noteId !== null && row.resolved_at === null ? db.findNoteHead(noteId) : undefined
+      if (!note || version === null || note.version === version) continue
+      const [before, now] = [version, note.version].map((each) => db.getNoteRevision(taskId, note.id, each)?.content)
+      if (before === undefined || now === undefined) continue
+      const found = followLines(linesOf(before), linesOf(now), { startLine, endLine })
+      if (!found?.isLeft) continue
+      db.updateReviewItemFields(id, {
+        note_version: note.version,
+        start_line: found.startLine,
+        end_line: found.endLine,
+      })
+      hasMoved = true
+    }
+    return hasMoved
+  }
+
   const follow = (taskId: string) =>
     turns.run(taskId, async () => {
       waiting.delete(taskId)
-      let hasMoved = false
+      let hasMoved = !db.isClosed() && followInNotes(taskId)
       for (const row of db.isClosed() ? [] : db.listFollowedReviewItemRows()) {
         if (row.task_id !== taskId || db.isClosed()) continue
         try {
@@ -139,7 +161,12 @@ export function createCommentLines({
     }
   }
 
+  const followNotes = ({ taskId }: { taskId: string }) => void follow(taskId)
   events.on('git-changed', followChanged)
-  onRelease(() => events.off('git-changed', followChanged))
+  events.on('task-context-changed', followNotes)
+  onRelease(() => {
+    events.off('git-changed', followChanged)
+    events.off('task-context-changed', followNotes)
+  })
   return { follow: ({ taskId }) => follow(taskId) }
 }

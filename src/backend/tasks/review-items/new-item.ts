@@ -31,6 +31,7 @@ const rules: [reason: string, isMet: (item: JsonRecord) => boolean][] = [
   ['malformed line range', ({ startLine, endLine }) => isPositiveInteger(startLine) && isPositiveInteger(endLine)],
   ['malformed quote', ({ quoted }) => isListOf(quoted, isText)],
   ['malformed excerpt', ({ excerpt }) => isAbsent(excerpt) || isListOf(excerpt, isExcerptLine)],
+  ['malformed text', ({ text }) => text === undefined || isText(text)],
   ['malformed base revision', ({ baseRevision }) => isAbsent(baseRevision) || isRevision(baseRevision)],
   ['malformed scope', ({ note, scope }) => (note === undefined || isNote(note)) && isScope(scope)],
   ['body too long', ({ body }) => (body as string).length <= maxBodyLength],

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { deflateRawSync } from 'node:zlib'
 import type { NewReviewItem, ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -144,6 +145,7 @@ export function createReviewItems({
         if (item.note && (note?.taskId !== item.taskId || note.deleted))
           throw new ReviewItemInvalidError('unknown note')
         if (!db.insertReviewItem(newItemRow(item, now()))) throw new ReviewItemInvalidError('id exists')
+        if (item.text !== undefined) db.setReviewItemText(item.id, deflateRawSync(item.text))
         touch(item)
         return get(item.id)!
       }),

@@ -11,7 +11,10 @@ export interface CommentPlacement extends CommentRange {
 
 /** The one comment that a place's views are writing. */
 export type CommentDraft = CommentRange &
-  Pick<ReviewItem, 'path' | 'quoted' | 'excerpt' | 'baseRevision' | 'scope' | 'note'>
+  Pick<ReviewItem, 'path' | 'quoted' | 'excerpt' | 'baseRevision' | 'scope' | 'note'> & {
+    /** Of lines of the working copy: the whole text in which they were chosen, and where. */
+    seen?: Pick<ReviewItem, 'startLine' | 'endLine'> & { text: string }
+  }
 
 /** What stands below one line: the comments on it, from the oldest, and then the one that is being written. */
 export interface CommentThread {

@@ -1,9 +1,11 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { useFoundLines } from '#ui/changes/data/found-lines.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { findCutOffField } from '#ui/components/primitives/layers/writing-place.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { comparePositions, documentOf, type DocumentReference } from '../code/code-documents.ts'
@@ -17,7 +19,8 @@ import type { EditController } from '../edits/edit-controller.ts'
 import { createItemAnnotator, type AnnotatedItems, type ReviewedFile } from './anchors/annotate-items.ts'
 import { excerptBetween, oneSidedRange, rangeOfSelection } from './anchors/comment-range.ts'
 import { placeComment } from './anchors/place-comment.ts'
-import type { CommentDraft, CommentPlacement, CommentRange } from './comment-placement.ts'
+import { useLocatedComments } from './anchors/use-located-comments.ts'
+import type { CommentDraft, CommentRange } from './comment-placement.ts'
 import { commentHomes } from './comments/comment-homes.ts'
 import { newestAgentReply } from './comments/comment-status.ts'
 import { commentTexts } from './comments/comment-texts.ts'
@@ -100,6 +103,15 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   const [ledTo, setLedTo] = useState<ReadonlySet<string>>(new Set())
   const [annotate] = useState(createItemAnnotator)
   const loads = useTextLoads(texts)
+  const [firstItem] = items
+  const repoPath = home.kind === 'home' ? home.root : undefined
+  const located = useLocatedComments({
+    repoPath,
+    comments: admitted,
+    draft,
+    shown: firstItem && fileOf(firstItem),
+    showsWhole: firstItem?.type === 'file',
+  })
   const annotated = useMemo(
     () =>
       annotate({
@@ -107,16 +119,15 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
         fileOf,
         documentsOf: (item) => documentsOf(item, texts),
         wholeDiff: texts.wholeDiff,
-        comments: admitted,
-        draft,
+        ...located,
         unfolded: ledTo,
       }),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `loads` stands for the texts that were read
-    [annotate, items, fileOf, texts, loads, admitted, draft, ledTo],
+    [annotate, items, fileOf, texts, loads, located, ledTo],
   )
   const { places, draftPlace, movedDraft, notShown, unread } = annotated
   useUnreadTexts(unread, texts)
-  useDraftFollowing(storeKey, draft, movedDraft)
+  useDraftFollowing({ repoPath, storeKey, draft, movedDraft })
   useReplyNews(threads)
 
   const lines = useLinePick({
@@ -202,6 +213,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       baseRevision: range.side === 'deletions' ? file.baseRevision : null,
       scope,
     })
+    if (scope === 'working' && range.side === 'additions') void rememberText(storeKey, item, texts)
     lines.choose(null)
     // Whoever came by keyboard goes on from there.
     if (selection.current()) placeCaret(itemId, range.side, range.endLine)
@@ -415,12 +427,29 @@ function useUnreadTexts(unread: readonly ViewerItem[], texts: FullTexts): void {
 }
 
 /** What is being written stays with its lines, and is stored with their numbers as they are then. */
-function useDraftFollowing(storeKey: string, draft: CommentDraft | undefined, moved: CommentPlacement | undefined) {
+function useDraftFollowing({
+  repoPath,
+  storeKey,
+  draft,
+  movedDraft,
+}: Pick<AnnotatedItems, 'movedDraft'> & {
+  repoPath: string | undefined
+  storeKey: string
+  draft: CommentDraft | undefined
+}) {
+  const found = useFoundLines(
+    repoPath,
+    useMemo(() => new Map(draft?.seen && [[draft.path, { path: draft.path, ...draft.seen }]]), [draft]),
+  )
+  // Only a file that is too large to be remembered is searched for what was quoted.
+  const now = draft?.seen ? found.get(draft.path) : movedDraft
   useEffect(() => {
-    if (!draft || !moved) return
-    const { startLine, endLine } = moved
-    commentHomes.setDraft(storeKey, { ...draft, startLine, endLine })
-  }, [storeKey, draft, moved])
+    if (!draft || !now) return
+    const next = { path: draft.path, ...now }
+    const { path, startLine, endLine } = next
+    if (path !== draft.path || startLine !== draft.startLine || endLine !== draft.endLine)
+      commentHomes.setDraft(storeKey, { ...draft, path, startLine, endLine })
+  }, [storeKey, draft, now])
 }
 
 /** Says it when an agent has answered. */
@@ -489,6 +518,25 @@ async function readQuote(item: ViewerItem, range: CommentRange, texts: FullTexts
     toast.error({ title: translate('changesOverlay.commentLinesNotLoaded'), cause: err })
     return undefined
   }
+}
+
+const maxRememberedLength = 256 * 1024
+
+/** By their text, the back end finds the lines of what is being written again, whatever an agent makes of the file. */
+async function rememberText(storeKey: string, item: ViewerItem, texts: FullTexts): Promise<void> {
+  const begun = commentHomes.draftOf(storeKey)
+  const text =
+    item.type === 'file'
+      ? item.file.contents
+      : (
+          await texts.load(item.fileDiff).catch((err: unknown) => {
+            pageLog('review', 'the text of a commented file was not read', { err }, 'debug')
+          })
+        )?.newText
+  const draft = commentHomes.draftOf(storeKey)
+  if (!begun || text === undefined || text.length > maxRememberedLength || draft?.quoted !== begun.quoted) return
+  const { startLine, endLine } = begun
+  commentHomes.setDraft(storeKey, { ...draft, seen: { text, startLine, endLine } })
 }
 
 function excerptOf(item: ViewerItem, range: CommentRange, picked: SelectedLineRange, texts: FullTexts) {

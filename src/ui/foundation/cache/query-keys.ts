@@ -200,6 +200,8 @@ export const queryKeys = {
   gitDiffStaged: git('diff', 'staged'),
   gitDiffUnstaged: git('diff', 'unstaged'),
   gitDiffWorking: git('diff', 'working'),
+  gitLinesOnDisk: git<[request: string]>('diff', 'working', 'lines'),
+  gitLinesInCommits: git<[request: string]>('lines'),
   gitDiffBaseRoot: git('diff', 'base'),
   gitDiffBaseSummary: git<[baseSha: Id]>('diff', 'base', 'summary'),
   gitDiffCommitSummary: git<[hash: string]>('diff', 'commit', null, 'summary'),

@@ -10,6 +10,7 @@ import type {
   DiffSummary,
 } from '#common/git/diffs.ts'
 import type { ContentKind, FileContents, FileContentsRequest, WriteFileRequest } from '#common/git/file-contents.ts'
+import type { FoundLines, LinesRequest } from '#common/git/found-lines.ts'
 import type { BranchRenameRequest, MergeBaseAnswer, MergeTargetState } from '#common/git/merge-targets.ts'
 import type { RepoRemote } from '#common/git/network.ts'
 import type { SeenFile } from '#common/git/seen-files.ts'
@@ -44,6 +45,7 @@ export interface ChangesSignatures {
   'git.listUntrackedFolderFiles': (repoPath: string, folder: string) => { folder: string; files: string[] }
   'git.classifyUntrackedFile': (repoPath: string, path: string) => ContentKind
   'git.getFileContents': (repoPath: string, params: FileContentsRequest) => FileContents[]
+  'git.findLines': (repoPath: string, params: LinesRequest) => FoundLines | null
   /** Fails with `STALE_EDIT` when the file changed on disk. */
   'git.writeWorktreeFile': (repoPath: string, params: WriteFileRequest) => { hash: string }
   'git.deleteWorktreeFiles': (

@@ -25,6 +25,15 @@ const fileStatus = z.enum(['added', 'deleted', 'modified', 'renamed', 'copied', 
 const contentsRequest = z
   .union([...sources, z.object({ kind: z.enum(['unstaged', 'staged', 'worktree']).optional() })])
   .and(z.object({ files: z.array(file.extend({ status: fileStatus.optional() })) }))
+const line = z.number().int().min(1)
+const linesRequest = z.object({
+  path: text,
+  text: text.optional(),
+  revision: id.optional(),
+  at: id.optional(),
+  startLine: line,
+  endLine: line,
+})
 const searchTarget = z.object({ source, scope: z.enum(['changes', 'files']).optional() })
 const search = searchTarget.extend({
   query: text,
@@ -64,6 +73,7 @@ export const createChangesHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
     listUntrackedFolderFiles: checked([id, id], git.listUntrackedFolderFiles),
     classifyUntrackedFile: checked([id, text], git.classifyUntrackedFile),
     getFileContents: checked([id, contentsRequest], git.getFileContents),
+    findLines: checked([id, linesRequest], git.findLines),
     writeWorktreeFile: checked(
       [id, z.object({ path: text, text, expectedHash: text, base: text.optional() })],
       git.writeWorktreeFile,

@@ -144,6 +144,7 @@ const annotate = (input: Partial<Parameters<ReturnType<typeof createItemAnnotato
     wholeDiff: () => undefined,
     comments: [],
     draft: undefined,
+    followed: new Set(),
     unfolded: new Set(),
     ...input,
   })

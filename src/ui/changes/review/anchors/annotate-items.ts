@@ -3,6 +3,7 @@ import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ItemDocuments } from '#ui/changes/code/code-documents.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import type { CommentDraft, CommentPlacement, CommentThread } from '../comment-placement.ts'
+import { draftId } from './use-located-comments.ts'
 import {
   isInRevision,
   isPlacedInHunks,
@@ -30,6 +31,8 @@ interface AnnotateInput {
   wholeDiff: (diff: FileDiffMetadata) => FileDiffMetadata | undefined
   comments: readonly ReviewItem[]
   draft: CommentDraft | undefined
+  /** Comments whose lines are those of the very text that is shown, by id; that of the draft is `draftId`. */
+  followed: ReadonlySet<string>
   /** Comments that are to be seen also where the diff folds their lines away. */
   unfolded: ReadonlySet<string>
 }
@@ -79,7 +82,16 @@ export function createItemAnnotator() {
     return item
   }
 
-  return ({ items, fileOf, documentsOf, wholeDiff, comments, draft, unfolded }: AnnotateInput): AnnotatedItems => {
+  return ({
+    items,
+    fileOf,
+    documentsOf,
+    wholeDiff,
+    comments,
+    draft,
+    followed,
+    unfolded,
+  }: AnnotateInput): AnnotatedItems => {
     const byPath = Map.groupBy(comments, ({ path }) => path)
     const places = new Map<string, PlacedComment>()
     const notShown = new Map<string, NotShownReason>(comments.map(({ id }) => [id, 'not-shown']))
@@ -105,8 +117,7 @@ export function createItemAnnotator() {
       const isFolded = (placement: CommentPlacement) =>
         documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)
       for (const comment of own.toSorted((one, other) => one.createdAt - other.createdAt)) {
-        const followed = isFollowed(comment) && file.scope === 'working'
-        const placement = placeComment(comment, documents, { ...how, followed })
+        const placement = placeComment(comment, documents, { ...how, followed: followed.has(comment.id) })
         const reason = whyNotShown(comment, file, placement, documents)
         if (isGuess(placement) && item.type === 'diff') unread.push(item)
         if (reason === undefined || notShown.get(comment.id) === 'not-shown') {
@@ -118,7 +129,7 @@ export function createItemAnnotator() {
         if (unfolded.has(comment.id) && isFolded(placement)) needsWhole = true
       }
       if (holdsDraft) {
-        const placement = placeComment(draft, documents, { ...how, followed: false })
+        const placement = placeComment(draft, documents, { ...how, followed: followed.has(draftId) })
         if (isGuess(placement) && item.type === 'diff') unread.push(item)
         else if (placement.state === 'moved' && draft.scope === file.scope) movedDraft = placement
         draftPlace = { itemId: item.id, placement }
@@ -131,9 +142,6 @@ export function createItemAnnotator() {
     return { items: annotated, places, draftPlace, movedDraft, notShown, unread }
   }
 }
-
-const isFollowed = ({ scope, side, note }: ReviewItem) =>
-  scope === 'working' && side === 'additions' && note === undefined
 
 interface ThreadAt {
   side: CommentPlacement['side']

@@ -68,9 +68,10 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
       // Lines without a word of the person's own are nothing without a prompt to go with.
       const attachTo = mode === 'queue' || kind === 'context' ? session : undefined
       if (kind === 'context' && !attachTo) return
-      const { note, ...place } = draft
+      const { note, seen, ...place } = draft
       const input: NewReviewItem = {
         ...place,
+        ...seen,
         ...(note && { note }),
         id: crypto.randomUUID(),
         taskId,
@@ -84,7 +85,7 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
       }
       const now = Date.now()
       commentHomes.insert({
-        ...withoutAttachTo(input),
+        ...withoutExtras(input),
         ...place,
         delivery: attachTo ? { state: 'attached', sessionId: attachTo.id } : { state: 'unsent' },
         sends: [],
@@ -165,4 +166,4 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
   }, [app, queryClient, home, delivery])
 }
 
-const withoutAttachTo = ({ attachTo: _attachTo, ...item }: NewReviewItem) => item
+const withoutExtras = ({ attachTo: _attachTo, text: _text, ...item }: NewReviewItem) => item

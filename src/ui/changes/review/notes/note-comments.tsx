@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useMemo, useState, type KeyboardEvent } from 'react'
 import { createPortal } from 'react-dom'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ItemDocuments } from '#ui/changes/code/code-documents.ts'
 import { wholeDocument } from '#ui/changes/code/rows/document-model.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -26,7 +27,7 @@ import { useCommentThreads } from '../thread/use-comment-threads.ts'
 import styles from './note-comments.module.css'
 import { useNoteSlots } from './note-slots.ts'
 
-const wholeNote = { showsWhole: true, partial: false, followed: false }
+const wholeNote = { showsWhole: true, partial: false }
 
 /** Comments on the lines of a note, each below the block that it is about. */
 export function NoteComments({ taskId, note, body }: NoteCommentsProps) {
@@ -75,13 +76,16 @@ export function NoteComments({ taskId, note, body }: NoteCommentsProps) {
     const found = new Map<number, CommentThread>()
     const threadAt = ({ endLine }: CommentPlacement) =>
       found.getOrInsertComputed(endLine, () => ({ comments: [], draft: false }))
+    /** The back end keeps a comment at its lines in the version that it names. */
+    const place = (comment: Parameters<typeof placeComment>[0] & Pick<ReviewItem, 'note'>) =>
+      placeComment(comment, documents, { ...wholeNote, followed: comment.note?.version === version })
     for (const comment of admitted.toSorted((one, other) => one.createdAt - other.createdAt)) {
-      const placement = placeComment(comment, documents, wholeNote)
+      const placement = place(comment)
       threadAt(placement).comments.push({ id: comment.id, placement })
     }
-    if (draft) threadAt(placeComment(draft, documents, wholeNote)).draft = true
+    if (draft) threadAt(place(draft)).draft = true
     return found
-  }, [admitted, draft, documents])
+  }, [admitted, draft, documents, version])
   const slotOf = useNoteSlots(body, [...byLine.keys()], content)
 
   function begin({ start: startLine, end: endLine }: SourceRange) {

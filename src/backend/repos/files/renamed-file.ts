@@ -25,21 +25,26 @@ export async function findRenamedFile(
   ])
   const entries = stdout.split('\0').values()
   const added: string[] = []
+  let isCommitted = false
   for (const entry of entries) {
     const name = entry.slice(3)
+    isCommitted ||= name === path
     const isRenamed = /^[RC]/.test(entry)
     // Git tells what it was called in the last commit. It may have had other names since.
     if (isRenamed && entries.next().value === path) return name
     if (isRenamed || entry.startsWith('?? ') || entry.startsWith('A')) added.push(name)
   }
 
+  // A rename that git has in a commit counts more than what looks alike.
+  const committed = isCommitted ? undefined : await findCommittedName(lib, root, path)
+  if (committed !== undefined) return committed
   let best: { name: string; alike: number } | undefined
   for (const name of added.slice(0, maxCandidates)) {
     const text = await readOutsideText(join(root, name), maxBytes).catch(() => '')
     const alike = similarityOf(lines, linesOf(text))
     if (alike >= leastAlike && alike > (best?.alike ?? 0)) best = { name, alike }
   }
-  return best?.name ?? (await findCommittedName(lib, root, path))
+  return best?.name
 }
 
 async function findCommittedName(lib: GitLibrary, root: string, path: string): Promise<string | undefined> {
