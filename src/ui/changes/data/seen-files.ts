@@ -38,10 +38,7 @@ export function asShown(
   })
 }
 
-/**
- * What a commit would have, as the page shows it. Undefined where that is on no screen: a row or a menu that tells of a paused
- * rebase knows git's status, too, but has shown nobody the files.
- */
+/** What a commit would have, as the page shows it. Undefined where that is on no screen, as beside the files of a commit. */
 export function readReviewed(queryClient: QueryClient, repoPath: string): CommitOptions['expected'] {
   const queryKey = queryKeys.gitStatus(repoPath)
   const status = queryClient.getQueryCache().find<StatusAnswer>({ queryKey, type: 'active' })?.state.data

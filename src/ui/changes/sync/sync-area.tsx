@@ -78,7 +78,7 @@ function LoadedSyncArea(props: LoadedProps) {
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
   const actions = useSyncActions(worktree, status, detection)
-  const operations = useOperationActions(path)
+  const operations = useOperationActions(path, { showsFiles: true })
   const update = useUpdateRequests(worktree.worktreeId)
   const [isRenaming, setRenaming] = useState(false)
   const [showsLast, setShowsLast] = useState(false)

@@ -138,13 +138,16 @@ test.each([
 })
 
 test.each([
-  { where: 'a menu', shown: undefined },
-  { where: 'the list of the changed files', shown: ['price'] },
-])('a rebase goes on from $where with what was shown there, or names what has changed since', async ({ shown }) => {
-  const status = statusOf({ operation: 'rebase', staged: [{ path: 'price', status: 'modified' }] })
+  { where: 'a menu', showsFiles: false, expected: ['price', 'new'] },
+  { where: 'the list of the changed files', showsFiles: true, expected: ['price'] },
+])('a rebase goes on from $where with what the person means', async ({ showsFiles, expected }) => {
+  const stagedNow = ['price']
+  const readStatus = () =>
+    statusOf({ operation: 'rebase', staged: stagedNow.map((path) => ({ path, status: 'modified' })) })
+  const status = readStatus()
   function Changes() {
-    useWorkingSummary(shown && '/shop')
-    const { onContinue } = useOperationActions('/shop')
+    useWorkingSummary('/shop')
+    const { onContinue } = useOperationActions('/shop', { showsFiles })
     return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
   }
   function Page() {
@@ -155,7 +158,7 @@ test.each([
     pages: { dashboard: Page },
     client: {
       git: {
-        status: async () => status,
+        status: async () => readStatus(),
         declareInterest: async () => {},
         diffWorkingSummary: async () => ({ files: [], untrackedFolders: [] }),
         continueOperation: async (_path, options) => {
@@ -165,9 +168,11 @@ test.each([
       },
     },
   })
+  await expect.element(page.getByRole('button', { name: 'Continue rebase' })).toBeVisible()
+  stagedNow.push('new')
   await press('Continue rebase')
   await expect.element(page.getByText('What is staged of price has changed since you looked')).toBeVisible()
-  expect(asked).toEqual([shown])
+  expect(asked).toEqual([expected])
 })
 
 test('a person learns that a rebase did not go on, though git could not even say how it stands', async () => {

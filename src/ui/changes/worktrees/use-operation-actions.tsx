@@ -25,16 +25,20 @@ export function warnOfOwnConflicts(t: Translator, operation: string): void {
   })
 }
 
-/** Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. */
-export function useOperationActions(path: string): OperationActions {
+/**
+ * Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. `showsFiles`: the person
+ * sees what is staged beside the button. A menu shows nothing of it, and goes on with what is staged when it is chosen.
+ */
+export function useOperationActions(path: string, { showsFiles = false } = {}): OperationActions {
   const t = useTranslation()
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
   const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
   const { mutate: goOn } = useMutation({
     ...gitWriteOptions(path, async () => {
-      const expected = readReviewed(queryClient, path)
-      const { operation = 'rebase' } = await git.status(path)
+      const shown = showsFiles ? readReviewed(queryClient, path) : undefined
+      const { operation = 'rebase', staged } = await git.status(path)
+      const expected = shown ?? { stagedPaths: staged.map((file) => file.path), files: staged }
       const name = t(operationNameKeys[operation])
       const title = t('worktreePill.operationContinueFailed', { operation: name })
       try {
