@@ -76,6 +76,19 @@ test('what changes in one task is read again, and not what is known of all other
   expect(stale).toEqual([...Object.keys(keysOf('1')), 'inventory'])
 })
 
+test('what stands further back in the archive follows its rows, and is read again once a task is gone', () => {
+  const { queryClient, emit, staleAfter } = openPage()
+  const archived = (id: string) => ({ ...task(id), status: 'archived' as const })
+  emit('tasks-changed', [task('1')])
+  const keys = { one: queryKeys.task('2'), archive: queryKeys.archivedTasks(), count: queryKeys.archivedTaskCount() }
+  queryClient.setQueryData(keys.one, archived('2'))
+  queryClient.setQueryData(keys.archive, { tasks: [archived('2'), archived('3')], stages: [], isWhole: true })
+  expect(staleAfter(keys, () => emit('task-rows-changed', [task('2', 'restored')]))).toEqual(['count'])
+  expect(queryClient.getQueryData(keys.one)).toEqual(task('2', 'restored'))
+  expect(queryClient.getQueryData(keys.archive)).toMatchObject({ tasks: [{ id: '3' }] })
+  expect(staleAfter(keys, () => emit('tasks-changed', [task('1')]))).toEqual(['one', 'archive', 'count'])
+})
+
 test('rows that overtake the first read of the list are not lost', async () => {
   const { queryClient, emit } = openPage()
   const answers = [Promise.resolve([task('1')]), new Promise<never>(() => {})]

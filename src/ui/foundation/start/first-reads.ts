@@ -1,6 +1,7 @@
 import { MutationObserver, type QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '../cache/query-keys.ts'
 import { agentSessionsQuery } from '../cache/roster-query.ts'
+import { archivedTaskCountQuery } from '../cache/tasks-query.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
 import { refreshAccountMutation } from '../events/account-queries.ts'
@@ -28,6 +29,7 @@ export async function prefetchMainWindow({ client, queryClient }: Page): Promise
     }),
     queryClient.prefetchQuery({ queryKey: queryKeys.taskGroups(), queryFn: () => app.listTaskGroups() }),
     queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => app.listTasks() }),
+    queryClient.prefetchQuery(archivedTaskCountQuery(client)),
     queryClient.prefetchQuery(agentSessionsQuery(client)),
     queryClient.prefetchQuery({ queryKey: queryKeys.taskStages(), queryFn: () => app.listTaskStages() }),
     queryClient.prefetchQuery({ queryKey: queryKeys.repos(), queryFn: () => app.getRepos() }),

@@ -47,7 +47,8 @@ export default ((parts) => {
   /** What lies further back in the archive is read again by who looks there. */
   function followArchive(tasks: readonly TaskSummary[], previous: readonly TaskSummary[] | undefined) {
     const before = new Map(previous?.map(({ id, status }) => [id, status === 'archived']))
-    const isMoved = tasks.some(({ id, status }) => (before.get(id) ?? false) !== (status === 'archived'))
+    // One that the list didn't have is new, or comes from far back.
+    const isMoved = tasks.some(({ id, status }) => before.get(id) !== (status === 'archived'))
     if (isMoved) invalidateOrDefer(queryKeys.archivedTaskCount())
     const changed = new Map(tasks.map((task) => [task.id, task]))
     queryClient.setQueryData<TaskArchive>(
