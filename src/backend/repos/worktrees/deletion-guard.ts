@@ -1,5 +1,4 @@
-import { glob } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
@@ -21,6 +20,7 @@ import type { GitServiceParts } from '../service/parts.ts'
 import { readCheckoutFiles, readIndexMarks, type CheckoutFiles } from './checkout-files.ts'
 import { markFiles, markOf } from './file-marks.ts'
 import { measureLarge, readOwnWork, sortIgnoredFiles } from './ignored-files.ts'
+import { findUnpushed, listClones, listSubmodulePaths } from './removed/submodules.ts'
 import { readRepositoryFacts, type RepositoryFacts } from './repository-facts.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry } from './worktree-folder.ts'
@@ -241,10 +241,9 @@ async function readSubmodulesAtRisk(
 
 /** Each with the work that only it holds. */
 async function readRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<[string, string][]> {
-  const { stdout } = await runGit(lib, join(root, within), ['--git-dir=.git', '--work-tree=.', 'ls-files', '-sz'])
   const atRisk: [string, string][] = []
-  for (const [, name] of stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g)) {
-    const place = `${within}${name}`
+  for (const path of await listSubmodulePaths(lib, join(root, within))) {
+    const place = `${within}${readableName(path)}`
     if (!(await exists(join(root, place, '.git')))) continue
     const work = await readOwnWork(lib, join(root, place))
     if (work) atRisk.push([place, work])
@@ -253,14 +252,12 @@ async function readRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''
   return atRisk
 }
 
-/** The git directories of submodules stay when another branch is checked out that has none. */
 async function readUnpushedClones(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<[string, string][]> {
-  const adminEntry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
+  const entry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
   const unpushed: [string, string][] = []
-  for await (const objects of glob('modules/**/objects', { cwd: adminEntry })) {
-    const clone = join(adminEntry!, dirname(objects))
-    const args = [`--git-dir=${clone}`, '--work-tree=.', 'rev-list', '-n1', '--all', '--not', '--remotes', '--tags']
-    const { stdout: commit } = await runGit(lib, repo.path, args)
+  for (const name of entry ? await listClones(entry) : []) {
+    const clone = join(entry!, name)
+    const commit = await findUnpushed(lib, repo.path, clone)
     if (commit) unpushed.push([clone, commit])
   }
   return unpushed

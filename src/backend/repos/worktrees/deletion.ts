@@ -19,7 +19,7 @@ import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { isOwnFolder, lookThrough, type GuardedPlace } from './deletion-guard.ts'
-import { readLockState, type WorktreeListing } from './listing.ts'
+import { readLock, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
 import { findFactsSince } from './repository-facts.ts'
 import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
@@ -109,9 +109,10 @@ export function createWorktreeDeletion(
   ) {
     const { path, worktree } = place
     if (isOwnFolder(db, place)) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
-    // The listing may have served others before.
-    const { locked, reason } = worktree ? await readLockState(repo, path) : { locked: false }
-    if (locked && !mayPassLock(reason ?? undefined, options)) throw new WorktreeLockedError(path, reason ?? undefined)
+    // The listing may have served others before. Whoever can't be told of a lock must not pass one.
+    const locked = worktree && (await readLock(repo, path))
+    const reason = typeof locked === 'string' ? locked : undefined
+    if (locked && !mayPassLock(reason, options)) throw new WorktreeLockedError(path, reason)
     if (
       !worktree &&
       (await exists(path)) &&
@@ -188,8 +189,8 @@ export function createWorktreeDeletion(
   }
 
   /**
-   * Then one look is enough: files that were written since are kept with the others, and commits by their branch. Submodules
-   * would be kept whole.
+   * Then one look is enough: files that were written since are kept with the others, and commits by their branch. Clones of
+   * submodules may have commits that no look at the files has told of.
    */
   async function isOnItsBranch({ path, worktree }: GuardedPlace): Promise<boolean> {
     const gitDir = worktree?.branchName && (await resolveGitDirUris(path))

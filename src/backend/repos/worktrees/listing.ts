@@ -64,13 +64,14 @@ export async function findBranchHolder(
   return undefined
 }
 
+/** For a page: what can't be read counts as no lock. */
 export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
   const locked = (await readLock(repo, path).catch(() => undefined)) ?? false
   return { locked: locked !== false, reason: typeof locked === 'string' ? locked : null }
 }
 
 /** Git keeps the lock in a file. Where the worktree's folder no longer leads there, only git's list does. */
-async function readLock(repo: RepositoryHandle, path: string): Promise<GitWorktree['locked'] | undefined> {
+export async function readLock(repo: RepositoryHandle, path: string): Promise<GitWorktree['locked'] | undefined> {
   const entry = await findAdminEntry(commonGitDirOf(await repo.config.getGitDir()), path)
   if (!entry || !(await exists(entry))) return (await findRegisteredWorktree(repo, path))?.locked
   const reason = await unlessMissing(readSmallFile(join(entry, 'locked')))

@@ -4,7 +4,7 @@ import { agreementTo, isWithin } from '#common/git/agreed-loss.ts'
 import { describeWorktreeRemovalLoss, summarizeWorktreeRemovalImpact } from '#common/tasks/removal-impact.ts'
 import { readRepoNames, worktreePlaceName } from '../ports/creation/place-names.ts'
 import { placeListing } from '../ports/places/place-rows.ts'
-import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
+import { storedAgreement } from '#backend/repos/worktrees/agreed-loss.ts'
 import { recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
 import { unknownId } from '../server/refusals.ts'
@@ -20,8 +20,7 @@ const deleteArgs = z.object({
   branch: z.string().nullable(),
   deleteBecauseMerged: z.boolean(),
   loss: z.record(z.string(), z.unknown()),
-  /** An approval that an earlier version has stored lacks it. */
-  agreed: agreedLoss.optional(),
+  agreed: storedAgreement,
 })
 
 /** Deleting a worktree always needs the person. */
@@ -99,13 +98,13 @@ export function createWorktreeDeleteTool({ db, agent, approvals, creation, place
       if (read.headSha !== branchHead.sha) return 'The worktree is at another commit than when you asked.'
       if (read.branch !== branch) return 'The worktree is on another branch than when you asked.'
       if (deleteBecauseMerged && !read.merged) return 'The branch is no longer merged.'
-      const isCovered = !agreed || isWithin(agreementTo(read.guard, { deleteBranch }), agreed)
+      const isCovered = isWithin(agreementTo(read.guard, { deleteBranch }), agreed)
       if (isCovered && isDeepStrictEqual(read.loss, loss)) return null
       return 'What the deletion would lose changed since you asked.'
     },
     async execute({ taskId, worktreeId, deleteBranch, agreed }) {
       const outcome = await places.worktreeDelete(
-        { worktreeId, deleteBranch, confirmed: agreed ? { [worktreeId]: agreed } : true },
+        { worktreeId, deleteBranch, confirmed: { [worktreeId]: agreed } },
         { taskIds: new Set([taskId]) },
       )
       if (outcome.kind === 'deleted') return recordText(outcome.row)

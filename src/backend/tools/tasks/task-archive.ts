@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { isWithin } from '#common/git/agreed-loss.ts'
 import { describeLostWork } from '#backend/agents/sessions/approvals/approval-summary.ts'
-import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
+import { storedAgreement } from '#backend/repos/worktrees/agreed-loss.ts'
 import { recordAnswer, recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
 import { unknownTask } from '../server/refusals.ts'
@@ -16,7 +16,7 @@ const archiveArgs = z.object({
   taskId: z.string(),
   cleanup: z.boolean(),
   approvedWorktrees: z
-    .array(z.looseObject({ worktreeId: z.string(), loss: z.looseObject({}), agreed: agreedLoss.optional() }))
+    .array(z.looseObject({ worktreeId: z.string(), loss: z.looseObject({}), agreed: storedAgreement }))
     .default([]),
 })
 
@@ -78,7 +78,7 @@ export function createTaskArchiveTool({ db, approvals, creation, family }: TaskT
       const isSame = isDeepStrictEqual(shownOf(worktrees), shownOf(approvedWorktrees))
       const isCovered = worktrees.every(({ agreed: loss }, at) => {
         const agreed = approvedWorktrees[at]?.agreed
-        return !agreed || isWithin(loss, agreed)
+        return agreed !== undefined && isWithin(loss, agreed)
       })
       if (isSame && isCovered) return null
       return "The task's worktrees, or the work they would lose, changed since you asked."

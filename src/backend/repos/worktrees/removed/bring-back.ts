@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { chmod, link, lstat, mkdir, readdir, readlink, rename, rmdir, symlink, unlink } from 'node:fs/promises'
 import { sep } from 'node:path'
+import { toError } from '#common/async/cancellation.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { moveWhole } from '#backend/foundation/files/move-whole.ts'
 import { inWritable, removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
@@ -70,16 +71,17 @@ export async function bringBack(
   /** Beside the worktree, where no git sees what a kill leaves there. */
   const partial = `${target}.returning`
 
-  /** On a full disk, the next start tries again. */
-  const noteUnlessFull = (key: string) => (err: unknown) => {
-    if (codeOf(err) === undefined || isDiskFull(err)) throw err
-    inTheWay.push(readableName(key))
+  let noRoom: Error | undefined
+  const noteFailure = (key: string) => (err: unknown) => {
+    if (codeOf(err) === undefined) throw err
+    if (isDiskFull(err)) noRoom = toError(err)
+    else inTheWay.push(readableName(key))
   }
 
   async function bringFolder(from: Buffer, to: Buffer, within: string): Promise<void> {
     for (const name of await readdir(from, { encoding: 'buffer' })) {
       const key = keyOf(within, name)
-      await bringEntry(childOf(from, name), childOf(to, name), key).catch(noteUnlessFull(key))
+      await bringEntry(childOf(from, name), childOf(to, name), key).catch(noteFailure(key))
     }
   }
 
@@ -126,7 +128,7 @@ export async function bringBack(
       else
         await moveWhole(from, partial, (near) => replace(near, to, seen.get(key)!)).then(
           () => files.push(readableName(key)),
-          noteUnlessFull(key),
+          noteFailure(key),
         )
     }
   }
@@ -134,5 +136,7 @@ export async function bringBack(
   await removeWhenFree(partial)
   await bringFolder(Buffer.from(root), Buffer.from(target), '')
   if (edited.size > 0) await bringEdited()
+  // What does fit is there, and the next start tries again.
+  if (noRoom) throw noRoom
   return { files, inTheWay }
 }

@@ -30,16 +30,30 @@ export type SeenSubmodules = z.infer<typeof seenSubmodulesSchema>
 /** The system's clock for file times is behind its other one by up to this. */
 const clockTickMs = 20
 
-/** The clones that lie in git's entry of a worktree, by their paths there. Those within others belong to them. */
+/** The clones that lie in git's entry of a worktree, by their paths there. They stay when another branch has none. */
 export async function listClones(entry: string): Promise<string[]> {
   const found: string[] = []
-  for await (const head of glob('modules/**/HEAD', { cwd: entry }))
-    if (await exists(join(entry, dirname(head), 'objects'))) found.push(dirname(head).replaceAll('\\', '/'))
+  for await (const objects of glob('modules/**/objects', { cwd: entry }))
+    found.push(dirname(objects).replaceAll('\\', '/'))
+  return found
+}
+
+/** Those within others belong to them. */
+async function listOuterClones(entry: string): Promise<string[]> {
+  const found = await listClones(entry)
   return found.filter((clone) => !found.some((outer) => clone.startsWith(`${outer}/`)))
 }
 
-async function listSubmodulePaths(lib: GitLibrary, root: string): Promise<string[]> {
-  const { stdout } = await runGit(lib, root, ['ls-files', '-sz'], { encoding: 'latin1' })
+/** A commit of a clone that is on no remote. Empty when there is none. */
+export const findUnpushed = async (lib: GitLibrary, repoPath: string, clone: string): Promise<string> => {
+  const unpushed = ['rev-list', '-n1', '--all', '--not', '--remotes', '--tags']
+  return (await runGit(lib, repoPath, [`--git-dir=${clone}`, '--work-tree=.', ...unpushed])).stdout
+}
+
+/** Of submodules, and of repositories that were committed without being one. With one character for each byte. */
+export async function listSubmodulePaths(lib: GitLibrary, root: string): Promise<string[]> {
+  const args = ['--git-dir=.git', '--work-tree=.', 'ls-files', '-sz']
+  const { stdout } = await runGit(lib, root, args, { encoding: 'latin1' })
   return Array.from(stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g), ([, path]) => path!)
 }
 
@@ -64,12 +78,10 @@ export async function lookAtSubmodules(
     if (clone) paths.set(clone, path)
   }
   const elsewhere: SeenSubmodules['elsewhere'] = []
-  for (const clone of await listClones(entry)) {
-    // What it has submodules of its own for is not looked into.
+  for (const clone of await listOuterClones(entry)) {
+    // One with submodules of its own stays whole.
     if (await exists(join(entry, clone, 'modules'))) continue
-    const unpushed = ['rev-list', '-n1', '--all', '--not', '--remotes', '--tags']
-    const args = [`--git-dir=${join(entry, clone)}`, '--work-tree=.', ...unpushed]
-    if ((await runGit(lib, repoPath, args)).stdout !== '') continue
+    if (await findUnpushed(lib, repoPath, join(entry, clone))) continue
     const path = paths.get(clone) ?? null
     if (path === null || (await isClean(lib, join(root, readableName(path))))) elsewhere.push({ path, clone })
   }
@@ -90,7 +102,7 @@ export async function isUntouched(folder: Buffer, since: number, pace: () => Pro
 
 /** Gives a worktree the clones of the one before it, also those that only hold commits. Answers what is in the way. */
 export async function bringClonesBack(from: string, root: string): Promise<string[]> {
-  const clones = await listClones(from)
+  const clones = await listOuterClones(from)
   const entry = clones.length > 0 && (await resolveGitDirUris(root))?.uri
   if (!entry) return clones
   const inTheWay: string[] = []

@@ -5,7 +5,7 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { entityLink } from '#common/links/entity-link.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#common/session/state.ts'
-import type { ArchiveOptions, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskRelation } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -37,8 +37,7 @@ export interface TaskCreateRequest extends Omit<TaskCreationRequest, 'targets' |
 /** As the person was shown it. */
 export interface ApprovedWorktree {
   worktreeId: string
-  loss: object
-  agreed?: AgreedLoss | undefined
+  agreed: AgreedLoss
 }
 
 export interface ArchiveCleanup {
@@ -130,10 +129,11 @@ export function createTaskCreationPort(parts: CreationParts) {
       const idsOf = (worktrees: readonly { worktreeId: string }[]) => worktrees.map(({ worktreeId }) => worktreeId)
       const approvedIds = idsOf(approvedWorktrees)
       const keepWorktreeIds = idsOf(worktreeEntries).filter((id) => !approvedIds.includes(id))
+      const confirmed = Object.fromEntries(approvedWorktrees.map(({ worktreeId, agreed }) => [worktreeId, agreed]))
       const { promise: settled, resolve: onCleanupSettled } = Promise.withResolvers<WorktreeCleanupResult>()
       await tasks.archiveTask(
         taskId,
-        { deleteWorktrees: true, ...confirmationOf(approvedWorktrees), keepWorktreeIds },
+        { deleteWorktrees: true, confirmed, keepWorktreeIds },
         { deleteMergedBranchesOnly: true, onCleanupSettled },
       )
       return { row, cleanup: settled.then(toArchiveCleanup) }
@@ -232,16 +232,6 @@ function toPlaceRow(place: BoundTaskPlace, repoNames: RepoNames) {
   if (place.kind === 'repo') return { ...head, branch: place.branch, path: place.path }
   const { repoId, branch } = place
   return { ...head, planned: true, repoId: head.id, repoName: repoNames.get(repoId) ?? repoId, branch, path: null }
-}
-
-/** An approval that an earlier version has stored says only whether something is lost. */
-function confirmationOf(
-  approved: readonly ApprovedWorktree[],
-): Pick<ArchiveOptions, 'confirmed' | 'losslessWorktreeIds'> {
-  const agreed = approved.flatMap((each) => (each.agreed ? [[each.worktreeId, each.agreed] as const] : []))
-  if (agreed.length === approved.length) return { confirmed: Object.fromEntries(agreed) }
-  const lossless = approved.filter(({ loss }) => Object.keys(loss).length === 0)
-  return { confirmed: true, losslessWorktreeIds: lossless.map(({ worktreeId }) => worktreeId) }
 }
 
 /** A branch that is not merged stays, so its commits are no loss. */
