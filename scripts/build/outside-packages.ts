@@ -47,7 +47,9 @@ export function copyPackages(names: readonly string[], destination: string, sour
   for (const name of names) copy(name, source)
 }
 
-const isForDevelopers = (path: string) => /\.(map|d\.[cm]?ts)$/.test(path)
+/** Also the sources of a library, and the pages in which its driver shows traces. */
+const isForDevelopers = (path: string) =>
+  /\.(map|d\.[cm]?ts)$|[\\/](zod[\\/]src|playwright-core[\\/]lib[\\/]vite)$/.test(path)
 
 /** As Node.js finds it: in the nearest folder above that has it. */
 function findPackage(name: string, from: string, source: string): string | undefined {

@@ -178,6 +178,7 @@ async function updateDuringToolCall(): Promise<void> {
       },
     ]
     await evaluate(page, '__ipc.invoke', 'app.setSetting', customAgentsKey, JSON.stringify(agents))
+    await evaluate(page, '__ipc.invoke', 'app.trustLocations', [{ kind: 'path', id: agent.folder }])
     const { sessionId } = (await evaluate(page, '__ipc.invoke', 'agent.startSession', {
       adapterId: 'custom:a',
       worktreePath: agent.folder,

@@ -3,12 +3,14 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostKeys } from '#common/remote/remote-bridge.ts'
-import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { unknownRemains } from '#common/remote/cleanup-report.ts'
+import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
 import { savedConnectionsKey } from '#common/settings/profile-seed.ts'
 import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { openHost } from '#backend/remote/ssh/testing/signing-in.ts'
 import type { Page } from '#platform/page.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { missingSshHost } from '#test/kit/ssh-host.ts'
 import type { JoinHost } from './cleanup/host-cleanup.ts'
 import { applyDisplayPatch } from './display-patch.ts'
@@ -100,6 +102,36 @@ test.skipIf(missingSshHost())(
     expect(existsSync(pinned.knownHostsPath!)).toBe(false)
     expect(leaveHost).toHaveBeenCalledWith(config.id)
     expect(onChanged).toHaveBeenCalledTimes(3)
+  },
+)
+
+test.skipIf(missingSshHost())(
+  'a host whose connection breaks while it is cleaned up stays with its key, and is removed later',
+  async () => {
+    await using host = await openHost()
+    const hosts = openSavedHosts(host.clientHome)
+    const { config, password } = host
+    const { sshIdentityFile } = await hosts.setUpKey(config, password)
+    hosts.saved.save({ ...config, sshIdentityFile: sshIdentityFile! })
+    const isWorking = join(host.home, 'working')
+    const endAgents = `#!/bin/sh\n[ -f '${isWorking}' ] || { : >'${isWorking}'; sleep 30; }\n`
+    host.write(`${defaultServerDirName}/${serverFiles.node}`, endAgents, 0o755)
+    host.write(`${defaultServerDirName}/${serverFiles.entry}`, '')
+    const wish = { ...nothing, localKey: true, remoteAuthorizedKeys: true, remoteUninstall: true }
+
+    const removing = hosts.removeWithCleanup(config.id, wish, undefined)
+    await waitUntil(() => existsSync(isWorking), { what: 'the host to end its agents' })
+    await host.drop()
+    expect(await removing).toMatchObject({ isRemoved: false, remains: unknownRemains })
+    expect([hosts.saved.getSaved().length, existsSync(sshIdentityFile!)]).toEqual([1, true])
+
+    await host.restart()
+    expect(await hosts.removeWithCleanup(config.id, wish, undefined)).toMatchObject({
+      isRemoved: true,
+      remains: { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' },
+    })
+    expect([hosts.saved.getSaved(), existsSync(sshIdentityFile!)]).toEqual([[], false])
+    expect(readdirSync(host.home).toSorted()).toEqual(['.ssh', 'working'])
   },
 )
 
