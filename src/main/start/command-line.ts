@@ -14,7 +14,7 @@ Opens Orvane, or brings it to the front. A LINK begins with orvane: and leads to
   ${launcherSwitches.newWindow}            opens one more window
   ${launcherSwitches.launcher}         opens the launcher
   ${backgroundSwitch}            opens no window
-  ${launcherSwitches.end}                   ends Orvane without a question; agents work on
+  ${launcherSwitches.end}                   ends Orvane without a question
   ${dataFolderSwitch}=FOLDER  keeps all data in FOLDER, apart from other Orvanes
   --help                  shows this
   --version               shows the version`
