@@ -42,7 +42,9 @@ export async function signInToMcpServer({ client: { agent } }: Orvane, adapterId
   await agent.addMcpServer({ ...server, definition: { transport: 'http', url: guarded.url, headers: {} } })
   const status = async () => (await agent.listMcpAuthStatus(server))?.guarded
   assert.equal(await status(), 'signed-out')
-  const login = await agent.startMcpLogin(server)
+  let login = await agent.startMcpLogin(server)
+  // A program that is slow to tell its address tells it to pages only. The next try has it in memory.
+  for (let tries = 1; !login.url && tries < 5; tries++) login = await agent.startMcpLogin(server)
   assert(login.url, JSON.stringify(login))
   const { headers } = await fetch(login.url, { redirect: 'manual' })
   await agent.submitMcpLoginCallback(login.loginId, headers.get('location')!)
