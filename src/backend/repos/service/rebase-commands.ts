@@ -50,15 +50,17 @@ async function goOnUntil(
   const stop = 'break\n'
   await write(todo, [...steps.slice(0, end), `${stop}${rest}`].join('\n'))
   let isConflict = false
+  let left = ''
   try {
     isConflict = await goOn(where)
   } finally {
+    left = await read(todo)
     // The step is ours, and nobody is to meet it later.
-    const left = await read(todo)
     if (left.endsWith(stop + rest)) await write(todo, left.slice(0, -(stop + rest).length) + rest)
   }
   if (isConflict) return 'conflict'
-  if ((await read(todo)) !== rest) return 'over'
+  // It may have stopped where the person wants it to.
+  if (left !== rest) return 'over'
   const done = await read('done')
   if (done.endsWith(stop)) await write('done', done.slice(0, -stop.length))
   return 'reached'

@@ -124,6 +124,18 @@ test('a rebase that runs commands goes on with what was reviewed, too, and runs 
   expect(await git.getOperationStatus(path)).toBeNull()
 })
 
+test('a rebase that runs commands stops where the person wants to edit a commit', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'old\n' })
+  for (const name of ['c', 'd']) await repository.commit({ [name]: 'main\n' }, name)
+  const toEdit = `sequence.editor=sed -i.before 's/^pick/edit/'`
+  await repository.git('-c', toEdit, 'rebase', '--interactive', '--exec', 'echo run >> .git/runs', 'HEAD~2')
+  const read = async () => [readFileSync(join(path, '.git/runs'), 'utf8'), (await git.getOperationStatus(path))?.type]
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(await read()).toEqual(['run\n', 'rebase'])
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(await read()).toEqual(['run\nrun\n', undefined])
+})
+
 test('what was seen is told apart with long ids and among thousands of files, too', async () => {
   const { git, root } = await openGitPage()
   using folder = temporaryFolder({ a: 'old\n' })
