@@ -122,6 +122,7 @@ function reopen(dataDir: string, open: number): string[] {
     UPDATE insights.collect_state SET fingerprint = (
       SELECT coalesce(log_id, '') || ':' || (SELECT max(id) FROM session_updates WHERE session_id = logs.session_id)
       FROM session_logs AS logs WHERE logs.session_id = collect_state.session_id);
+    UPDATE insights.meta SET value = '0' WHERE key = 'backfill_pending';
     DETACH insights;
     ANALYZE`)
   const opened = db.prepare(`SELECT id FROM tasks WHERE status = 'active' ORDER BY id`).all() as { id: string }[]

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { readProcessTableSync } from '#backend/foundation/processes/process-table.ts'
 import { startBrowser, type TestBrowser } from '../kit/browser.ts'
 import { waitUntil } from '../kit/processes.ts'
-import { pageClientAt } from '../kit/requests.ts'
+import { pageClient } from '../kit/requests.ts'
 import { startServer } from '../kit/server.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import type { Bench, BenchRow } from './bench.ts'
@@ -34,7 +34,6 @@ const bench: Bench = async () => {
     rows.push({ what: against(what), ...times, unit: 'ms', wanted: { atMost: 1.5 } })
   }
 
-  await compare('a start until it answers', 3, (years) => years.start())
   await compare('the task list at its opening', 5, (years) => years.openList())
   await compare('archiving a task until its card is gone', 9, (years) => years.archive())
   await compare('deleting a task until its card is gone', 9, (years) => years.remove())
@@ -51,6 +50,7 @@ const bench: Bench = async () => {
     unit: 'ms',
     wanted: { atMost: 1.5 },
   })
+  await compare('a start until it answers', 3, (years) => years.start())
   return rows
 }
 
@@ -66,9 +66,14 @@ async function openYears(finished: Awaited<ReturnType<typeof finishTask>>, brows
   await server.kill()
   const taskIds = finished.fillDataFolder(server.dataDir, { open, archived })
   await server.restart()
-  const page = await browser.signIn(server)
-  await server.restart()
-  let client = await pageClientAt(server.signInAddress)
+  const { origin, searchParams } = new URL(server.signInAddress)
+  const body = JSON.stringify({ bootstrap: searchParams.get('bootstrap') })
+  const answer = await fetch(`${origin}/api/auth/exchange`, { method: 'POST', body })
+  const { token } = (await answer.json()) as { token: string }
+  const client = pageClient(origin, token)
+  const page = await (await browser.newContext({ reducedMotion: 'reduce' })).newPage()
+  await page.goto(`${origin}/?token=${token}`)
+  await page.locator('[data-stage-card]').first().waitFor({ timeout: 150_000 })
   const taskId = taskIds.pop()!
   let sessionId = ''
 
@@ -85,7 +90,6 @@ async function openYears(finished: Awaited<ReturnType<typeof finishTask>>, brows
   return {
     async start() {
       await server.restart()
-      client = await pageClientAt(server.signInAddress)
       await client.app.getRepos()
     },
     async openList() {

@@ -330,9 +330,10 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     collector.noteSubjects(true)
     // It ended before the commands were learned, so that nobody knows which sessions were named with them.
     const wasInterrupted = store.getMeta('backfill_pending') === '1'
-    store.setMeta('backfill_pending', '1')
     const force = wasInterrupted ? () => true : mustReadWhole
     await listChangedSessions({ counting: true, force, whole: mustReadWhole })
+    // Otherwise a back end that is killed soon after its start would have the next one count years anew.
+    if (counted.size > 0) store.setMeta('backfill_pending', '1')
     backfill = { ...backfill, sessionsTotal: counted.size }
     await drainSessionQueue()
     collector.noteSubjects(false)
