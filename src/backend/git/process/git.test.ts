@@ -132,7 +132,7 @@ test('reads leave the index alone; it is refreshed once after a write, also whil
   utimesSync(index, mtime, mtime)
   writeFiles(repo.path, { '.git/index.lock': '' })
   await t.provider.indexRefresher.refreshAfter(repo.path, async () => {})
-  await vi.waitFor(() => expect(statSync(index).mtimeMs).toBeGreaterThan(mtimeMs + 900))
+  await vi.waitFor(() => expect(statSync(index).mtimeMs).toBeGreaterThan(mtimeMs))
   rmSync(`${index}.lock`)
   expect(readFileSync(index)).toEqual(before)
 

@@ -81,6 +81,8 @@ export class Git {
   readonly #adapters = new Map<string, (env: NodeJS.ProcessEnv) => NodeJS.ProcessEnv>()
   /** The end of the operation that a command is part of. */
   readonly #operation = new AsyncLocalStorage<Promise<unknown>>()
+  /** What is still being done in worktrees that were just made. */
+  readonly #settling = new Map<string, Promise<unknown>>()
   #listener: WriteListener | undefined
   #disposed = false
 
@@ -155,6 +157,17 @@ export class Git {
     const key = resolvePath(folder)
     this.#adapters.set(key, adapt)
     return () => void this.#adapters.delete(key)
+  }
+
+  /** Whatever else is to run in the folder waits for `work`. That never fails, and its commands are `selfMaintenance`. */
+  settle(folder: string, work: Promise<void>): void {
+    const key = resolvePath(folder)
+    const end = work.finally(() => this.#settling.get(key) === end && this.#settling.delete(key))
+    this.#settling.set(key, end)
+  }
+
+  async whenSettled(folder: string): Promise<void> {
+    await this.#settling.get(resolvePath(folder))
   }
 
   /** Until a provider is bound, no write is announced. */
@@ -303,6 +316,7 @@ export class Git {
     let release: (() => void) | undefined
     try {
       const { path } = await this.#locator()
+      if (!options.selfMaintenance) await unlessAborted(this.whenSettled(options.cwd || '.'), cancellation)
       const needsTools = network || !(line.readOnly || options.runLocally)
       const provided = needsTools
         ? await unlessAborted(this.#options.getEnvironment(resolvePath(options.cwd || '.'), line), cancellation)

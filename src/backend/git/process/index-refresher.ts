@@ -1,5 +1,5 @@
 import type { BigIntStats } from 'node:fs'
-import { stat, utimes } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -7,12 +7,11 @@ import { normalizePath } from '../paths.ts'
 import { maxIndexBytes } from './copy-index.ts'
 import { resolveGitDirUris } from './git-dir-files.ts'
 import type { Git } from './git.ts'
-import { replaceIndex } from './replace-index.ts'
+import { replaceIndex, trustFiles } from './replace-index.ts'
 import { createTemporaryIndex } from './temporary-index.ts'
 
-/** Git compares times by the second, and trusts that of a file which is older than the index. */
-const trustedAfterMs = 1000
-const defaultDelayMs = trustedAfterMs + 100
+/** Past the second in which the files were written, so that git trusts their times. */
+const defaultDelayMs = 1100
 
 interface Worktree {
   writes: number
@@ -69,9 +68,8 @@ export class IndexRefresher {
     const [old, refreshed] = await Promise.all(
       [file, copy.path].map((each) => readOutsideFile(each, { maxBytes: maxIndexBytes })),
     )
-    // Nearly always only the time was in the way, which needs no lock. To an index that somebody writes just now it would
-    // give an older one, with which git reads more files than it has to.
-    if (old!.equals(refreshed!)) await utimes(file, new Date(), new Date(Number(seen.mtimeMs) + trustedAfterMs))
+    // Nearly always only the time was in the way.
+    if (old!.equals(refreshed!)) await trustFiles(file, Number(seen.mtimeMs))
     else await replaceIndex(copy.path, file, seen)
   }
 

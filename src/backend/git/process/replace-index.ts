@@ -1,8 +1,18 @@
 import { rmSync, statSync, writeFileSync, type BigIntStats } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { rm, utimes } from 'node:fs/promises'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { renameWhenFreeSync } from '#backend/foundation/files/rename-when-free.ts'
 import { copyIndex } from './copy-index.ts'
+
+/** Git reads each file that is as new as the index, by the second. From this time on, an index is newer than its files. */
+export const trustedFrom = (indexTimeMs: number): number => (Math.floor(indexTimeMs / 1000) + 1) * 1000
+
+/**
+ * For an index that has no edit hidden behind such a time, once its second has passed. Needs no lock: one that somebody
+ * writes just now gets an older time, with which git only reads more files than it has to.
+ */
+export const trustFiles = (index: string, indexTimeMs: number): Promise<void> =>
+  utimes(index, new Date(), new Date(trustedFrom(indexTimeMs)))
 
 /**
  * Puts a prepared index in the place of a worktree's, while that is as it was seen. False when it isn't, or when a git is at

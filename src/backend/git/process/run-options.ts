@@ -51,7 +51,7 @@ export interface GitRunOptions {
   runLocally?: boolean
   /** A status of a temporary index, which it also writes. It runs like a write. */
   refreshesIndex?: boolean
-  /** Upkeep that nobody waits for: it is never reported as slow. */
+  /** Upkeep that nobody waits for: it is never reported as slow, and runs also in a folder that is still being settled. */
   selfMaintenance?: boolean
   /** The process is about to start, or has started. A read that another process starts for us has none to give. */
   onSpawn?: (child?: ChildProcess) => void

@@ -37,10 +37,10 @@ import { workerOf, workInOwnIndex, type OwnIndex } from './own-index.ts'
 import {
   assertUnmoved,
   checkOut,
+  findElsewhere,
   isBranch,
   moveRefs,
   readHead,
-  readRefs,
   reversed,
   type RefMove,
   type RunGit,
@@ -337,12 +337,8 @@ export function createCheckoutWriter({
       try {
         await assertUnmoved(git, refs)
         await moveRefs(refGit, moves, reason).catch(async (err: unknown) => {
-          const now = await readRefs(
-            git,
-            moves.map(({ ref }) => ref),
-          )
           // A hook may fail after the refs have moved.
-          if (moves.some(({ ref, to }) => (now.get(ref) ?? null) !== to)) throw err
+          if ((await findElsewhere(git, moves)) !== undefined) throw err
         })
         done.push(() => moveRefs(refGit, moves.map(reversed), reason))
         if (head !== undefined) {
@@ -401,7 +397,7 @@ export function createCheckoutWriter({
       let isLocked = false
       let isDone = false
       const lock = async () => (isLocked ||= await takeIndexLock(gitDir, `${folder}/lock`))
-      const locked: ChangeRefusal = { is: 'refused', because: 'index-locked', path: `${gitDir}/index.lock` }
+      const locked: ChangeRefusal = { is: 'refused', because: 'index-locked', path: indexLockOf(gitDir) }
       try {
         if (attempt === freeAttempts && !(await lock())) return locked
         const stamp = await readStamp(gitDir)
@@ -531,6 +527,7 @@ export function createCheckoutWriter({
       return { place, folder, [Symbol.asyncDispose]: () => removeFolder(folder) }
     },
     async finishChanges(worktreePath) {
+      await provider.git.whenSettled(worktreePath)
       // Nearly always there is nothing to do, and no git needs to start to see that.
       const gitDir = await resolveGitDirUris(worktreePath)
       const folders = gitDir ? await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri }) : []

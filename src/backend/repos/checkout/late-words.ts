@@ -11,9 +11,10 @@ import { createTemporaryIndex } from '#backend/git/process/temporary-index.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
 import { indexLockOf } from './index-lock.ts'
 import type { Place } from './place.ts'
-import { readRefs, type RefMove, type RunGit } from './ref-moves.ts'
+import { findElsewhere, type RefMove, type RunGit } from './ref-moves.ts'
 import { factsOf, isPlaced, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
 import type { SwapThread } from './swap-thread.ts'
+import { changeEntries } from './whole-index.ts'
 
 /** A change that is done. Its folder still has the old files. */
 export interface DoneChange {
@@ -148,14 +149,9 @@ async function bringLostEntries(
   const lost = await thread.run('findLostEntries', { folder, gitDir, hashLength }, { files: 0, indexBytes: size })
   if (lost.length === 0 || !seen) return true
   await using next = await createTemporaryIndex(index)
-  const stdin = Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1')
-  await git(next.env)(['update-index', '-z', '--index-info'], { stdin })
+  await changeEntries(git(next.env), lost)
   // Last, since a reset writes the index first, and moves its branch a moment later.
-  const refs = await readRefs(
-    git(),
-    moves.map(({ ref }) => ref),
-  )
-  if (moves.some(({ ref, to }) => (refs.get(ref) ?? null) !== to)) return true
+  if ((await findElsewhere(git(), moves)) !== undefined) return true
   // Somebody may have checked out another branch, which is as this one was before.
   const head = (await git()(['rev-parse', 'HEAD'])).trim()
   return moves.every(({ to }) => to !== head) || replaceIndex(next.path, index, seen)

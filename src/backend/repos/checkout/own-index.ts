@@ -9,7 +9,7 @@ import { guardIndexLock, holdsIndexLock, indexLockOf, releaseIndexLock } from '.
 import type { Place } from './place.ts'
 import type { RunGit } from './ref-moves.ts'
 import type { SwapThread } from './swap-thread.ts'
-import { copyWholeIndex, placeIndex } from './whole-index.ts'
+import { changeEntries, copyWholeIndex, placeIndex } from './whole-index.ts'
 
 /** What a git command needs to work in an index of its own. */
 export interface OwnIndex {
@@ -94,7 +94,5 @@ export async function closeOwnIndex({ place, folder, git, thread }: OwnIndexPlac
   await copyIndex(index, `${folder}/after`)
   const job = { folder, gitDir, hashLength }
   const lost = await thread.run('findLostEntries', job, { files: 0, indexBytes: 2 * now.size })
-  if (lost.length === 0) return
-  const stdin = Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1')
-  await git()(['update-index', '-z', '--index-info'], { stdin })
+  if (lost.length > 0) await changeEntries(git(), lost)
 }

@@ -54,15 +54,22 @@ export async function readRefs(git: RunGit, refs: readonly string[]): Promise<Ma
   )
 }
 
-/** For refs that stay where they are: fails when one is elsewhere by now. */
-export async function assertUnmoved(git: RunGit, refs: readonly RefMove[]): Promise<void> {
-  const staying = refs.filter(({ from, to }) => from === to)
+/** The first ref that is not where its move leads. */
+export async function findElsewhere(git: RunGit, moves: readonly RefMove[]): Promise<string | undefined> {
   const now = await readRefs(
     git,
-    staying.map(({ ref }) => ref),
+    moves.map(({ ref }) => ref),
   )
-  const moved = staying.find(({ ref, to }) => (now.get(ref) ?? null) !== to)
-  if (moved) throw new Error(`${moved.ref} has moved meanwhile`)
+  return moves.find(({ ref, to }) => (now.get(ref) ?? null) !== to)?.ref
+}
+
+/** For refs that stay where they are: fails when one is elsewhere by now. */
+export async function assertUnmoved(git: RunGit, refs: readonly RefMove[]): Promise<void> {
+  const moved = await findElsewhere(
+    git,
+    refs.filter(({ from, to }) => from === to),
+  )
+  if (moved !== undefined) throw new Error(`${moved} has moved meanwhile`)
 }
 
 /** What is checked out: a branch by its full name, or a commit. */

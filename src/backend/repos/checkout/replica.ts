@@ -22,7 +22,7 @@ import { registerReplica } from './replica-places.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { bringTree, throwUnlessDone } from './tree-moves.ts'
-import { copyWholeIndex } from './whole-index.ts'
+import { changeEntries, copyWholeIndex } from './whole-index.ts'
 
 /** Somebody may commit, or write into the same files, before the result comes. */
 const maxAttempts = 4
@@ -148,7 +148,7 @@ async function createReplica(
     await inside(['sparse-checkout', 'reapply'])
   }
   await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
-  await settleFiles({ exec: (args, options) => inside(args, options) })
+  await settleFiles(path, { exec: inside })
   const copied = new Map<string, Copied>()
   for (const edited of changes.edited) {
     const found = statsOf(placeOf(root, edited))
@@ -160,12 +160,10 @@ async function createReplica(
 
   async function prepare(draft: Draft, after: IndexTree & { edited: ReadonlySet<string> }) {
     const { inPlace, folder: next } = draft
-    const takeOut = before.conflicts.map((entry) => `0 ${entry.split(' ')[1]}\t${pathOf(entry)}\0`)
-    const changeIndex = (entries: readonly string[]) =>
-      inPlace(['update-index', '-z', '--index-info'], { stdin: Buffer.from(entries.join(''), 'latin1') })
-    if (takeOut.length > 0) await changeIndex(takeOut)
+    const takeOut = before.conflicts.map((entry) => `0 ${entry.split(' ')[1]}\t${pathOf(entry)}`)
+    if (takeOut.length > 0) await changeEntries(inPlace, takeOut)
     await bringTree(before.tree, after.tree)(draft)
-    if (after.conflicts.length > 0) await changeIndex(after.conflicts.map((entry) => `${entry}\0`))
+    if (after.conflicts.length > 0) await changeEntries(inPlace, after.conflicts)
 
     const files: ChosenFile[] = []
     for (const edited of new Set([...copied.keys(), ...after.edited])) {

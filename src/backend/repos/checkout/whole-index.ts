@@ -14,6 +14,12 @@ export async function copyWholeIndex(git: RunGit, gitDir: string, to: string): P
     await git([...plain, 'update-index', '--force-write-index'], { env: { GIT_INDEX_FILE: to } })
 }
 
+/** Gives an index these entries, written as `--index-info` has them, with one character for each byte. */
+export async function changeEntries(git: RunGit, entries: readonly string[]): Promise<void> {
+  const stdin = Buffer.from(entries.map((entry) => `${entry}\0`).join(''), 'latin1')
+  await git(['update-index', '-z', '--index-info'], { stdin })
+}
+
 /** Under the lock. Our folder may be on another disk than git's: that of the files. */
 export async function placeIndex(file: string, gitDir: string): Promise<void> {
   try {

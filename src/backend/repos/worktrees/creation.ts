@@ -8,6 +8,7 @@ import type {
 } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { ownCheckoutSettings, parallelCheckout } from '#backend/git/providers/worktrees/parallel-checkout.ts'
 import type { CreateWorktreeOptions } from '#backend/git/providers/worktrees/worktrees.ts'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
@@ -70,12 +71,6 @@ async function noCommitsError(repo: RepositoryHandle, stderr?: string): Promise<
   return repoHasNoCommits(stderr)
 }
 
-/** As many workers as there are cores, from a size at which they pay. */
-const parallelCheckout = [
-  ['checkout.workers', '0'],
-  ['checkout.thresholdForParallelism', '500'],
-] as const
-
 /** After these the branch is not the failed create's own. */
 const branchIsNotOurs = /a branch named '.*' already exists|not a valid branch name|cannot lock ref/i
 
@@ -96,12 +91,10 @@ export function createWorktreeCreation(
 
   async function checkoutTuning(repo: RepositoryHandle) {
     const env = await credentials.gitCredentialEnvironment()
-    if (process.platform !== 'linux' && process.platform !== 'win32') return { timeout: 0, env }
-    const own = await repo.config
-      .getConfigRegexAll(String.raw`^checkout\.(workers|thresholdforparallelism)$`)
-      .catch((err: unknown) => {
-        logger.debug('checkout tuning read failed; leaving parallel checkout to the user', { err })
-      })
+    if (parallelCheckout.length === 0) return { timeout: 0, env }
+    const own = await repo.config.getConfigRegexAll(ownCheckoutSettings).catch((err: unknown) => {
+      logger.debug('checkout tuning read failed; leaving parallel checkout to the user', { err })
+    })
     return { timeout: 0, env: own?.size === 0 ? { ...env, ...configEnvironment(parallelCheckout, process.env) } : env }
   }
 

@@ -2,6 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
+import { ownCheckoutSettings, parallelCheckout } from '#backend/git/providers/worktrees/parallel-checkout.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -63,18 +64,27 @@ export async function createScratchWorktree(
       'WORKTREE_PATH_OCCUPIED',
       `The scratch worktree path for this sync is already occupied: ${path}. A run that was interrupted may have left it behind, or another sync of the same branch may be using it right now. Neither is safe to take over unasked — establish which it is, then clear a leftover with removeSyncWorktree.`,
     )
-  const tip = await resolveRef(port, headsPrefix + branch, { signal })
+  const [tip, tuning] = await Promise.all([
+    resolveRef(port, headsPrefix + branch, { signal }),
+    readCheckoutTuning(port, { signal }),
+  ])
   try {
     // With `--force`, git forgets an earlier worktree of this path whose folder is gone.
-    const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', path, tip]
+    const add = [...withoutHooks, ...tuning, 'worktree', 'add', '--force', '--detach', path, tip]
     await skipLargeFiles(port).exec(add, { signal })
     await assertScopedToWorktree(port, path, { signal })
-    await settleFiles(inScratchWorktree(port, path), { signal })
+    await settleFiles(path, inScratchWorktree(port, path), { signal })
   } catch (err) {
     await removeSyncWorktree(port, path, options).catch(() => {})
     throw err
   }
   return { path, tip }
+}
+
+async function readCheckoutTuning(port: SyncGitPort, options: OpOptions): Promise<string[]> {
+  // Git fails where it finds none.
+  const own = await port.exec(['config', '--get-regexp', ownCheckoutSettings], options).catch(() => '')
+  return own ? [] : parallelCheckout.flatMap(([key, value]) => ['-c', `${key}=${value}`])
 }
 
 /** Without its own `.git` file, git would take the scratch folder for a part of the person's repository. */

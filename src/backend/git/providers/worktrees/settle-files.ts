@@ -1,8 +1,10 @@
-import { utimes } from 'node:fs/promises'
-import { join } from 'node:path'
+import { stat } from 'node:fs/promises'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { trustedFrom, trustFiles } from '#backend/git/process/replace-index.ts'
 
-interface Worktree {
+interface Port {
+  /** Runs git in the worktree. */
   exec: (args: readonly string[], options?: { stdin?: string; signal?: AbortSignal }) => Promise<string>
 }
 
@@ -11,18 +13,21 @@ interface Worktree {
  * ends that their attributes don't allow: nobody has changed them, yet git would refuse to rebase. It looks only into files
  * that are as new as its index, by the second.
  */
-export async function settleFiles(worktree: Worktree, options?: { signal?: AbortSignal }): Promise<void> {
+export async function settleFiles(path: string, { exec }: Port, options?: { signal?: AbortSignal }): Promise<void> {
+  const gitDir = await resolveGitDirUris(path)
+  if (!gitDir) return
+  const index = `${gitDir.uri}/index`
+  const seen = await stat(index)
   // Unlike `diff-files`, it reads a sparse index as it is.
   const raw = ['diff', '--raw', '--no-abbrev', '--no-renames', '--ignore-submodules', '-z']
-  const listed = await worktree.exec(raw, options)
+  const listed = await exec(raw, options)
   const changed = [...listed.matchAll(/:\d+ \d+ (\w+) \w+ \w\0([^\0]+)\0/g)]
   if (changed.length === 0) return
   // Git would no longer see what a hook has written, either.
   const hash = ['hash-object', '--no-filters', '--stdin-paths']
-  const stdin = changed.map(([, , path]) => `${path}\n`).join('')
-  const found = await worktree.exec(hash, { ...options, stdin }).catch(() => '')
+  const stdin = changed.map(([, , name]) => `${name}\n`).join('')
+  const found = await exec(hash, { ...options, stdin }).catch(() => '')
   if (found.trim() !== changed.map(([, committed]) => committed).join('\n')) return
-  const gitDir = await worktree.exec(['rev-parse', '--absolute-git-dir'], options)
-  await sleep(1000 - (Date.now() % 1000), options)
-  await utimes(join(gitDir.trim(), 'index'), new Date(), new Date())
+  await sleep(Math.max(0, trustedFrom(seen.mtimeMs) - Date.now()), options)
+  if ((await stat(index)).mtimeMs === seen.mtimeMs) await trustFiles(index, seen.mtimeMs)
 }

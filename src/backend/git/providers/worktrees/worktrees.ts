@@ -84,6 +84,18 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
     )
   }
 
+  /** Whoever works there waits for it, not the answer: it reads many files, and nearly always finds nothing to do. */
+  function settleNewFiles(path: string): void {
+    const exec: Parameters<typeof settleFiles>[1]['exec'] = async (words, { stdin } = {}) =>
+      (await git.run({ cwd: path, stdin, selfMaintenance: true }, ...words)).stdout
+    const settling = settleFiles(path, { exec })
+      .catch(goOnWithout('settled files of a new worktree'))
+      // Whoever works there next hears of a refusal themselves.
+      .catch(() => {})
+    git.settle(path, settling)
+    void indexRefresher.refreshAfter(path, () => settling)
+  }
+
   async function createWorktree(...[repoPath, worktreePath, options = {}, runOptions]: CreateArguments) {
     const { force, createBranch, noTracking, restoresBranch, detach, commitish } = options
     refuseOptionLike(createBranch, commitish)
@@ -97,13 +109,8 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
     let branch = createBranch
     let mayHaveBranched = false
     try {
-      const { stderr } = await indexRefresher.refreshAfter(path, async () => {
-        const added = await git.run({ cwd: repoPath, ...runOptions }, ...args)
-        const exec: Parameters<typeof settleFiles>[0]['exec'] = async (words, { stdin } = {}) =>
-          (await git.run({ cwd: path, stdin }, ...words)).stdout
-        await settleFiles({ exec }).catch(goOnWithout('settled files of a new worktree'))
-        return added
-      })
+      const { stderr } = await git.run({ cwd: repoPath, ...runOptions }, ...args)
+      settleNewFiles(path)
       branch ??= findCreatedBranch(stderr)
       if (branch && !restoresBranch) await provider.branches.forgetDeletedBranch(repoPath, branch)
     } catch (err) {

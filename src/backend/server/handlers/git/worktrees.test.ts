@@ -63,6 +63,7 @@ test('a new worktree has no changes where the line ends of a file are not as the
   writeFiles(path, { '.git/info/attributes': 'windows text' })
   const at = join(folder, 'topic')
   await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
+  expect((await git.status(at)).unstaged).toEqual([])
   expect(await repository.git('-C', at, 'status', '--porcelain')).toBe('')
   await git.deleteWorktree(path, repoId, at)
 
