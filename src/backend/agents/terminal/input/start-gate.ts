@@ -21,7 +21,7 @@ export function releaseStartGateSoon(session: TerminalSession): void {
     const isLate = Date.now() - toldAt >= startStatusMs
     const mayType = isLate || adapter.terminalReadyBy !== 'line' || (await showsLine(session))
     if (mayType) releaseStartGate(session)
-    else if (session.takesInput) run.timers.set('start-gate', statusLineReleaseMs, look)
+    else if (session.takesInput && !run.inputQueue.isOpen) run.timers.set('start-gate', statusLineReleaseMs, look)
   }
   run.timers.set('start-gate', statusLineReleaseMs, look)
 }
