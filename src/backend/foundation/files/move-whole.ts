@@ -1,5 +1,5 @@
 import { copyFile, lstat, mkdir, readdir, readlink, rename, symlink, utimes } from 'node:fs/promises'
-import { sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { codeOf } from './error-codes.ts'
 import { removeWhenFree } from './remove-when-free.ts'
 
@@ -17,6 +17,9 @@ async function copyTree(from: Buffer, to: Buffer): Promise<void> {
   else return
   await utimes(to, stats.atime, stats.mtime)
 }
+
+/** Beside a place, by a name that nobody else gives: what is left there by a kill is deleted. */
+export const partialOf = (place: string): string => join(dirname(place), `.${basename(place)}.orvane-partial`)
 
 /**
  * Moves a file or folder with `place`, also to another disk. There it is copied to `partial` first, which lies on the disk of
@@ -41,4 +44,4 @@ export async function moveWhole(from: Buffer, partial: string, place: (from: Buf
 
 /** `moveWhole` to a place where nothing is. */
 export const moveFolder = (from: string, to: string): Promise<void> =>
-  moveWhole(Buffer.from(from), `${to}.partial`, (near) => rename(near, to))
+  moveWhole(Buffer.from(from), partialOf(to), (near) => rename(near, to))

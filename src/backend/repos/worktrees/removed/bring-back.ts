@@ -3,7 +3,7 @@ import { chmod, link, lstat, mkdir, readdir, readlink, rename, rmdir, symlink, u
 import { sep } from 'node:path'
 import { toError } from '#common/async/cancellation.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
-import { moveWhole } from '#backend/foundation/files/move-whole.ts'
+import { moveWhole, partialOf } from '#backend/foundation/files/move-whole.ts'
 import { inWritable, removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { readableName } from '#backend/repos/checkout/place.ts'
 import { isDiskFull } from './record.ts'
@@ -68,8 +68,8 @@ export async function bringBack(
   const files: string[] = []
   const inTheWay: string[] = []
   const edited = new Map<string, { from: Buffer; to: Buffer; blob: string }>()
-  /** Beside the worktree, where no git sees what a kill leaves there. */
-  const partial = `${target}.returning`
+  /** Beside the whole worktree, where no git takes it for a new file. */
+  const partial = partialOf(target)
 
   let noRoom: Error | undefined
   const noteFailure = (key: string) => (err: unknown) => {

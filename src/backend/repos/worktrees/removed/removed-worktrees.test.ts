@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { partialOf } from '#backend/foundation/files/move-whole.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -330,7 +331,7 @@ test.runIf(existsSync(otherDisk))(
     const folder = mkdtempSync(join(otherDisk, 'orvane-test-'))
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
     const path = join(folder, 'topic')
-    writeFiles(`${path}.returning`, { 'rows/1.csv': '' })
+    writeFiles(partialOf(path), { 'rows/1.csv': '' })
     await repository.git('worktree', 'add', '--quiet', path, 'topic')
     await removed.putBack(lib.forRepo(repository.path), { repoId, path, branch: 'topic' })
     const read = (name: string | Buffer) =>
