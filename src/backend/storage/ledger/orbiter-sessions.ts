@@ -120,7 +120,7 @@ type OwnerColumns = {
 }
 
 /** Each has a conversation that goes with it, and meanwhile nobody else is served. */
-const forgottenAtOnce = 50
+const forgottenAtOnce = 10
 
 /** One unreadable state must not hide the other sessions, and the JSON functions of SQLite fail on one. */
 const lifecycle = `CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END`

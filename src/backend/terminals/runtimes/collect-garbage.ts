@@ -21,7 +21,7 @@ export interface GarbageSettings extends CollectRootOptions {
 /** Whoever has just ended an agent may still want to know how that went. */
 const endedKeptMs = 60 * 60_000
 /** After years there are tens of thousands, and a person works meanwhile. */
-const pauseMs = 20
+const pauseMs = 100
 
 /** Removes what Orbiters needed and nobody needs any more. Answers what was found in the configured root. */
 export async function collectGarbage(settings: GarbageSettings): Promise<GarbageReport> {
@@ -56,8 +56,9 @@ async function collectRoot(root: string, settings: GarbageSettings): Promise<Gar
 async function forgetEndedSessions({ db, logger, now = Date.now }: GarbageSettings): Promise<void> {
   const before = new Date(now() - endedKeptMs).toISOString()
   try {
-    db.pruneSettledOrbiterRequests(before)
     while (db.forgetEndedOrbiterSessions(before) > 0) await sleep(pauseMs)
+    // By now these are few.
+    db.pruneSettledOrbiterRequests(before)
   } catch (err) {
     logger.warn('orbiter: forgetting ended sessions failed', { err })
   }
