@@ -27,6 +27,8 @@ export interface MetricRequest {
   aggregation?: MetricAggregation
   /** Which values `distinct` counts. */
   distinctOf?: string
+  /** On whose calendar days and hours are cut; that of the back end's machine when absent or unknown there. */
+  timeZone?: string
 }
 
 export type MetricUnit = 'count' | 'ms' | 'tokens' | 'money' | 'chars' | 'percent'

@@ -14,6 +14,7 @@ export interface InsightsCard {
 export interface InsightsQuery {
   range: TimeRange
   filters?: Record<string, string | string[]>
+  timeZone?: string
 }
 
 export interface InsightsCardPlan {
@@ -49,6 +50,7 @@ export function buildInsightsQueryRequest(
       ...(Object.keys(filters).length > 0 && { filters }),
       ...(compare && { compare: 'previous' }),
       ...(aggregation && { aggregation }),
+      ...(view.timeZone && { timeZone: view.timeZone }),
     },
     dropped,
   }

@@ -1,3 +1,4 @@
+import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from '../schedules/time-zones.ts'
 import type { TimeDimension, TimeRange } from './metrics.ts'
 
 export interface TimeBucket {
@@ -7,27 +8,21 @@ export interface TimeBucket {
   end: number
 }
 
-/** The bucket of a time (milliseconds) on this machine's calendar. */
-export function timeBucketOf(unit: TimeDimension, time: number): TimeBucket {
-  const date = new Date(time)
-  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()]
-  switch (unit) {
-    case 'hour': {
-      const hour = date.getHours()
-      // When clocks are set back an hour comes twice, and its end by the clock may lie before the time itself.
-      const end = Math.max(new Date(year, month, day, hour + 1).getTime(), time + 1)
-      return { key: `${dayKey(date)} ${padded(hour)}:00`, end }
-    }
-    case 'day':
-      return { key: dayKey(date), end: new Date(year, month, day + 1).getTime() }
-    case 'week': {
-      const daysSinceMonday = (date.getDay() + 6) % 7
-      const monday = day - daysSinceMonday
-      return { key: dayKey(new Date(year, month, monday)), end: new Date(year, month, monday + 7).getTime() }
-    }
-    case 'month':
-      return { key: `${year}-${padded(month + 1)}`, end: new Date(year, month + 1).getTime() }
-  }
+const hourMs = 60 * minuteMs
+
+/** That of this machine. Reading it costs more than using it. */
+export const ownTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone
+
+/** The bucket of a time (milliseconds) on the calendar of a time zone. */
+export function timeBucketOf(unit: TimeDimension, time: number, timeZone = ownTimeZone()): TimeBucket {
+  const offsetAt = offsetsOf(timeZone)
+  const offset = offsetAt(time)
+  const wallClock = new Date(time + offset)
+  const next = nextWallClock(unit, wallClock)
+  const isSameOffset = offsetAt(next - offset) === offset
+  const end = isSameOffset ? next - offset : instantOfWallClock(timeZone, next)
+  // When clocks are set back an hour comes twice, and its end by the clock may lie before the time itself.
+  return { key: wallClockKey(unit, wallClock), end: Math.max(end, time + 1) }
 }
 
 /** The key of a moment on any calendar. `wallClock` has that calendar's time in its fields of universal time. */
@@ -35,30 +30,64 @@ export function wallClockKey(unit: TimeDimension, wallClock: Date): string {
   const day = wallClock.toISOString().slice(0, 10)
   switch (unit) {
     case 'hour':
-      return `${day} ${padded(wallClock.getUTCHours())}:00`
+      return `${day} ${String(wallClock.getUTCHours()).padStart(2, '0')}:00`
     case 'day':
       return day
     case 'week':
-      return new Date(wallClock.getTime() - ((wallClock.getUTCDay() + 6) % 7) * dayMs).toISOString().slice(0, 10)
+      return new Date(wallClock.getTime() - daysSinceMonday(wallClock) * dayMs).toISOString().slice(0, 10)
     case 'month':
       return day.slice(0, 7)
   }
 }
 
 /** As much time as the range has, right before it. A range of whole days has whole days before it, too. */
-export function previousRange({ from, to }: TimeRange): TimeRange {
-  const isMidnight = (time: number) => new Date(time).setHours(0, 0, 0, 0) === time
+export function previousRange({ from, to }: TimeRange, timeZone = ownTimeZone()): TimeRange {
+  const offsetAt = offsetsOf(timeZone)
+  const isMidnight = (time: number) => (time + offsetAt(time)) % dayMs === 0
   if (!isMidnight(from) || !isMidnight(to)) return { from: from - (to - from), to: from }
-  const start = new Date(from)
   // Days on which clocks change are an hour shorter or longer.
-  start.setDate(start.getDate() - Math.round((to - from) / dayMs))
-  return { from: start.getTime(), to: from }
+  const days = Math.round((to - from) / dayMs)
+  return { from: instantOfWallClock(timeZone, from + offsetAt(from) - days * dayMs), to: from }
 }
 
-const dayMs = 24 * 3_600_000
+const daysSinceMonday = (wallClock: Date) => (wallClock.getUTCDay() + 6) % 7
 
-function dayKey(date: Date): string {
-  return `${date.getFullYear()}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`
+function nextWallClock(unit: TimeDimension, wallClock: Date): number {
+  const [year, month, day] = [wallClock.getUTCFullYear(), wallClock.getUTCMonth(), wallClock.getUTCDate()]
+  switch (unit) {
+    case 'hour':
+      return Math.floor(wallClock.getTime() / hourMs + 1) * hourMs
+    case 'day':
+      return Date.UTC(year, month, day + 1)
+    case 'week':
+      return Date.UTC(year, month, day - daysSinceMonday(wallClock) + 7)
+    case 'month':
+      return Date.UTC(year, month + 1)
+  }
 }
 
-const padded = (number: number) => String(number).padStart(2, '0')
+/** How far a time zone is ahead of universal time, in milliseconds. */
+type OffsetAt = (time: number) => number
+
+const known = new Map<string, OffsetAt>()
+
+/** A year of figures asks for many thousand times, and only on two days of it do clocks change. */
+function offsetsOf(timeZone: string): OffsetAt {
+  const read = (time: number) => timeZoneOffsetMinutes(timeZone, time) * minuteMs
+  /** By day of universal time. Null for days on which clocks change. */
+  const ofDays = new Map<number, number | null>()
+  const offsetAt =
+    known.get(timeZone) ??
+    ((time) => {
+      const day = Math.floor(time / dayMs)
+      let offset = ofDays.get(day)
+      if (offset === undefined) {
+        const first = read(day * dayMs)
+        offset = first === read((day + 1) * dayMs - 1) ? first : null
+        ofDays.set(day, offset)
+      }
+      return offset ?? read(time)
+    })
+  known.set(timeZone, offsetAt)
+  return offsetAt
+}

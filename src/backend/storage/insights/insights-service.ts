@@ -4,6 +4,7 @@ import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskF
 import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { InsightsDatabase } from './database/insights-database.ts'
+import { costBaseline } from './folding/turn-costs.ts'
 import { MetricQueryError, parseMetricRequest, validateMetricRequest } from './metrics/metric-request.ts'
 import type { MetricRegistry } from './metrics/registry.ts'
 import type { DeletedNamesRecorder } from './recorders/deleted-names.ts'
@@ -38,6 +39,8 @@ export interface InsightsService {
   /** Counts the sessions that were there before. `mustReadWhole` marks those to read anew from their beginning. */
   runBackfill(mustReadWhole?: (session: FoundSession) => boolean): Promise<void>
   turnCompleted(sessionId: string): void
+  /** Something of the turn that goes on counts already: it has begun, or its agent asks, or was answered. */
+  turnChanged(sessionId: string): void
   /** The stored update log of a session was written anew. `rewound`: its conversation was taken back. */
   sessionLogRewritten(sessionId: string, options?: { rewound?: boolean }): Promise<void>
   /** Call it before the deletion of sessions or of their logs. What is needed of them was read when it returns. */
@@ -80,6 +83,9 @@ const turnSettleMs = 1500
 const sessionsPerPause = 20
 const listingsPerPause = 500
 const tasksPerPause = 200
+const followOpenTurnsMs = 30_000
+/** One that is open for longer was never ended. */
+const longestTurnMs = 7 * dayMs
 const sessionsPerRelabelling = 50
 
 const never = () => false
@@ -89,6 +95,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   const { now, retentionDays, purgeFloor, announce, yieldToEventLoop = nextTurn } = options
 
   let closing = false
+  let followedAt = 0
   let backfill: BackfillProgress = { done: false, sessionsTotal: 0, sessionsDone: 0 }
   const counted = new Set<string>()
   /** Null: the session is looked up when its turn comes. */
@@ -175,11 +182,17 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
 
   async function processQueue() {
     let done = 0
+    /** What can't be read isn't tried for ever. */
+    const again = new Set<string>()
     while (queue.size > 0 && !closing) {
       const [sessionId, job] = queue.entries().next().value!
       queue.delete(sessionId)
       const found = job ?? (await findSession(sessionId))
       if (found) await processSession(found, 'insights session read failed')
+      for (const id of store.listOutdated().filter((outdated) => !again.has(outdated))) {
+        again.add(id)
+        if (!queue.has(id)) queue.set(id, null)
+      }
       if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
       done += 1
       if (done % sessionsPerPause === 0 && queue.size > 0) {
@@ -372,6 +385,23 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     timers.set(sessionId, timer.unref())
   }
 
+  /** While somebody looks, turns that go on are read again from time to time. */
+  function followOpenTurns() {
+    if (closing || now() - followedAt < followOpenTurnsMs) return
+    followedAt = now()
+    const open = database.all<{ id: string }>(
+      'SELECT DISTINCT session_id AS id FROM turns WHERE started_at > ? AND ended_at IS NULL AND turn_key > 0',
+      [followedAt - longestTurnMs],
+    )
+    void Promise.all(open.map(({ id }) => findSession(id))).then(async (found) => {
+      const changed = found.filter((session) => session && !collector.isCurrent(session.listing))
+      if (changed.length === 0 || closing) return
+      for (const session of changed) queue.set(session!.listing.sessionId, session!)
+      await drainSessionQueue()
+      announce()
+    })
+  }
+
   /** Begins to read a session before anything is awaited that lets its deletion go on. */
   async function readBeforeDeletion(sessionId: string) {
     const reference = collector.referenceOf(sessionId)
@@ -400,6 +430,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       const definition = registry.get(parsed.id)
       if (!definition) throw new MetricQueryError(`there is no metric '${parsed.id}'`)
       validateMetricRequest(definition, parsed)
+      followOpenTurns()
       return labelAnswer(answers.read(definition, database, parsed), names, database)
     },
     taskRelations: (taskId) => readTaskRelations(database, taskId),
@@ -447,14 +478,19 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     },
 
     turnCompleted,
+    turnChanged: turnCompleted,
 
     async sessionLogRewritten(sessionId, { rewound = false } = {}) {
       if (closing) return
       forget(sessionId)
+      const rewoundAt = rewound ? now() : undefined
       try {
+        // It goes on as a new conversation, of which the agent counts the cost anew.
+        if (rewoundAt !== undefined) {
+          store.addFact(sessionId, { kind: 'status', at: rewoundAt, value: costBaseline(0) })
+        }
         const found = await findSession(sessionId)
         if (!found) return
-        const rewoundAt = rewound ? now() : undefined
         await processSession(found, 'insights recount after rewrite failed', readAhead(found), rewoundAt)
         announce()
       } catch (err) {
@@ -481,8 +517,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       if (closing) return
       try {
         store.addFact(sessionId, fact)
-        // What a turn has cost may become known only after it was counted.
-        if (fact.kind === 'status') turnCompleted(sessionId)
+        // A turn counts from its beginning, and what it has cost may become known only after its end.
+        if (fact.kind !== 'turn_end') turnCompleted(sessionId)
       } catch (err) {
         logger.warn('insights session fact not recorded', { sessionId, err })
       }

@@ -19,6 +19,7 @@ import { createDeletedNamesRecorder } from './recorders/deleted-names.ts'
 import { createPrEventRecorder } from './recorders/pr-events.ts'
 import { createMetricAnswerCache } from './service/answer-cache.ts'
 import { createEntityNames } from './service/names.ts'
+import { watchAwakeTimes } from './service/awake-watch.ts'
 import { timeInsightsOp } from './service/op-timing.ts'
 import { createSessionCollector, type SubagentReader } from './service/session-collector.ts'
 import { createTaskCollector } from './service/tasks.ts'
@@ -88,6 +89,8 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
     if (when === 'now') announceSoon.flush()
   }
 
+  const stopWatching = watchAwakeTimes({ store, now, logger })
+
   const service = createInsightsService({
     database: insightsDatabase,
     store,
@@ -146,6 +149,7 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
       events.off('tasks-changed', syncTasks)
       events.off('task-rows-changed', syncTasks)
       syncSoon.cancel()
+      stopWatching()
       await service.close()
       isOpen = false
       announceSoon.cancel()

@@ -1,10 +1,9 @@
-import { wallClockKey } from '#common/insights/time-buckets.ts'
+import { ownTimeZone, wallClockKey } from '#common/insights/time-buckets.ts'
 import type { TimeDimension, TimeRange } from '#common/insights/metrics.ts'
 import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from '#common/schedules/time-zones.ts'
 
 const hourMs = 60 * minuteMs
 const mostBuckets = 1000
-const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
 
 /** The keys of a chart's axis. Measures come with the time zone that their own keys are counted in. */
 export function listUsageBuckets({ from, to }: TimeRange, unit: TimeDimension, timeZone = ownTimeZone()): string[] {

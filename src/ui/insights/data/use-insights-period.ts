@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { InsightsQuery } from '#common/insights/query-request.ts'
+import { ownTimeZone } from '#common/insights/time-buckets.ts'
 import { recordOf, textsOf } from '#common/json/read.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
@@ -46,7 +47,7 @@ export function useInsightsPeriod(
   // A record that stays the same as long as its content does: each new one would be asked for anew.
   const { from, to } = rangeOfPeriod(period, now)
   const query = useMemo(
-    () => ({ range: { from, to }, filters: filtersOfTokens(filterTokens) }),
+    () => ({ range: { from, to }, filters: filtersOfTokens(filterTokens), timeZone: ownTimeZone() }),
     [from, to, filterTokens],
   )
   return {

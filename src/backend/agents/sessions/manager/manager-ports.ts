@@ -99,4 +99,7 @@ export type SearchHooks = Pick<
   | 'terminalTurnLanded'
   | 'terminalProcessEnded'
 >
-export type InsightsHooks = Pick<InsightsService, 'turnCompleted' | 'beforeSessionsDeleted' | 'sessionLogRewritten'>
+export type InsightsHooks = Pick<
+  InsightsService,
+  'turnChanged' | 'turnCompleted' | 'beforeSessionsDeleted' | 'sessionLogRewritten'
+>

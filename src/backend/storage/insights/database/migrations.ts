@@ -299,4 +299,11 @@ export const insightsMigrations: SqliteMigration[] = [
       .join('\n')}
     CREATE INDEX session_facts_by_kind ON session_facts (session_id, kind, at);`,
   },
+  {
+    name: 'insights-work-times',
+    sql: `ALTER TABLE sessions ADD COLUMN created_at INTEGER;
+    ALTER TABLE turns ADD COLUMN intervals TEXT;
+    ALTER TABLE subagent_runs ADD COLUMN intervals TEXT;
+    CREATE TABLE pauses (from_at INTEGER PRIMARY KEY, to_at INTEGER NOT NULL) STRICT;`,
+  },
 ]

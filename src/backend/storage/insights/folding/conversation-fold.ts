@@ -19,6 +19,7 @@ import { createModelRequestCollector } from './model-requests.ts'
 import { countOf, mergeToolCallUpdate, toolCallEventFromUpdate, type CallContext, type ToolCallRecord } from './tool-calls.ts' // prettier-ignore
 import type { TurnFacts } from './turn-facts.ts'
 import { wakingOrigins } from './turns.ts'
+import { createSilences } from './work-times.ts'
 
 /** Tells what happened in a conversation, from the updates that show it and what its transcript says beside them. */
 export interface ConversationFold {
@@ -79,6 +80,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
 
   function closeTurn(at: number | null, how: Pick<TurnEndEvent, 'stopReason' | 'implicit'>) {
     if (!open) return
+    noteSign(at)
     const { modelId, usage } = open
     const end: TurnEndEvent = {
       ...base,
@@ -98,6 +100,8 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     requests.endTurn()
   }
 
+  const noteSign = (at: number | null) => open?.start.silences?.note(at)
+
   function openTurn(at: number | null, start: Partial<TurnStart>, isSent = false) {
     closeTurn(open?.lastActivityAt ?? null, { implicit: true })
     turnKey += 1
@@ -111,6 +115,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       contextUsed: context.used,
       contextSize: context.size,
       modeId,
+      silences: createSilences(at),
       ...start,
     }
     events.push(event)
@@ -121,6 +126,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   function noteActivity(at: number | null, position: unknown) {
     if (!open) openTurn(at, { promptOrigin: 'agent', position })
     open!.isBare = false
+    noteSign(at)
     open!.lastActivityAt = at ?? open!.lastActivityAt
   }
 
@@ -151,6 +157,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   }
   function answer(blockKey: string, outcome: string, at: number | null) {
     const block = blocks.get(blockKey)
+    noteSign(at)
     if (!block) return
     const byUser = !['abandoned', 'cancelled'].includes(outcome)
     Object.assign(block, { answeredAt: at, outcome, answeredBy: byUser ? 'user' : 'inferred' })
@@ -191,6 +198,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       return
     }
     inPromptText = false
+    noteSign(at)
     switch (update.sessionUpdate) {
       case 'agent_message_chunk':
       case 'agent_thought_chunk':

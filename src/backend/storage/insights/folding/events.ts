@@ -1,6 +1,7 @@
 import type { CommandShape } from '../commands/command-shape.ts'
 import type { CommandStep } from '../commands/command-steps.ts'
 import type { BlockKind } from '../store/rows.ts'
+import type { Interval, Silences } from './work-times.ts'
 
 /** What a session did, in the order in which it was read. Every source of sessions tells it in these terms. */
 export type InsightsEvent =
@@ -64,6 +65,8 @@ export interface TurnStart {
   source?: SessionEventSource
   /** From where its source can read the turn again. */
   position?: unknown
+  /** When the agent gave a sign of life. Absent where its source doesn't tell what it did within a turn. */
+  silences?: Silences
 }
 
 export interface TurnEnd {
@@ -164,6 +167,8 @@ export interface SubagentRunEvent extends EventBase {
   startedAt: number | null
   endedAt: number | null
   activeMs: number | null
+  /** When it worked, if not all the time. */
+  intervals?: Interval[]
   usage?: TokenUsage
   requests?: number
   toolCalls?: number

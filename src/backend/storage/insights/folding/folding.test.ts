@@ -143,6 +143,7 @@ test('hooks tell of a turn what it waited for, that it was stopped, and what it 
         hook(56_000, 'agent_question', { requestId: 'open' }),
       ],
       statuses: [cost(19_000, 0.5), cost(39_000, 1.2), cost(60_500, 0.3)],
+      marks: new Map(),
     },
     rules,
   )

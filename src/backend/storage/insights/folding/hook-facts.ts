@@ -1,9 +1,10 @@
 import { textOf } from '#common/json/read.ts'
 import type { BlockKind, BlockRow, TurnRow } from '../store/rows.ts'
 import type { InsightsEvent } from './events.ts'
-import { statusCost, type SessionFact, type SessionFacts } from './session-facts.ts'
+import type { SessionFact, SessionFacts } from './session-facts.ts'
 import { countOf } from './tool-calls.ts'
-import { createCostMeter, turnInEffect } from './turns.ts'
+import { chargeTurns, isCostBaseline } from './turn-costs.ts'
+import { turnInEffect } from './turns.ts'
 
 /** Hooks and transcripts tell the time of the same moment a little apart. */
 const toleranceMs = 2000
@@ -116,14 +117,13 @@ export function blocksFromHookFacts(
   })
 }
 
-/** `costBefore`: what the session had cost before the first of the turns, when they are not all of its turns. */
 export function mergeHookFactsIntoTurns(
   turns: readonly TurnRow[],
   output: BlockRow[],
-  { hooks, statuses }: Pick<SessionFacts, 'hooks' | 'statuses'>,
+  { hooks, statuses, marks }: SessionFacts,
   rules: BlockRules,
-  costBefore = 0,
 ): void {
+  chargeTurns(turns, { statuses, marks })
   if (hooks.length === 0 && statuses.length === 0) return
 
   for (const block of blocksFromHookFacts(hooks, rules)) {
@@ -143,16 +143,11 @@ export function mergeHookFactsIntoTurns(
     if (turn.ended_at === null || at - turn.ended_at <= toleranceMs) turn.stop_reason = 'cancelled'
   }
 
-  const lastStatus = new Map(statuses.map((status) => [turnInEffect(turns, status.at), status]))
-  const cost = createCostMeter(costBefore)
+  const told = statuses.filter((status) => !isCostBaseline(status))
+  const lastStatus = new Map(told.map((status) => [turnInEffect(turns, status.at), status]))
   for (const turn of turns) {
     const status = lastStatus.get(turn)
     if (!status) continue
-    const reported = statusCost(status)
-    if (reported) {
-      turn.cost_amount = cost.spent(reported.amount)
-      turn.cost_currency = reported.currency
-    }
     const context = status.value.context as { usedTokens?: unknown; sizeTokens?: unknown } | null | undefined
     turn.context_used_end ??= countOf(context?.usedTokens) ?? null
     turn.context_size ??= countOf(context?.sizeTokens) ?? null

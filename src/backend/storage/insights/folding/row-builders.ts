@@ -11,6 +11,7 @@ import type {
 } from './events.ts'
 import { modelColumns } from './model-ids.ts'
 import { turnInEffect, usageColumns } from './turns.ts'
+import { storedIntervals } from './work-times.ts'
 
 /** The key of the turn that an event names, else of the one that ran at its time. */
 export function turnKeyOf(event: { at: number | null; turnKey?: number }, turns: readonly TurnRow[]): number | null {
@@ -139,6 +140,7 @@ export function subagentRunRows(
     started_at: run.startedAt,
     ended_at: run.endedAt,
     active_ms: run.activeMs,
+    intervals: run.intervals ? storedIntervals(run.intervals, [run.startedAt, run.endedAt]) : null,
     ...usageColumns(run.usage),
     requests: run.requests ?? null,
     tool_calls: run.toolCalls ?? null,

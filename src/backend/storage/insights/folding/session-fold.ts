@@ -1,4 +1,3 @@
-import { finiteNumberOf } from '#common/json/read.ts'
 import type { BlockRow, EventRow, SessionSummary, TurnRow } from '../store/rows.ts'
 import type { CommandVocabulary } from '../store/vocabulary.ts'
 import type { InsightsEvent, TurnEndEvent, TurnStartEvent } from './events.ts'
@@ -14,16 +13,10 @@ import {
   toolCallRow,
   turnKeyOf,
 } from './row-builders.ts'
-import { statusCost, type SessionFacts } from './session-facts.ts'
+import type { SessionFacts } from './session-facts.ts'
 import { toolCallSubject } from './tool-calls.ts'
-import {
-  attachWakePromptIds,
-  createCostMeter,
-  finishTurnRow,
-  newTurnRow,
-  resolveTurnModels,
-  type SessionSettings,
-} from './turns.ts'
+import { attachWakePromptIds, finishTurnRow, newTurnRow, resolveTurnModels, type SessionSettings } from './turns.ts'
+import { findWork, storedIntervals, type Interval, type Pauses } from './work-times.ts'
 
 /** What the application knows of a session. */
 export interface SessionReference {
@@ -45,6 +38,7 @@ export interface FoldInput {
   events: readonly InsightsEvent[]
   facts: SessionFacts
   vocabulary: CommandVocabulary
+  pauses: Pauses
 }
 
 export interface FoldedSession {
@@ -56,7 +50,7 @@ export interface FoldedSession {
 const planTools: readonly string[] = ['ExitPlanMode', 'exit_plan_mode']
 
 /** Turns what a session did into the rows by which it is counted. */
-export function foldSession({ reference, events, facts, vocabulary }: FoldInput): FoldedSession {
+export function foldSession({ reference, events, facts, vocabulary, pauses }: FoldInput): FoldedSession {
   const ofType = <Type extends InsightsEvent['type']>(type: Type) =>
     events.filter((event): event is Extract<InsightsEvent, { type: Type }> => event.type === type)
   const [session] = ofType('session')
@@ -71,14 +65,13 @@ export function foldSession({ reference, events, facts, vocabulary }: FoldInput)
   }
   statuses.sort((one, other) => one.at - other.at)
 
-  const costBefore = findCostBefore(turnEvents[0], statuses, facts)
-  const turns = foldTurns(turnEvents, reference, facts, costBefore)
+  const turns = foldTurns(turnEvents, reference, facts)
   const blocks: BlockRow[] = ofType('block').map((event) => blockRow(event, turnKeyOf(event, turns)))
   const rules = {
     subjectOf: (tool: string) => toolCallSubject({ name: tool }, vocabulary),
     isPlanTool: (tool: string) => planTools.includes(tool),
   }
-  mergeHookFactsIntoTurns(turns, blocks, { hooks: facts.hooks, statuses }, rules, costBefore)
+  mergeHookFactsIntoTurns(turns, blocks, { ...facts, statuses }, rules)
   resolveTurnModels(turns)
 
   const toolCalls = ofType('tool_call').map((event) => toolCallRow(event, turns))
@@ -97,6 +90,11 @@ export function foldSession({ reference, events, facts, vocabulary }: FoldInput)
     const turn = turns.find((row) => row.turn_key === turnKey)
     if (turn) turn.steers += 1
   }
+  const silencesOfTurn = new Map(
+    turnEvents.flatMap((event) =>
+      event.phase === 'start' && event.silences ? [[event.turnKey, event.silences] as const] : [],
+    ),
+  )
   const callsOfTurn = Map.groupBy(toolCalls, (row) => row.turn_key)
   const blocksOfTurn = Map.groupBy(blocks, (row) => row.turn_key)
   const eventsOfTurn = Map.groupBy(eventRows, (row) => row.turn_key)
@@ -105,7 +103,15 @@ export function foldSession({ reference, events, facts, vocabulary }: FoldInput)
     turn.tool_calls = ownCalls.length
     turn.tool_failures = ownCalls.filter(({ status }) => status === 'failed').length
     turn.compactions = (eventsOfTurn.get(turn.turn_key) ?? []).filter(({ kind }) => kind === 'compaction').length
-    turn.blocked_ms = timeCovered(blocksOfTurn.get(turn.turn_key) ?? [], turn.ended_at)
+    const silences = silencesOfTurn.get(turn.turn_key)
+    const end = turn.ended_at ?? silences?.last ?? null
+    const waits = waitsOf(blocksOfTurn.get(turn.turn_key) ?? [], end)
+    turn.blocked_ms = timeCovered(waits)
+    if (turn.started_at === null || end === null || end < turn.started_at) continue
+    const whole: Interval = [turn.started_at, end]
+    // Hooks tell of nothing within a turn.
+    const work = findWork(whole, { silences: silences?.found ?? [whole], waits, pauses })
+    turn.intervals = storedIntervals(work, [turn.started_at, turn.ended_at])
   }
 
   return {
@@ -114,6 +120,7 @@ export function foldSession({ reference, events, facts, vocabulary }: FoldInput)
         session_id: reference.sessionId,
         task_id: reference.taskId,
         started_at: turns[0]?.started_at ?? session?.at ?? reference.createdAt,
+        created_at: reference.createdAt,
         adapter_id: reference.adapterId,
         repo_id: reference.repoId,
         strategy: reference.strategy,
@@ -135,19 +142,17 @@ function foldTurns(
   events: readonly (TurnStartEvent | TurnEndEvent)[],
   { settings }: SessionReference,
   { marks }: SessionFacts,
-  costBefore: number,
 ): TurnRow[] {
   const starts = events.filter((event) => event.phase === 'start')
   const ends = new Map(events.filter((event) => event.phase === 'end').map((event) => [event.turnKey, event]))
   const turns = starts.map(newTurnRow)
   attachWakePromptIds(turns, marks)
-  const cost = createCostMeter(costBefore)
   const notedSince = Math.min(...[...marks.values()].map((mark) => mark.start?.at ?? Infinity))
   for (const [index, turn] of turns.entries()) {
     const start = starts[index]!
     const end = ends.get(turn.turn_key)
     const fillFromSettings = turn.started_at === null || turn.started_at < notedSince
-    finishTurnRow(turn, start, end, { settings, marks, fillFromSettings, cost })
+    finishTurnRow(turn, start, end, { settings, marks, fillFromSettings })
     const previous = turns[index - 1]
     if (!previous) continue
     turn.follows = previous.stop_reason ?? previous.end_kind
@@ -158,37 +163,18 @@ function foldTurns(
   return turns
 }
 
-/** What the session had cost before the first turn, when that isn't the first one of the session. */
-function findCostBefore(
-  first: TurnStartEvent | TurnEndEvent | undefined,
-  statuses: SessionFacts['statuses'],
-  { marks }: SessionFacts,
-): number {
-  if (!first || first.turnKey === 1 || first.at === null) return 0
-  const start = first.at
-  const answers = [...marks.values()].flatMap(({ end }) => {
-    const amount = finiteNumberOf(end?.value.cost)
-    return end && amount !== undefined ? [{ at: end.at, amount }] : []
+/** When the agent waited for the person. A wait without an answer lasted as long as the turn. */
+const waitsOf = (blocks: readonly BlockRow[], turnEnd: number | null): Interval[] =>
+  blocks.flatMap(({ asked_at: from, answered_at: answered }): Interval[] => {
+    const to = answered ?? turnEnd
+    return from === null || to === null || to <= from ? [] : [[from, to]]
   })
-  const reported = statuses.flatMap((status) => {
-    const cost = statusCost(status)
-    return cost ? [{ at: status.at, amount: cost.amount }] : []
-  })
-  const before = [...answers, ...reported].filter(({ at }) => at < start)
-  return before.toSorted((one, other) => one.at - other.at).at(-1)?.amount ?? 0
-}
 
-/** How long the agent waited; waits that overlap count once. One without an answer lasted as long as the turn. */
-function timeCovered(blocks: readonly BlockRow[], turnEnd: number | null): number {
-  const waits = blocks
-    .flatMap(({ asked_at: from, answered_at: answered }) => {
-      const to = answered ?? turnEnd
-      return from === null || to === null || to <= from ? [] : [{ from, to }]
-    })
-    .toSorted((one, other) => one.from - other.from)
+/** Waits that overlap count once. */
+function timeCovered(waits: readonly Interval[]): number {
   let covered = 0
   let until = -Infinity
-  for (const { from, to } of waits) {
+  for (const [from, to] of waits.toSorted(([one], [other]) => one - other)) {
     covered += Math.max(0, to - Math.max(from, until))
     until = Math.max(until, to)
   }

@@ -1,4 +1,4 @@
-import { finiteNumberOf, textOf } from '#common/json/read.ts'
+import { textOf } from '#common/json/read.ts'
 import type { TurnRow, UsageColumns } from '../store/rows.ts'
 import type { TokenUsage, TurnEnd, TurnStart } from './events.ts'
 import { modelColumns } from './model-ids.ts'
@@ -24,23 +24,6 @@ export function usageColumns(usage: Partial<Record<keyof TokenUsage, unknown>> |
   }
 }
 
-/** Agents report the cost of the whole session so far. */
-export interface CostMeter {
-  /** What was spent since the last report. A total that falls has started again from nothing. */
-  spent(total: number): number
-}
-
-export function createCostMeter(before = 0): CostMeter {
-  let last = before
-  return {
-    spent(total) {
-      const spent = total >= last ? total - last : total
-      last = total
-      return spent
-    },
-  }
-}
-
 export function newTurnRow(start: TurnStart): TurnRow {
   return {
     turn_key: start.turnKey,
@@ -48,6 +31,7 @@ export function newTurnRow(start: TurnStart): TurnRow {
     started_at: start.at,
     ended_at: null,
     duration_ms: null,
+    intervals: null,
     stop_reason: null,
     end_kind: null,
     steers: 0,
@@ -94,11 +78,10 @@ export interface TurnContext {
   marks: ReadonlyMap<string, PromptMarks>
   /** Nothing was noted of prompts yet, so that the session's settings stand for them. */
   fillFromSettings: boolean
-  cost: CostMeter
 }
 
 export function finishTurnRow(row: TurnRow, start: TurnStart, end: TurnEnd | undefined, context: TurnContext): void {
-  const { settings, fillFromSettings, cost } = context
+  const { settings, fillFromSettings } = context
   const marks = row.prompt_id === null ? undefined : context.marks.get(row.prompt_id)
   if (end) {
     row.ended_at = end.at
@@ -132,12 +115,9 @@ export function finishTurnRow(row: TurnRow, start: TurnStart, end: TurnEnd | und
   }
   const answered = marks?.end?.value
   if (answered) {
-    const total = finiteNumberOf(answered.cost)
     Object.assign(row, usageColumns(answered))
     row.usage_scope = textOf(answered.scope) ?? null
     row.usage_source = 'acp'
-    row.cost_currency = textOf(answered.currency) ?? null
-    row.cost_amount = total === undefined ? null : cost.spent(total)
   }
 }
 

@@ -8,7 +8,7 @@ import {
   type TimeDimension,
   type TimeRange,
 } from '#common/insights/metrics.ts'
-import { previousRange, timeBucketOf } from '#common/insights/time-buckets.ts'
+import { ownTimeZone, previousRange, timeBucketOf } from '#common/insights/time-buckets.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import { dayMs } from '../store/retention.ts'
 import { describeCoverage } from './coverage.ts'
@@ -47,7 +47,8 @@ export function computeMetricAnswer(
   const [totals, series, groups, cells] = found.groups
   const [total = { value: null, n: 0 }] = totals!
   const aggregation = aggregationOf(definition, request)
-  const marks = time ? bucketMarks(time, request.range, context.now()) : () => ({})
+  const timeZone = request.timeZone ?? ownTimeZone()
+  const marks = time ? bucketMarks(time, request.range, context.now(), timeZone) : () => ({})
 
   return {
     id,
@@ -55,7 +56,7 @@ export function computeMetricAnswer(
     value: total.value,
     aggregation,
     ...(aggregation === 'distinct' && { distinctOf: request.distinctOf ?? definition.distinctOf![0]! }),
-    ...(time && { timeZone: new Intl.DateTimeFormat().resolvedOptions().timeZone }),
+    ...(time && { timeZone }),
     n: total.n,
     coverage: describeCoverage(
       database,
@@ -83,7 +84,8 @@ export function computePreviousPeriod(
   request: MetricRequest,
   context: ComputeContext,
 ): PreviousPeriod {
-  const range = previousRange(request.range)
+  const timeZone = request.timeZone ?? ownTimeZone()
+  const range = previousRange(request.range, timeZone)
   const time = request.groupBy?.find(isTimeDimension)
   const [totals, series] = computeGroups(definition, database, request, range, [[], time ? [time] : []]).groups
   const [total = { value: null, n: 0 }] = totals!
@@ -93,7 +95,7 @@ export function computePreviousPeriod(
     value: total.value,
     n: total.n,
     partial: (since !== null && since > range.from) || range.from < oldestKept,
-    ...(time && { series: series!.map((row) => toBucket(row, bucketMarks(time, range, context.now()))) }),
+    ...(time && { series: series!.map((row) => toBucket(row, bucketMarks(time, range, context.now(), timeZone))) }),
   }
 }
 
@@ -141,11 +143,12 @@ const toGroup = ({ values, value, n }: GroupTotal, dims: readonly string[]): Met
 })
 
 /** Finds the buckets that are not over, or that the range cuts. */
-function bucketMarks(unit: TimeDimension, { from, to }: TimeRange, now: number): BucketMarks {
-  const first = timeBucketOf(unit, from)
-  const last = timeBucketOf(unit, to - 1)
-  const incomplete = new Set([timeBucketOf(unit, now).key])
-  if (timeBucketOf(unit, from - 1).key === first.key) incomplete.add(first.key)
+function bucketMarks(unit: TimeDimension, { from, to }: TimeRange, now: number, timeZone: string): BucketMarks {
+  const bucketOf = (time: number) => timeBucketOf(unit, time, timeZone)
+  const first = bucketOf(from)
+  const last = bucketOf(to - 1)
+  const incomplete = new Set([bucketOf(now).key])
+  if (bucketOf(from - 1).key === first.key) incomplete.add(first.key)
   if (last.end > to) incomplete.add(last.key)
   return (bucket) => (incomplete.has(bucket) ? { incomplete: true } : {})
 }

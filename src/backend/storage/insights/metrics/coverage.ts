@@ -31,7 +31,8 @@ export function turnCoverageCounts(
   const filters = Object.fromEntries(dimensionFilters(request).filter(([name]) => Object.hasOwn(turnRows.dims, name)))
   const ofTurns = { ...request, groupBy: [], filters }
   const where = metricWhereClause({}, ofTurns, request.range)
-  const isMissing = mode === 'start' ? 't.started_at IS NULL' : 't.started_at IS NULL OR t.ended_at IS NULL'
+  const isMissing =
+    mode === 'start' ? 't.started_at IS NULL' : 't.started_at IS NULL OR (t.ended_at IS NULL AND t.intervals IS NULL)'
   const columns = { v: '1', gap: isMissing, kind: "t.end_kind = 'implicit' AND t.ended_at IS NOT NULL" }
   const { total, missing, derived } = database.get<Record<keyof TurnCounts, number | null>>(
     `SELECT count(*) AS total, sum(x.gap) AS missing, sum(x.kind) AS derived

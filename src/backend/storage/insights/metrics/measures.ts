@@ -35,7 +35,7 @@ export interface Measure {
   aggregations?: MetricAggregation[]
   /** By name: the values that can be counted. */
   distinctOf?: RowColumns
-  /** Measured from `from_at` to `to_at`, and shared out over the buckets that lie between. */
+  /** Measured from `from_at` to `to_at`, or in the `intervals` between, and shared out over the buckets that lie there. */
   spans?: true
   /** Other kinds count only when they are asked for. */
   defaultKind?: string
@@ -121,8 +121,14 @@ export const measures: Measure[] = [
     id: 'agent_ms',
     unit: 'ms',
     source: turnRows,
-    // An agent that asks in the evening and is answered in the morning has not worked all night.
-    columns: { v: 'max(0, t.duration_ms - t.blocked_ms)', from_at: 't.started_at', to_at: 't.ended_at' },
+    columns: {
+      // Of rows from an earlier version only the length is known.
+      v: 'coalesce(max(0, t.duration_ms - t.blocked_ms), iif(t.intervals IS NULL, NULL, 0))',
+      from_at: 't.started_at',
+      // A turn that goes on has no end.
+      to_at: "coalesce(t.ended_at, t.intervals ->> '$[#-1][1]')",
+      intervals: 't.intervals',
+    },
     spans: true,
     ofTurns: 'span',
   },
@@ -320,7 +326,7 @@ export const measures: Measure[] = [
     id: 'subagent_ms',
     unit: 'ms',
     source: subagentRunRows,
-    columns: { v: 'r.active_ms', from_at: 'r.started_at', to_at: 'r.ended_at' },
+    columns: { v: 'r.active_ms', from_at: 'r.started_at', to_at: 'r.ended_at', intervals: 'r.intervals' },
     spans: true,
   },
   {

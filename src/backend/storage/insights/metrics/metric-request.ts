@@ -5,6 +5,7 @@ import {
   type MetricDescriptor,
   type MetricRequest,
 } from '#common/insights/metrics.ts'
+import { isTimeZone } from '#common/schedules/time-zones.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
 /** A question that the insights cannot answer. The message says what would be one. */
@@ -26,12 +27,13 @@ const requestSchema = z.object({
   compare: z.literal('previous').optional(),
   aggregation: z.enum(['sum', 'count', 'distinct', 'max', 'p90', 'median']).optional(),
   distinctOf: z.string().optional(),
+  timeZone: z.string().optional(),
 })
 
 /** Takes a request as it came from a page or a tool. */
 export function parseMetricRequest(value: unknown): MetricRequest {
   const { data, error } = requestSchema.safeParse(value)
-  if (data) return data
+  if (data) return isTimeZone(data.timeZone ?? '') ? data : { ...data, timeZone: undefined }
   const [issue] = error.issues
   throw new MetricQueryError(`metric request: ${issue!.path.join('.') || 'the request'}: ${issue!.message}`)
 }

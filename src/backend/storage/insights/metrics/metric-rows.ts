@@ -1,8 +1,9 @@
 import { isTimeDimension, type MetricRequest, type TimeDimension, type TimeRange } from '#common/insights/metrics.ts'
-import { timeBucketOf } from '#common/insights/time-buckets.ts'
+import { ownTimeZone, timeBucketOf } from '#common/insights/time-buckets.ts'
 import type { SqliteValue } from '#backend/storage/sqlite.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { Measure } from './measures.ts'
+import { lengthOf, readIntervals, type Interval } from '../folding/work-times.ts'
 import { dimensionFilters } from './metric-request.ts'
 import { sourceRows, type RowColumns } from './row-queries.ts'
 
@@ -64,7 +65,7 @@ export function rowQuery(
     (name) => !isTimeDimension(name),
   )
   const used = groupBy.flatMap((name) => (Object.hasOwn(splits, name) ? [splits[name]!] : []))
-  const own = ['clock', 'kind', 'from_at', 'to_at'].filter((name) => measure.columns[name])
+  const own = ['clock', 'kind', 'from_at', 'to_at', 'intervals'].filter((name) => measure.columns[name])
   const names = [...new Set(['at', 'v', ...own, ...asked, ...columns, ...Object.keys(further)])]
   const wholes = Object.fromEntries(Object.entries(parts).map(([name, { column }]) => [name, column]))
   const rows = sourceRows(
@@ -172,9 +173,10 @@ function pointSums(
     where.parameters,
   )
   const found = rows.filter((row) => row.rows > 0)
+  const timeZone = request.timeZone ?? ownTimeZone()
   return {
     sums: found.flatMap((row) =>
-      valuesOf(dims, row, measure).map((keys) => ({ keys, value: row.value, n: row.rows, begun: row.rows })),
+      valuesOf(dims, row, measure, timeZone).map((keys) => ({ keys, value: row.value, n: row.rows, begun: row.rows })),
     ),
     ...(tellsCoverage && { coverage: addUp(found) }),
   }
@@ -205,41 +207,56 @@ function spanSums(
   const unit = dims.find(isTimeDimension)
   const others = dims.filter((dim) => dim !== unit)
   const where = metricWhereClause(measure, request, range, true)
-  const rows = database.all<DimensionValues & { fromAt: number; toAt: number; value: number | null }>(
-    `SELECT ${keyColumns(others, measure)} x.from_at AS fromAt, x.to_at AS toAt, x.v AS value FROM (${rowQuery(measure, request)}) AS x
-     WHERE ${where.sql}`,
+  const intervals = measure.columns.intervals ? 'x.intervals' : 'NULL'
+  const rows = database.all<DimensionValues & SpanRow>(
+    `SELECT ${keyColumns(others, measure)} x.from_at AS fromAt, x.to_at AS toAt, x.v AS value, ${intervals} AS intervals
+     FROM (${rowQuery(measure, request)}) AS x WHERE ${where.sql}`,
     where.parameters,
   )
+  const timeZone = request.timeZone ?? ownTimeZone()
   const sums = new Map<string, PartialSum>()
   for (const row of rows) {
-    const begin = Math.max(row.fromAt, range.from)
-    // Pauses within the span don't count.
-    const share = row.value === null ? 1 : row.value / (row.toAt - row.fromAt)
-    const pieces = cutSpan(begin, Math.min(row.toAt, range.to), unit)
-    for (const ofRow of valuesOf(others, row, measure)) {
-      for (const { bucket, ms, at } of pieces) {
+    const pieces = shareOut(row, range, unit, timeZone)
+    for (const ofRow of valuesOf(others, row, measure, timeZone)) {
+      for (const [index, [bucket, ms]] of pieces.entries()) {
         const keys = unit ? { ...ofRow, [unit]: bucket } : ofRow
         const id = JSON.stringify(keys)
         const sum = sums.get(id) ?? { keys, value: 0, n: 0, begun: 0 }
         sums.set(id, sum)
-        sum.value! += ms * share
+        sum.value! += ms
         sum.n += 1
-        if (at === begin) sum.begun += 1
+        if (index === 0) sum.begun += 1
       }
     }
   }
   return [...sums.values()]
 }
 
-function cutSpan(from: number, to: number, unit: TimeDimension | undefined) {
-  const pieces: { bucket: string; ms: number; at: number }[] = []
-  for (let at = from; at < to;) {
-    const { key, end } = unit ? timeBucketOf(unit, at) : { key: '', end: to }
-    const next = Math.min(end, to)
-    pieces.push({ bucket: key, ms: next - at, at })
-    at = next
+interface SpanRow {
+  fromAt: number
+  toAt: number
+  value: number | null
+  /** JSON. Null when the span has no pauses, or when nobody knows where they lie. */
+  intervals: string | null
+}
+
+/** How much of a span lies in each bucket, in the order of the buckets. */
+function shareOut(row: SpanRow, range: TimeRange, unit: TimeDimension | undefined, timeZone: string) {
+  const whole: Interval[] = [[row.fromAt, row.toAt]]
+  const intervals = row.intervals === null ? whole : readIntervals(row.intervals)
+  // Of rows from an earlier version only the length of the pauses is known.
+  const share = row.intervals === null && row.value !== null ? row.value / lengthOf(whole) : 1
+  const shares = new Map<string, number>()
+  for (const [from, to] of intervals) {
+    const last = Math.min(to, range.to)
+    for (let at = Math.max(from, range.from); at < last;) {
+      const { key, end } = unit ? timeBucketOf(unit, at, timeZone) : { key: '', end: last }
+      const next = Math.min(end, last)
+      shares.set(key, (shares.get(key) ?? 0) + (next - at) * share)
+      at = next
+    }
   }
-  return pieces
+  return [...shares]
 }
 
 /** The aggregations that need every single value. */
@@ -261,7 +278,10 @@ export function aggregateGroups(
      WHERE ${where.sql} AND ${value} IS NOT NULL`,
     where.parameters,
   )
-  const rows = found.flatMap((row) => valuesOf(dims, row, measure).map((keys) => ({ keys, value: row.value })))
+  const timeZone = request.timeZone ?? ownTimeZone()
+  const rows = found.flatMap((row) =>
+    valuesOf(dims, row, measure, timeZone).map((keys) => ({ keys, value: row.value })),
+  )
   return groupings.map((grouping) => {
     const groups = Map.groupBy(rows, ({ keys }) => JSON.stringify(grouping.map((dim) => keys[dim])))
     const totals = [...groups].map(([id, members]) => ({
@@ -296,12 +316,17 @@ const keyColumns = (dims: readonly string[], { columns }: Measure) =>
   dims.map((dim, index) => `${dimensionKey(dim, timeColumn(columns))} AS d${index}, `).join('')
 
 /** What a row counts for: one set of values, or one for each part of a value that stands for several. */
-function valuesOf(dims: readonly string[], row: DimensionValues, { parts = {} }: Measure): DimensionValues[] {
+function valuesOf(
+  dims: readonly string[],
+  row: DimensionValues,
+  { parts = {} }: Measure,
+  timeZone: string,
+): DimensionValues[] {
   let found: DimensionValues[] = [{}]
   for (const [index, dim] of dims.entries()) {
     const value = row[`d${index}`]!
     let all = [value]
-    if (isTimeDimension(dim)) all = [timeBucketOf(dim, Number(value) * quarterMs).key]
+    if (isTimeDimension(dim)) all = [timeBucketOf(dim, Number(value) * quarterMs, timeZone).key]
     else if (Object.hasOwn(parts, dim)) all = parts[dim]!.of(value)
     found = found.flatMap((values) => all.map((part) => ({ ...values, [dim]: part })))
   }

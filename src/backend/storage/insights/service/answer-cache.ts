@@ -59,7 +59,7 @@ export function createMetricAnswerCache({
       const { compare, ...main } = request
       const { range } = main
       const answer = { ...cached('answer', main, range, days, () => definition.compute(database, main)) }
-      const earlier = previousRange(range)
+      const earlier = previousRange(range, request.timeZone)
       if (compare) {
         answer.previous = cached('previous', main, earlier, days, () => definition.previous(database, main))
       }
@@ -85,7 +85,7 @@ export function createMetricAnswerCache({
 }
 
 /** Tells requests apart by everything that changes their answer. */
-function keyOf({ groupBy = [], filters = {}, aggregation, distinctOf }: MetricRequest): unknown {
+function keyOf({ groupBy = [], filters = {}, aggregation, distinctOf, timeZone }: MetricRequest): unknown {
   const sorted = Object.entries(filters).map(([name, values]) => [name, [values].flat().toSorted()] as const)
-  return [groupBy, sorted.toSorted(([one], [other]) => (one < other ? -1 : 1)), aggregation, distinctOf]
+  return [groupBy, sorted.toSorted(([one], [other]) => (one < other ? -1 : 1)), aggregation, distinctOf, timeZone]
 }

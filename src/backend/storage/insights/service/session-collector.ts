@@ -5,11 +5,14 @@ import type { CommandStep } from '../commands/command-steps.ts'
 import { commandSubject } from '../commands/command-steps.ts'
 import { countCommandVocabulary } from '../folding/command-words.ts'
 import type { InsightsEvent, SessionEventSource } from '../folding/events.ts'
+import { matchTurns, turnToleranceMs } from '../folding/same-turns.ts'
 import { parseSessionFacts } from '../folding/session-facts.ts'
+import { costBaseline, isCostBaseline } from '../folding/turn-costs.ts'
 import { foldSession, type FoldedSession, type SessionReference } from '../folding/session-fold.ts'
 import type { SessionListing, SessionReading, SessionSource, TailStart } from '../sources/session-source.ts'
 import type { InsightsStore } from '../store/insights-store.ts'
-import type { SessionSummary } from '../store/rows.ts'
+import { withoutTurns } from '../store/copied-turns.ts'
+import type { SessionSummary, TurnRow } from '../store/rows.ts'
 import type { SubjectRelabelling } from '../store/session-rows.ts'
 import type { CommandVocabulary } from '../store/vocabulary.ts'
 import type { InsightsTiming } from './op-timing.ts'
@@ -45,6 +48,11 @@ export interface SessionRead {
   tail: TailStart | null
 }
 
+/** Without what other sessions count. */
+export interface CollectedSession extends FoldedSession {
+  copied: TurnRow[]
+}
+
 /** Reads sessions from their sources and writes what they did. */
 export interface SessionCollector {
   isCurrent(listing: SessionListing): boolean
@@ -60,7 +68,7 @@ export interface SessionCollector {
   /** `read`: what was read of the session already. */
   process(found: FoundSession, read?: Promise<SessionRead>, rewoundAt?: number): Promise<void>
   /** Without a trace in the store. */
-  fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string): FoldedSession
+  fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string): CollectedSession
 
   /** While this is on, it is noted what is to be named anew once more commands are known. */
   noteSubjects(on: boolean): void
@@ -69,6 +77,9 @@ export interface SessionCollector {
   /** What is called differently since then. Answers it once. */
   takeRelabellings(): SubjectRelabelling[]
 }
+
+/** Another one has every session read anew whose source is still there. No fingerprint of a source begins with it. */
+const foldVersion = 'v2/'
 
 /** Folders under the home folder whose files may be named. */
 const shownHomeFolders = ['.agents', '.config']
@@ -147,7 +158,8 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
   /** From the last turn that is stored: it may have gone on since. */
   async function readNews(found: FoundSession): Promise<SessionRead> {
     const state = store.getCollectState(found.listing.sessionId)
-    const tail = state?.source === found.listing.source ? (state.tail as TailStart | null) : null
+    const isOfNow = state?.source === found.listing.source && state.fingerprint.startsWith(foldVersion)
+    const tail = isOfNow ? (state.tail as TailStart | null) : null
     if (found.whole || !tail || !found.source.readTail) return readWhole(found)
     const events = await readSessionEvents(found, tail)
     return events ? { events, tail } : readWhole(found)
@@ -186,15 +198,21 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     return goesOn ? last?.turn_key : undefined
   }
 
-  /** A log tells neither tokens nor model of turns in a terminal. They were noted while the session ran there. */
-  function keepTranscriptUsage(sessionId: string, { turns }: SessionSummary) {
-    const unknown = turns.filter((turn) => turn.usage_source === null && turn.started_at !== null)
-    if (unknown.length === 0) return
-    const counted = store.readTurnRows(sessionId)?.turns.filter((turn) => turn.usage_source === 'transcript')
-    for (const turn of unknown) {
-      const before = counted?.find((one) => one.started_at === turn.started_at)
-      if (!before) continue
-      const kept = turn.model_reported === null ? [...usageColumns, ...modelColumns] : usageColumns
+  /**
+   * A log tells neither tokens nor model of turns in a terminal, and a transcript no prompts of a chat, nor what they have
+   * cost. What was noted of a turn stays known when its session goes on elsewhere.
+   */
+  function keepKnown(sessionId: string, { turns }: SessionSummary) {
+    const isIncomplete = (turn: TurnRow) => turn.usage_source === null || turn.cost_amount === null
+    const first = turns.find((turn) => isIncomplete(turn) && turn.started_at !== null)
+    if (!first) return
+    const stored = store.readTurnRows(sessionId, first.started_at! - turnToleranceMs)
+    for (const [turn, before] of matchTurns(turns, stored?.turns ?? [])) {
+      const kept: (keyof TurnRow)[] = []
+      if (turn.prompt_id === null) kept.push('prompt_id')
+      if (turn.usage_source === null && before.usage_source !== null) kept.push(...usageColumns)
+      if (turn.model_reported === null && before.model_reported !== null) kept.push(...modelColumns)
+      if (turn.cost_amount === null) kept.push('cost_amount', 'cost_currency')
       Object.assign(turn, Object.fromEntries(kept.map((column) => [column, before[column]])))
     }
   }
@@ -221,20 +239,43 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     })
   }
 
-  function fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string, isTail = false) {
+  function fold(
+    reference: SessionReference,
+    events: readonly InsightsEvent[],
+    reason: string,
+    isTail = false,
+  ): CollectedSession {
     const first = isTail ? events.find((event) => event.type === 'turn' && event.phase === 'start') : undefined
     const since = typeof first?.at === 'number' ? first.at - factMarginMs : undefined
-    const facts = parseSessionFacts(store.readFacts(reference.sessionId, since))
     const fields = () => ({ events: events.length, for: reason })
-    const folded = timing.time('fold', () => foldSession({ reference, events, facts, vocabulary }), fields)
-    if (folded.summary.session.source === 'log') keepTranscriptUsage(reference.sessionId, folded.summary)
-    return folded
+    const begin = events.find((event) => event.type === 'turn')?.at
+    const pauses = store.readPauses(begin ?? 0)
+    const foldWithFacts = () => {
+      const facts = parseSessionFacts(store.readFacts(reference.sessionId, since))
+      const input = { reference, events, facts, vocabulary, pauses }
+      const folded = timing.time('fold', () => foldSession(input), fields)
+      return { ...folded, copied: store.findCopiedTurns(folded.summary), isPriced: facts.statuses.some(isCostBaseline) }
+    }
+    let { summary, fileEvents, copied, isPriced } = foldWithFacts()
+    const paid = copied.reduce((sum, turn) => sum + turn.paid, 0)
+    if (paid > 0 && !isPriced) {
+      const value = costBaseline(paid)
+      store.addFact(reference.sessionId, { kind: 'status', at: copied.at(-1)!.started_at!, value })
+      ;({ summary, fileEvents, copied } = foldWithFacts())
+    }
+    keepKnown(reference.sessionId, summary)
+    const keys = new Set<number | null>(copied.map((turn) => turn.turn_key))
+    return {
+      summary: withoutTurns(summary, copied),
+      copied,
+      ...(fileEvents && { fileEvents: fileEvents.filter((event) => !keys.has(event.turn_key)) }),
+    }
   }
 
   return {
     isCurrent({ sessionId, source, fingerprint, activeAt }) {
       const state = store.getCollectState(sessionId)
-      if (state?.source !== source || state.fingerprint !== fingerprint) return false
+      if (state?.source !== source || state.fingerprint !== `${foldVersion}${fingerprint}`) return false
       // What hooks report does not change the fingerprint.
       return source !== 'hooks' || state.collectedAt >= activeAt
     },
@@ -255,13 +296,13 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       // It was deleted since it was listed. What is known of it stays.
       if (events.length === 0) return
       const write = () => {
-        const { summary, fileEvents } = fold(reference, events, 'session', tail !== null)
+        const { summary, fileEvents, copied } = fold(reference, events, 'session', tail !== null)
         dropExpired(summary, cutoff())
         if (!tail) {
           // The first count of a session also names its commands anew.
           const from = isNoting ? undefined : findGrowth(sessionId, summary)
           const isWritten = from !== undefined && store.replaceSessionTail(sessionId, from, summary, { fileEvents })
-          if (!isWritten) store.replaceSession(summary, { fileEvents, rewoundAt })
+          if (!isWritten) store.replaceSession(summary, { fileEvents, rewoundAt, copied })
           return true
         }
         carryTailValues(sessionId, summary, tail.turnKey)
@@ -278,7 +319,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
         countSessionVocabulary(sessionId, events, tail)
         store.setCollectState(sessionId, {
           source,
-          fingerprint: listing.fingerprint!,
+          fingerprint: `${foldVersion}${listing.fingerprint!}`,
           collectedAt: now(),
           tail: last && position !== undefined ? { turnKey: last.turnKey, position } : null,
         })

@@ -6,7 +6,8 @@ import {
 } from '#common/insights/insights.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
-import type { SessionSummary, TaskRelationRow, TaskRow, UsageColumns } from '../store/rows.ts'
+import { lengthOf, readIntervals } from '../folding/work-times.ts'
+import type { SessionSummary, TaskRelationRow, TaskRow, TurnRow, UsageColumns } from '../store/rows.ts'
 
 /** What the application knows of a task. Times are milliseconds. */
 export interface CollectedTask {
@@ -72,6 +73,11 @@ function toRelationRow({ id, relations = [] }: StoredTask, creatingSessionId: st
   }
 }
 
+function workedMs({ intervals, duration_ms: durationMs, blocked_ms: blockedMs }: TurnRow): number | null {
+  if (intervals !== null) return lengthOf(readIntervals(intervals))
+  return durationMs === null ? null : Math.max(0, durationMs - blockedMs)
+}
+
 /** What a task came to, over all its sessions. */
 export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSummary[]): TaskRow {
   const turns = summaries.flatMap((summary) => summary.turns)
@@ -92,7 +98,7 @@ export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSum
     closed_at: task.closedAt,
     sessions: summaries.length,
     turns: turns.length,
-    agent_ms: addUp(turns.map((turn) => turn.duration_ms && Math.max(0, turn.duration_ms - turn.blocked_ms))),
+    agent_ms: addUp(turns.map(workedMs)),
     input_tokens: total('input_tokens'),
     output_tokens: total('output_tokens'),
     thought_tokens: total('thought_tokens'),

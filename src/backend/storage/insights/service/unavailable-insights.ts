@@ -20,6 +20,7 @@ export function createUnavailableInsights(state: Pick<InsightsStatus, 'enabled' 
     clear: ignore,
     runBackfill: ignoreLater,
     turnCompleted: ignore,
+    turnChanged: ignore,
     sessionLogRewritten: ignoreLater,
     beforeSessionsDeleted: ignoreLater,
     recordSessionFact: ignore,

@@ -11,8 +11,9 @@ import type { SessionReading, SessionSource } from './session-source.ts'
 /** Where a turn begins in a log. */
 interface LogPosition {
   rowId: number
-  /** What the session had cost before. */
+  /** What the session had cost before, as it was said at `costAt`. */
   cost: number
+  costAt: number
 }
 
 /** Read at once, so that the event loop is free between the pages of a long log. */
@@ -38,7 +39,7 @@ export function createUpdateLogSource({
     firstTurnKey: number,
   ): Promise<InsightsEvent[] | null> {
     const fold = createConversationFold({ ...reading, sessionId, source: 'log', firstTurnKey })
-    let cost = from?.cost ?? 0
+    let { cost, costAt } = from ?? { cost: 0, costAt: 0 }
     const before: InsightsEvent[] = []
     let lastRowId = from ? from.rowId - 1 : 0
     for (let isFirst = true; ; isFirst = false) {
@@ -46,16 +47,17 @@ export function createUpdateLogSource({
       if (isFirst && from && page[0]?.rowId !== from.rowId) return null
       if (isFirst && page.length === 0) return []
       if (isFirst && from) {
-        const at = (Date.parse(page[0]!.at) || 0) - 1
-        before.push({ type: 'status', sessionId, at, value: { cost: { amount: from.cost } } })
+        before.push({ type: 'status', sessionId, at: costAt, value: { cost: { amount: cost } } })
       }
       for (const row of page) {
         lastRowId = row.rowId
         const update = rows.parse(row)?.update
         if (!update) continue
-        const position: LogPosition = { rowId: row.rowId, cost }
-        fold.update(update, Date.parse(row.at) || null, position)
-        cost = reportedCost(update) ?? cost
+        const position: LogPosition = { rowId: row.rowId, cost, costAt }
+        const at = Date.parse(row.at) || null
+        fold.update(update, at, position)
+        const reported = reportedCost(update)
+        if (reported !== undefined) [cost, costAt] = [reported, at ?? costAt]
       }
       if (page.length < pageRows) return [...before, ...fold.events()]
       if (!reading.atOnce) await nextTurn()
@@ -82,7 +84,8 @@ export function createUpdateLogSource({
 function parsePosition(value: unknown): LogPosition | null {
   const position = recordOf(value)
   const rowId = finiteNumberOf(position?.rowId)
-  return rowId === undefined ? null : { rowId, cost: finiteNumberOf(position?.cost) ?? 0 }
+  const [cost, costAt] = [finiteNumberOf(position?.cost) ?? 0, finiteNumberOf(position?.costAt) ?? 0]
+  return rowId === undefined ? null : { rowId, cost, costAt }
 }
 
 function reportedCost(entry: SessionUpdate): number | undefined {

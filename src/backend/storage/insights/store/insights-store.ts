@@ -2,14 +2,19 @@ import { parseJson } from '#common/json/read.ts'
 import type { ActionFired } from '#common/insights/insights.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { InsightsChangeListener } from './changes.ts'
+import { findCopiedTurns, type CopiedTurn } from './copied-turns.ts'
+import { createPauseStore, type PauseStore } from './pauses.ts'
 import { createRetentionStore, type RetentionStore } from './retention.ts'
-import { insertion } from './rows.ts'
+import { insertion, type SessionSummary } from './rows.ts'
 import { createSessionRowStore, type SessionRowStore } from './session-rows.ts'
 import { createTaskRowStore, type TaskRowStore } from './task-rows.ts'
 import { createVocabularyStore, type VocabularyStore } from './vocabulary.ts'
 
-/** `backfill_pending`: `1` until the sessions from before were read to the end. `cleared_at`: nothing older may return. */
-export type InsightsMetaKey = 'backfill_done_at' | 'backfill_pending' | 'cleared_at'
+/**
+ * `backfill_pending`: `1` until the sessions from before were read to the end. `cleared_at`: nothing older may return.
+ * `awake_at`: when a back end ran last. `pauses_noted_since`: what came before may hold pauses that nobody noted.
+ */
+export type InsightsMetaKey = 'awake_at' | 'backfill_done_at' | 'backfill_pending' | 'cleared_at' | 'pauses_noted_since'
 
 /**
  * `hook`: what the hooks of an agent's program reported. `status`: a reading of its status line. `turn_start` and
@@ -38,7 +43,7 @@ export interface CollectState {
  * Writes the insights. All operations are synchronous, throw what the database throws, and report what they changed
  * once it is committed.
  */
-export interface InsightsStore extends SessionRowStore, TaskRowStore, VocabularyStore, RetentionStore {
+export interface InsightsStore extends SessionRowStore, TaskRowStore, VocabularyStore, RetentionStore, PauseStore {
   /** What `write` writes is there whole, or not at all. */
   transaction(write: () => void): void
 
@@ -48,6 +53,11 @@ export interface InsightsStore extends SessionRowStore, TaskRowStore, Vocabulary
   /** In the order in which they happened. With `since`, of those before only what later ones are compared with. */
   readFacts(sessionId: string, since?: number): StoredSessionFact[]
   addFact(sessionId: string, fact: StoredSessionFact): void
+
+  /** The turns of a session that count in another one, which was there before. */
+  findCopiedTurns(summary: SessionSummary): CopiedTurn[]
+  /** Sessions that must be read anew, since another one has turned out to have been there before. */
+  listOutdated(): string[]
 
   getCollectState(sessionId: string): CollectState | undefined
   setCollectState(sessionId: string, state: CollectState): void
@@ -97,6 +107,7 @@ export function createInsightsStore(database: InsightsDatabase, onChange: Insigh
     ...createTaskRowStore(database, onChange),
     ...createVocabularyStore(database),
     ...createRetentionStore(database, onChange),
+    ...createPauseStore(database),
 
     transaction: (write) => database.transaction(write),
 
@@ -114,6 +125,12 @@ export function createInsightsStore(database: InsightsDatabase, onChange: Insigh
       void database.run(
         ...insertion('session_facts', { session_id: sessionId, kind, at, value: JSON.stringify(value) }),
       ),
+
+    findCopiedTurns: (summary) => findCopiedTurns(database, summary),
+    listOutdated: () =>
+      database
+        .all<{ id: string }>("SELECT session_id AS id FROM collect_state WHERE fingerprint = ''")
+        .map(({ id }) => id),
 
     getCollectState(sessionId) {
       const row = database.get<Omit<CollectState, 'tail'> & { tail: string | null }>(

@@ -50,6 +50,7 @@ const datedTables = {
   limit_observations: 'last_seen_at',
   limit_events: 'at',
   deleted_names: 'deleted_at',
+  pauses: 'to_at',
 }
 
 export function createRetentionStore(database: InsightsDatabase, onChange: InsightsChangeListener): RetentionStore {

@@ -20,6 +20,8 @@ export interface SessionRow {
   session_id: string
   task_id: string | null
   started_at: number | null
+  /** What it has from before this time happened elsewhere. Null for rows of an earlier version. */
+  created_at: number | null
   adapter_id: string
   repo_id: string | null
   strategy: string | null
@@ -38,6 +40,8 @@ export interface TurnRow extends UsageColumns, ModelColumns {
   started_at: number | null
   ended_at: number | null
   duration_ms: number | null
+  /** When the agent worked, as a JSON list of times from and to. Null: from the start to the end of the turn. */
+  intervals: string | null
   stop_reason: string | null
   /** `implicit`: the end was inferred rather than seen. */
   end_kind: 'complete' | 'implicit' | null
@@ -138,6 +142,8 @@ export interface SubagentRunRow extends OfTurn, UsageColumns, ModelColumns {
   started_at: number | null
   ended_at: number | null
   active_ms: number | null
+  /** As that of a turn. */
+  intervals: string | null
   requests: number | null
   tool_calls: number | null
 }

@@ -1,5 +1,7 @@
 import type { InsightsDatabase } from '../database/insights-database.ts'
+import { matchTurns, turnToleranceMs, type TurnMark } from '../folding/same-turns.ts'
 import { changeAround, type InsightsChangeListener } from './changes.ts'
+import { deleteTurn, removeCopies } from './copied-turns.ts'
 import {
   identityColumns,
   insertion,
@@ -16,6 +18,8 @@ export interface SessionWriteOptions {
   fileEvents?: EventRow[]
   /** When the conversation was rewound past the turns that are missing now. */
   rewoundAt?: number
+  /** Turns that the summary leaves out because another session counts them. */
+  copied?: TurnRow[]
 }
 
 /** What agents did, session by session. */
@@ -37,7 +41,7 @@ export interface SessionRowStore {
   ): boolean
   readSummaryRows(sessionId: string): SessionSummary | undefined
   /** The part of the summary that stays small however much a session does. */
-  readTurnRows(sessionId: string): Pick<SessionSummary, 'session' | 'turns'> | undefined
+  readTurnRows(sessionId: string, since?: number): Pick<SessionSummary, 'session' | 'turns'> | undefined
   /** After each turn, when all turns of a long session would hold the event loop for long. */
   readTurnRow(sessionId: string, turnKey: number): { session: SessionRow; turn: TurnRow | undefined } | undefined
   relabelSubjects(entries: SubjectRelabelling[]): void
@@ -94,21 +98,25 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
   }
 
   /** Kept turns get keys below 0, where no read of the session reaches them. */
-  function keepMissingTurns({ session, turns }: SessionSummary, rewoundAt: number | null) {
+  function keepMissingTurns({ session, turns }: SessionSummary, { rewoundAt, copied = [] }: SessionWriteOptions) {
     const { session_id: sessionId, source } = session
-    if (findSession(sessionId)?.source !== source) return
-    const prompts = new Set(turns.map((turn) => turn.prompt_id).filter((id) => id !== null))
-    const starts = new Set(turns.map((turn) => turn.started_at))
-    const stored = database.all<{ id: number; key: number; promptId: string | null; startedAt: number | null }>(
-      'SELECT id, turn_key AS key, prompt_id AS promptId, started_at AS startedAt FROM turns WHERE session_id = ?',
+    const stored = database.all<TurnMark & { id: number; key: number }>(
+      'SELECT id, turn_key AS key, prompt_id, started_at, prompt_chars FROM turns WHERE session_id = ?',
       [sessionId],
     )
+    const present = new Set(matchTurns([...turns, ...copied], stored).values())
+    // Where sources differ in how they take turns apart, only what lies before all that the new one tells is missing for sure.
+    const isSameSource = findSession(sessionId)?.source === source
+    const starts = [...turns, ...copied].map((turn) => turn.started_at ?? Infinity)
+    const begin = starts.reduce((low, at) => Math.min(low, at), Infinity) - turnToleranceMs
     let lowest = Math.min(0, ...stored.map(({ key }) => key))
-    for (const { id, key, promptId, startedAt } of stored) {
-      if (key < 0 || startedAt === null || starts.has(startedAt) || (promptId !== null && prompts.has(promptId)))
-        continue
+    for (const turn of stored) {
+      const { id, key, started_at: startedAt } = turn
+      // A conversation that went on elsewhere may be told in full only later.
+      if (key < 0 && present.has(turn)) deleteTurn(database, sessionId, turn)
+      if (key < 0 || startedAt === null || present.has(turn) || (!isSameSource && startedAt >= begin)) continue
       lowest -= 1
-      database.run('UPDATE turns SET turn_key = ?, rewound_at = ? WHERE id = ?', [lowest, rewoundAt, id])
+      database.run('UPDATE turns SET turn_key = ?, rewound_at = ? WHERE id = ?', [lowest, rewoundAt ?? null, id])
       const ofRuns = [lowest, sessionId, key]
       database.run('UPDATE subagent_runs SET turn_key = ? WHERE session_id = ? AND turn_key = ?', ofRuns)
     }
@@ -183,13 +191,16 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     )
   }
 
-  function readTurnRows(sessionId: string) {
+  function readTurnRows(sessionId: string, since = -Infinity) {
     const session = findSession(sessionId)
     return (
       session && {
         session,
         turns: withoutStored<TurnRow>(
-          database.all('SELECT * FROM turns WHERE session_id = ? ORDER BY turn_key', [sessionId]),
+          database.all(
+            'SELECT * FROM turns WHERE session_id = ? AND coalesce(started_at, ?2) >= ?2 ORDER BY turn_key',
+            [sessionId, since],
+          ),
         ),
       }
     )
@@ -211,9 +222,10 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
       const { session_id: sessionId } = summary.session
       const before = database.transaction(() => {
         const times = sessionRowTimes(database, sessionId)
-        keepMissingTurns(summary, options.rewoundAt ?? null)
+        keepMissingTurns(summary, options)
         deleteRows(sessionId)
         writeRows(summary, -Infinity, 0, options)
+        times.rows.push(...removeCopies(database, summary.session, summary.turns))
         return times
       })
       report(before, summaryRowTimes(summary, true))
@@ -231,6 +243,8 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
         const identityChanged = identityColumns.some((column) => stored?.[column] !== summary.session[column])
         times.push(summaryRowTimes(summary, identityChanged))
         if (identityChanged) times.push(sessionRowTimes(database, sessionId))
+        const written = summary.turns.filter((turn) => turn.turn_key >= fromTurnKey)
+        times.push({ rows: removeCopies(database, summary.session, written), idle: [] })
         return times
       })
       if (!changed) return false

@@ -64,6 +64,7 @@ function summary(
     started_at: 100,
     adapter_id: 'agent',
     repo_id: null,
+    created_at: null,
     strategy: null,
     origin: null,
     source: 'log',

@@ -5,6 +5,14 @@ import { publishSession } from './handle-state.ts'
 import { storeUpdate } from './store-update.ts'
 import type { StreamRoom } from './stream-room.ts'
 
+/** The agent asks the person, or was answered. */
+const questionTypes = new Set<SessionUpdate['type']>([
+  'permission_request',
+  'permission_resolved',
+  'elicitation_request',
+  'elicitation_resolved',
+])
+
 /** A live chat session has a new entry in its stream: stores it, shows it, and tells whoever follows along. */
 export function handleChatUpdate(
   room: StreamRoom,
@@ -51,6 +59,7 @@ export function handleChatUpdate(
     attempt('session could not be marked as begun', () => noteBegun(room, id, update.text))
   }
   if (update.type === 'turn_complete') attempt('insights turn hook failed', () => insights.turnCompleted(id))
+  if (questionTypes.has(update.type)) attempt('insights turn hook failed', () => insights.turnChanged(id))
   events.emit('session-update', { sessionId: id, epoch, seq, update, at })
   const artifact = session && observeArtifact(session, update)
   if (!storesFirst) store()

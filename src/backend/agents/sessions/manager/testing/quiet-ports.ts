@@ -138,7 +138,12 @@ export const quietPorts = {
     terminalProcessEnded: ignore,
     beforeSessionsDeleted: ignore,
   },
-  insights: { turnCompleted: ignore, beforeSessionsDeleted: async () => {}, sessionLogRewritten: async () => {} },
+  insights: {
+    turnChanged: ignore,
+    turnCompleted: ignore,
+    beforeSessionsDeleted: async () => {},
+    sessionLogRewritten: async () => {},
+  },
   submissions: { clearAllTerminalSubmissions: ignore, list: () => [], save: ignore },
   proveConversation: async () => undefined,
   finishCheckout: async () => {},

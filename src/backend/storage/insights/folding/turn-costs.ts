@@ -1,0 +1,67 @@
+import { finiteNumberOf, textOf } from '#common/json/read.ts'
+import type { TurnRow } from '../store/rows.ts'
+import { turnToleranceMs } from './same-turns.ts'
+import { statusCost, type SessionFact, type SessionFacts } from './session-facts.ts'
+import { turnInEffect } from './turns.ts'
+
+/**
+ * What a conversation had cost when the session took it over: nothing after a rewind, and in a fork what it was copied with.
+ * Programs count on from there, and nobody spent it in this session.
+ */
+export const costBaseline = (amount: number) => ({ cost: { amount }, isBaseline: true })
+
+export const isCostBaseline = ({ value }: SessionFact) => value.isBaseline === true
+
+interface CostReport {
+  at: number
+  /** Of the whole conversation so far. */
+  total: number
+  currency: string | null
+  /** Of whose answer it was a part. */
+  prompt?: { id: string; sentAt: number | null }
+  isBaseline: boolean
+}
+
+/** In the order in which they came. */
+function reportsOf({ statuses, marks }: Pick<SessionFacts, 'statuses' | 'marks'>): CostReport[] {
+  const reported = statuses.flatMap((status): CostReport[] => {
+    const cost = statusCost(status)
+    if (!cost) return []
+    return [{ at: status.at, total: cost.amount, currency: cost.currency, isBaseline: isCostBaseline(status) }]
+  })
+  const answered = [...marks].flatMap(([id, { start, end }]): CostReport[] => {
+    const total = finiteNumberOf(end?.value.cost)
+    if (!end || total === undefined) return []
+    const prompt = { id, sentAt: start?.at ?? null }
+    return [{ at: end.at, total, currency: textOf(end.value.currency) ?? null, prompt, isBaseline: false }]
+  })
+  return [...reported, ...answered].toSorted((one, other) => one.at - other.at)
+}
+
+/**
+ * Adds to each turn what its session has cost more since the last report, so that one that comes twice counts once. A total
+ * that falls has started again from nothing.
+ */
+export function chargeTurns(turns: readonly TurnRow[], facts: Pick<SessionFacts, 'statuses' | 'marks'>): void {
+  const byPrompt = new Map(turns.map((turn) => [turn.prompt_id, turn]))
+  /** A transcript doesn't tell the ids of prompts. Undefined for one that the conversation has lost. */
+  const findTurn = ({ id, sentAt }: { id: string; sentAt: number | null }) =>
+    byPrompt.get(id) ??
+    turns.find(
+      ({ prompt_id: promptId, started_at: at }) =>
+        promptId === null && at !== null && sentAt !== null && Math.abs(at - sentAt) <= turnToleranceMs,
+    )
+  const first = turns[0]
+  const begin = first?.turn_key === 1 ? -Infinity : (first?.started_at ?? -Infinity)
+  let last = 0
+  for (const { at, total, currency, prompt, isBaseline } of reportsOf(facts)) {
+    const spent = total >= last ? total - last : total
+    last = total
+    // When these are not all turns of the session, the others have paid for it.
+    if (isBaseline || at < begin) continue
+    const turn = prompt ? findTurn(prompt) : turnInEffect(turns, at)
+    if (!turn) continue
+    turn.cost_amount = (turn.cost_amount ?? 0) + spent
+    turn.cost_currency = currency ?? turn.cost_currency
+  }
+}
