@@ -394,8 +394,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       [followedAt - longestTurnMs],
     )
     void Promise.all(open.map(({ id }) => findSession(id))).then(async (found) => {
-      const changed = found.filter((session) => session && !collector.isCurrent(session.listing))
-      if (changed.length === 0 || closing) return
+      const changed = closing ? [] : found.filter((session) => session && !collector.isCurrent(session.listing))
+      if (changed.length === 0) return
       for (const session of changed) queue.set(session!.listing.sessionId, session!)
       await drainSessionQueue()
       announce()

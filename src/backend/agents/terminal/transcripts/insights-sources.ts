@@ -16,6 +16,7 @@ import { sumUsage } from '#backend/storage/insights/folding/conversation-fold.ts
 import type { InsightsEvent, SubagentRunEvent } from '#backend/storage/insights/folding/events.ts'
 import { createModelRequestCollector } from '#backend/storage/insights/folding/model-requests.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
+import { lengthOf, type Interval } from '#backend/storage/insights/folding/work-times.ts'
 import type { SubagentReader } from '#backend/storage/insights/service/session-collector.ts'
 import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
 import type { TerminalSession, TerminalSessions } from '#backend/storage/insights/sources/terminal-source.ts'
@@ -136,13 +137,15 @@ async function readRun(
   const requests = createModelRequestCollector({ base, callKeyPrefix })
   const times = { startedAt: null, endedAt: null, activeMs: null }
   const run: SubagentRunEvent = { ...base, type: 'subagent_run', parentRunKey, subagentType, spawnedAt, ...times }
+  const intervals: Interval[] = []
   let toolCalls = 0
 
   function noteTime(time: string | null) {
     const at = millisecondsOf(time)
     if (at === null) return
-    const gapMs = at - (run.endedAt ?? at)
-    run.activeMs = (run.activeMs ?? 0) + (gapMs > 0 && gapMs <= longestActiveGapMs ? gapMs : 0)
+    const working = intervals.at(-1)
+    if (working && at - working[1] <= longestActiveGapMs) working[1] = Math.max(working[1], at)
+    else intervals.push([at, at])
     run.startedAt ??= at
     run.endedAt = Math.max(at, run.endedAt ?? at)
   }
@@ -164,5 +167,9 @@ async function readRun(
   )
   if (status !== 'ok') return []
   const made = requests.events()
-  return [{ ...run, toolCalls, requests: made.length, usage: sumUsage(made.map(({ usage }) => usage)) }, ...made]
+  const active = { intervals, activeMs: intervals.length > 0 ? lengthOf(intervals) : null }
+  return [
+    { ...run, ...active, toolCalls, requests: made.length, usage: sumUsage(made.map(({ usage }) => usage)) },
+    ...made,
+  ]
 }
