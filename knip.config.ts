@@ -44,6 +44,7 @@ export const uncalled = [
   'src/backend/git/providers/maintenance/structure-probes.ts',
   'src/backend/git/records/status.ts',
   'src/backend/repos/facade/{current-head,records}.ts',
+  'src/backend/repos/paths/merge-untracked.ts',
   'src/common/git/format-counts.ts',
   // Hosts and trackers: their items in forms that no list shows.
   'src/backend/providers/clients/github/provider/comments.ts',

@@ -19,6 +19,7 @@ export const entries = {
   conversations: 'backend/agents/conversations/thread/entry.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
+  'file-finder': 'backend/repos/paths/finder-worker.ts',
   'swap-files': 'backend/repos/checkout/swap-worker.ts',
   'diff-search': 'backend/repos/diffs/search-worker.ts',
   'source-parser': 'backend/sync/resolve/source/source-worker.ts',

@@ -83,7 +83,7 @@ export function createIgnoreFilter(repoPath: string, sources: IgnoreSources): Ig
   }
 }
 
-function globalExcludesFile(repoPath: string, configured: string | undefined): string {
+export function globalExcludesFile(repoPath: string, configured: string | undefined): string {
   if (configured) return resolvePath(repoPath, configured.replace(/^~(?=$|[\\/])/, homedir))
   return resolvePath(process.env.XDG_CONFIG_HOME || `${homedir()}/.config`, 'git/ignore')
 }

@@ -1,10 +1,9 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { LruCache } from '#common/collections/lru-cache.ts'
-import type { FileSearchAnswer, FileSearchEntry, FileSearchRequest, FileSearchSource } from '#common/git/file-search.ts'
-import { needleOf } from '#common/text/fuzzy-score.ts'
+import type { FileSearchAnswer, FileSearchRequest, FileSearchSource } from '#common/git/file-search.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { listFolderFiles, type FolderFileListing } from '#backend/foundation/utilities/folder-files.ts'
-import { buildSourceIndex, mergedIndexOf, mergeSourceIndexes, searchIndex } from './search-index.ts'
+import type { IgnoreConfig } from '#backend/git/config/types.ts'
+import type { SearchedPlace } from './file-finder.ts'
+import { createFinderThreads } from './finder-threads.ts'
 
 /** The search of the go-to-file palette. */
 export interface FileSearch {
@@ -13,86 +12,88 @@ export interface FileSearch {
   dispose(): void
 }
 
-interface Listing {
-  entries: readonly FileSearchEntry[]
+interface Prepared {
+  places: readonly SearchedPlace[]
   truncated: boolean
-  /** What matched the last query: a longer one can match nothing else. */
-  last?: { needle: string; matched: number[] }
 }
 
 interface Palette {
-  sourcesKey?: string
-  listing?: Promise<Listing>
+  sourcesKey: string
+  prepared: Promise<Prepared>
   searches: number
-  expiry: NodeJS.Timeout
 }
 
-const maxPalettes = 4
-const paletteIdleMs = 2 * 60_000
+/** Only their places are kept. */
+const maxPalettes = 16
 
 export function createFileSearch({
+  readIgnoreConfig,
   listWorktreeFiles,
   logger,
 }: {
-  listWorktreeFiles: (root: string) => Promise<FolderFileListing>
+  /** Fails where no git may run, or for what is no worktree. */
+  readIgnoreConfig: (root: string) => Promise<IgnoreConfig>
+  listWorktreeFiles: (root: string) => Promise<string[]>
   logger: ScopedLogger
 }): FileSearch {
+  const finder = createFinderThreads()
   const palettes = new LruCache<string, Palette>({ maxEntries: maxPalettes })
 
-  async function listSource({ kind, root }: FileSearchSource): Promise<FolderFileListing> {
+  async function describe({ id, kind, root }: FileSearchSource): Promise<SearchedPlace> {
     try {
-      if (kind === 'worktree') return await listWorktreeFiles(root)
+      if (kind === 'worktree') return { id, kind, root, ignoreConfig: await readIgnoreConfig(root) }
+    } catch (err) {
+      logger.debug('a searched worktree is not read with git; reading the folder', { root, err })
+    }
+    return { id, kind, root }
+  }
+
+  async function listByGit({ id, kind, root }: SearchedPlace): Promise<SearchedPlace> {
+    try {
+      return { id, kind, root, files: await listWorktreeFiles(root) }
     } catch (err) {
       logger.debug('git could not list a searched worktree; reading the folder', { root, err })
+      return { id, kind, root }
     }
-    return listFolderFiles(root)
   }
 
-  async function listSources(sources: readonly FileSearchSource[]): Promise<Listing> {
-    const listed = await Promise.all(sources.map(async (source) => ({ ...source, ...(await listSource(source)) })))
-    // The search may cover the worktrees of all tasks, and agents go on meanwhile.
-    for (const source of listed) {
-      buildSourceIndex(source)
-      await nextTurn()
-    }
-    return { entries: mergeSourceIndexes(listed), truncated: listed.some(({ truncated }) => truncated) }
+  async function prepare(sources: readonly FileSearchSource[]): Promise<Prepared> {
+    const described = await Promise.all(sources.map(describe))
+    const { truncated, unread } = await finder.prepare(described)
+    if (unread.length === 0) return { places: described, truncated }
+    const others = new Set(unread)
+    const places = await Promise.all(described.map((place) => (others.has(place.root) ? listByGit(place) : place)))
+    const answer = await finder.prepare(places.filter(({ root }) => others.has(root)))
+    return { places, truncated: truncated || answer.truncated }
   }
 
-  function open({ openId, sources }: FileSearchRequest): { palette: Palette; listing: Promise<Listing> } {
-    const palette = palettes.get(openId) ?? {
-      searches: 0,
-      expiry: setTimeout(() => palettes.delete(openId), paletteIdleMs).unref(),
-    }
-    palettes.set(openId, palette)
-    palette.expiry.refresh()
+  function open({ openId, sources }: FileSearchRequest): Palette {
     const sourcesKey = JSON.stringify(sources.map(({ id, kind, root }) => [id, kind, root]))
-    if (!palette.listing || palette.sourcesKey !== sourcesKey) {
-      palette.sourcesKey = sourcesKey
-      palette.listing = listSources(sources)
-    }
-    return { palette, listing: palette.listing }
+    const known = palettes.get(openId)
+    if (known?.sourcesKey === sourcesKey) return known
+    const palette = { sourcesKey, prepared: prepare(sources), searches: known?.searches ?? 0 }
+    palettes.set(openId, palette)
+    palette.prepared.catch(() => palettes.get(openId) === palette && palettes.delete(openId))
+    return palette
   }
 
   return {
-    warmFileSearch: async (request) => ({ truncated: (await open(request).listing).truncated }),
+    warmFileSearch: async (request) => ({ truncated: (await open(request).prepared).truncated }),
 
     async searchFiles(request) {
-      const { palette, listing: pending } = open(request)
+      const palette = open(request)
       const search = ++palette.searches
-      const listing = await pending
-      const { entries, truncated, last } = listing
-      if (search !== palette.searches) return { matches: [], truncated, superseded: true }
-
-      const query = request.query ?? ''
-      const needle = needleOf(query)
-      const { ranked, matched } = searchIndex(query, entries, mergedIndexOf(entries), {
-        tier: ({ kind }) => (kind === 'file' ? 0 : 1),
-        within: last?.needle && needle.startsWith(last.needle) ? last.matched : undefined,
-      })
-      listing.last = { needle, matched }
-      return { matches: ranked.map(({ item, ...match }) => ({ ...item, ...match })), truncated, superseded: false }
+      const { places, truncated } = await palette.prepared
+      const isSuperseded = () => search !== (palettes.get(request.openId) ?? palette).searches
+      if (isSuperseded()) return { matches: [], truncated, superseded: true }
+      const found = await finder.search(places, request.query ?? '')
+      if (isSuperseded()) return { matches: [], truncated, superseded: true }
+      return { matches: found.matches, truncated: truncated || found.truncated, superseded: false }
     },
 
-    dispose: () => palettes.clear(),
+    dispose() {
+      palettes.clear()
+      finder.dispose()
+    },
   }
 }

@@ -23,7 +23,7 @@ interface SourceIndex {
 }
 
 /** The worktrees of one repository hold mostly the same relative paths; each is scored once. */
-interface MergedIndex {
+export interface MergedIndex {
   texts: string[]
   lowered: string[]
   /** For every merged entry, the index of its text. */

@@ -1,16 +1,12 @@
 import type { TrackedLookup, TrackedRanks, TrackedSummary } from '#common/git/tracked-paths.ts'
-import type { FolderFileListing } from '#backend/foundation/utilities/folder-files.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import { createIndexStamp } from '../files/index-stamp.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { listMergedPaths, mergeUntracked } from './merge-untracked.ts'
 import { filterTrackedPaths, locateTrackedPath, readTrackedLevel, readTrackedPage } from './path-index-reads.ts'
 import type { PathIndexSnapshot } from './path-index.ts'
 import { createTrackedSnapshots } from './tracked-snapshots.ts'
-
-const maxListedUntracked = 20_000
 
 /** What the file tree and the file search ask about a worktree's paths. */
 export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts, 'lib' | 'onRelease'>) {
@@ -23,9 +19,6 @@ export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts,
 
   const fromSnapshot = <Args extends unknown[], Answer>(read: (snapshot: PathIndexSnapshot, ...args: Args) => Answer) =>
     repositoryOperation(lib, async (repo, ...args: Args) => read(await snapshots.read(repo.path), ...args))
-
-  /** Whoever searches a listing prepares it first, which takes long for many files. So it stays while no file comes or goes. */
-  let lastListing: { snapshot: PathIndexSnapshot; untracked: string; listing: FolderFileListing } | undefined
 
   function rank(snapshot: PathIndexSnapshot, paths: readonly string[]): TrackedRanks {
     const places = paths.map((path) => locateTrackedPath(snapshot, path))
@@ -55,20 +48,14 @@ export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts,
       tracked: rank(snapshot, paths).tracked,
     })),
 
-    /** Tracked and untracked, without the ignored ones, sorted. */
-    listWorktreeFiles: repositoryOperation(lib, async (repo): Promise<FolderFileListing> => {
-      const [snapshot, found] = await Promise.all([snapshots.read(repo.path), repo.status.getUntrackedFiles()])
-      const untracked = found
-        .slice(0, maxListedUntracked)
-        .map(({ path }) => path)
-        .filter((path) => !path.endsWith('/'))
-        .sort()
-      const key = untracked.join('\0')
-      if (lastListing?.snapshot !== snapshot || lastListing.untracked !== key) {
-        const files = listMergedPaths(mergeUntracked(repo.path, snapshot, untracked))
-        lastListing = { snapshot, untracked: key, listing: { files, truncated: found.length > maxListedUntracked } }
-      }
-      return lastListing.listing
+    /** Fails where no git may run. */
+    readIgnoreConfig: repositoryOperation(lib, (repo) => repo.config.getIgnoreConfig()),
+
+    /** Tracked and untracked, without the ignored ones. */
+    listWorktreeFiles: repositoryOperation(lib, async ({ path }): Promise<string[]> => {
+      const flags = ['-z', '--cached', '--others', '--exclude-standard', '--deduplicate']
+      const { stdout } = await runGit(lib, path, ['ls-files', ...flags])
+      return stdout.split('\0').filter((file) => file !== '' && !file.endsWith('/'))
     }),
   }
 }

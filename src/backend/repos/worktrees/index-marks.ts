@@ -1,8 +1,8 @@
 import { assumeUnchanged, headerLength, parseIndex, statsLength, submoduleMode } from '../checkout/index-file.ts'
 
 /** It holds only what changed since another file beside it. */
-export function isSplitIndex(bytes: Buffer, hashLength: number): boolean {
-  const last = parseIndex(bytes, hashLength).entries.at(-1)
+export function isSplitIndex(bytes: Buffer, hashLength: number, { entries } = parseIndex(bytes, hashLength)): boolean {
+  const last = entries.at(-1)
   const from = last ? bytes.indexOf(0, last.at + statsLength + hashLength + 2) : headerLength
   return bytes.includes('link', Math.max(headerLength, from), 'latin1')
 }

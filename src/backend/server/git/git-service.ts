@@ -64,7 +64,8 @@ export function createGitServices(
     stopWhatRunsIn,
     onRelease,
   })
-  const fileSearch = createFileSearch({ listWorktreeFiles: git.listWorktreeFiles, logger })
+  const { readIgnoreConfig, listWorktreeFiles } = git
+  const fileSearch = createFileSearch({ readIgnoreConfig, listWorktreeFiles, logger })
   onRelease(() => fileSearch.dispose())
   return {
     git,

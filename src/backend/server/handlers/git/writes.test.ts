@@ -1175,4 +1175,12 @@ test('the file tree and the file search follow the index', async () => {
     ['w:untracked/main.md'],
     ['w:docs/guide.md'],
   ])
+
+  // Only git can read such an index.
+  await repository.git('update-index', '--split-index')
+  expect((await app.searchFiles({ ...request, openId: 'later', query: 'main.' })).matches).toMatchObject([
+    { relPath: 'src/main.ts' },
+    { relPath: 'untracked/main.md' },
+    { relPath: 'domain.txt' },
+  ])
 })

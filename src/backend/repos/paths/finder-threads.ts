@@ -1,0 +1,117 @@
+import { hash } from 'node:crypto'
+import { availableParallelism } from 'node:os'
+import { Worker } from 'node:worker_threads'
+import { entryFile } from '#backend/foundation/entries.ts'
+import { compareFound, maxFoundFiles, type FileFinder, type FoundFile, type SearchedPlace } from './file-finder.ts'
+import type { FinderReply, FinderRequest } from './finder-worker.ts'
+
+/** Some hundred bytes each. */
+const maxPaths = 2_000_000
+const mostThreads = 4
+const idleMs = 5 * 60_000
+
+/**
+ * A file finder that is spread over threads, by worktree: each of them asks the disk for thousands of folders. What they know
+ * goes when nobody has searched for a while.
+ */
+export function createFinderThreads(): FileFinder & { dispose(): void } {
+  const count = Math.max(1, Math.min(mostThreads, availableParallelism() >> 1))
+  const threads = Array.from({ length: count }, () => createFinderThread({ maxPaths: Math.floor(maxPaths / count) }))
+  let idle: NodeJS.Timeout | undefined
+
+  const stop = () => threads.forEach((thread) => thread.stop(new Error('The search for files ended')))
+
+  async function ask<Answer>(
+    places: readonly SearchedPlace[],
+    run: (thread: FinderThread, places: SearchedPlace[]) => Promise<Answer>,
+  ): Promise<Answer[]> {
+    clearTimeout(idle)
+    // A worktree stays with the thread that knows it.
+    const groups = Map.groupBy(places, ({ root }) => parseInt(hash('sha1', root).slice(0, 8), 16) % count)
+    try {
+      return await Promise.all([...groups].map(([at, group]) => run(threads[at]!, group)))
+    } finally {
+      clearTimeout(idle)
+      idle = setTimeout(() => threads.every((thread) => !thread.isBusy()) && stop(), idleMs).unref()
+    }
+  }
+
+  return {
+    async prepare(places) {
+      const answers = await ask(places, (thread, group) => thread.run('prepare', group))
+      return {
+        truncated: answers.some(({ truncated }) => truncated),
+        unread: answers.flatMap(({ unread }) => unread),
+      }
+    },
+    async search(places, query) {
+      const answers = await ask(places, (thread, group) => thread.run('search', group, query))
+      return {
+        matches: mergeMatches(
+          answers.flatMap(({ matches }) => matches),
+          places,
+        ),
+        truncated: answers.some(({ truncated }) => truncated),
+      }
+    },
+    dispose: () => {
+      clearTimeout(idle)
+      stop()
+    },
+  }
+}
+
+/** A file that lies in two of the places is that of the first. */
+function mergeMatches(matches: readonly FoundFile[], places: readonly SearchedPlace[]): FoundFile[] {
+  const order = new Map(places.map(({ id }, at) => [id, at]))
+  const inOrder = matches.toSorted((a, b) => order.get(a.sourceId)! - order.get(b.sourceId)!)
+  const byPath = new Map<string, FoundFile>()
+  for (const match of inOrder) byPath.getOrInsert(match.absPath, match)
+  return [...byPath.values()].sort(compareFound).slice(0, maxFoundFiles)
+}
+
+interface FinderThread {
+  run<Name extends keyof FileFinder>(name: Name, ...args: Parameters<FileFinder[Name]>): ReturnType<FileFinder[Name]>
+  isBusy(): boolean
+  stop(reason: Error): void
+}
+
+function createFinderThread(workerData: { maxPaths: number }): FinderThread {
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  let running: Worker | undefined
+  let lastId = 0
+
+  function stop(reason: Error): void {
+    void running?.terminate()
+    running = undefined
+    for (const { reject } of waiting.values()) reject(reason)
+    waiting.clear()
+  }
+
+  function start(): Worker {
+    const worker = new Worker(entryFile('file-finder'), { workerData })
+    worker.on('message', ({ id, result, error }: FinderReply) => {
+      const call = waiting.get(id)
+      waiting.delete(id)
+      if (error) call?.reject(error)
+      else call?.resolve(result)
+    })
+    worker.on('error', (err) => running === worker && stop(err as Error))
+    worker.on('exit', () => running === worker && stop(new Error('The worker that finds files ended')))
+    worker.unref()
+    return worker
+  }
+
+  return {
+    run(name, ...args) {
+      running ??= start()
+      const id = ++lastId
+      const answer = Promise.withResolvers<unknown>()
+      waiting.set(id, answer)
+      running.postMessage({ id, name, args } satisfies FinderRequest, [])
+      return answer.promise as ReturnType<FileFinder[typeof name]>
+    },
+    isBusy: () => waiting.size > 0,
+    stop,
+  }
+}

@@ -1,0 +1,261 @@
+import { lstatSync, readdirSync, statSync, type Dirent } from 'node:fs'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { IgnoreConfig } from '#backend/git/config/types.ts'
+import { createIgnoreFilter, globalExcludesFile, type IgnoreFilter } from '#backend/git/ignore/ignore-filter.ts'
+import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
+import { commonGitDirOf, readSmallFile, type GitDir } from '#backend/git/process/git-dir-files.ts'
+import { nameKey } from '#backend/storage/tables/location-keys.ts'
+import { parseIndex, submoduleMode } from '../checkout/index-file.ts'
+import { createIndexStamp } from '../files/index-stamp.ts'
+import { isSplitIndex } from '../worktrees/index-marks.ts'
+import type { PathFolder, PathTable } from './path-table.ts'
+
+/** What is marked for each file of the table. */
+const tracked = 1
+const present = 2
+const submodule = 4
+/** A `.gitignore` that lies there, also an ignored one. */
+const hasRules = 8
+
+const notThere = 0
+const unsettled = NaN
+/** Some file systems tell a change by two seconds only: what is as new may change once more and look the same. */
+const settleMs = 2500
+
+/**
+ * Which paths of its repository's table lie in a worktree: what git tracks, and what it doesn't ignore. A folder tells by its
+ * times whether a name came or went, so only the changed ones are read again.
+ */
+export class WorktreePaths {
+  readonly #table: PathTable
+  readonly #root: string
+  readonly gitDir: GitDir
+  readonly #hasRoom: () => boolean
+  readonly #readIndexStamp: () => Promise<string>
+  /** By the number of the file. */
+  #marks = new Uint8Array()
+  /** By the number of the folder: when a name last came or went there. */
+  #changedAt = new Float64Array()
+  /** By the number of the folder. */
+  #holdsTracked = new Uint8Array()
+  #indexStamp = ''
+  #rulesStamp = ''
+  /** Not all files found room. */
+  truncated = false
+
+  constructor(options: { table: PathTable; root: string; gitDir: GitDir; hasRoom: () => boolean }) {
+    this.#table = options.table
+    this.#root = options.root.replace(/[\\/]+$/, '')
+    this.gitDir = options.gitDir
+    this.#hasRoom = options.hasRoom
+    const readStamp = createIndexStamp({ resolveGitDir: async () => options.gitDir.uri })
+    this.#readIndexStamp = () => readStamp(options.root)
+  }
+
+  has(file: number): boolean {
+    return (this.#marks[file]! & present) !== 0
+  }
+
+  /** Sets what is there in `files`, by number. */
+  addTo(files: Uint8Array): void {
+    const { length } = this.#marks
+    for (let file = 0; file < length; file++) files[file]! |= this.#marks[file]! & present
+  }
+
+  /** The file has gone since. */
+  drop(file: number): void {
+    this.#marks[file]! &= ~present
+    this.#expire(this.#table.folderOf(this.#table.files[file]!))
+  }
+
+  async refresh(config: IgnoreConfig): Promise<void> {
+    const startedAt = Date.now()
+    await this.#readIndex()
+    const filter = createIgnoreFilter(this.#root, {
+      readConfig: async () => config,
+      readCommonGitDir: async () => commonGitDirOf(this.gitDir),
+    })
+    await filter.ready
+    const before = this.#readRulesStamp(config)
+    const isWhole = before.text !== this.#rulesStamp
+    if (isWhole) this.#expireAll()
+    this.#look(filter)
+    let after = this.#readRulesStamp(config)
+    if (!isWhole && after.text !== before.text) {
+      // The rules that came count for folders, too, in which nothing changed.
+      await filter.refresh()
+      this.#expireAll()
+      this.#look(filter)
+      after = this.#readRulesStamp(config)
+    }
+    this.#rulesStamp = after.newest < startedAt - settleMs ? after.text : ''
+  }
+
+  async #readIndex(): Promise<void> {
+    // Taken before the file is read: an index that changes between the two is read again next time.
+    const stamp = await this.#readIndexStamp()
+    if (stamp === this.#indexStamp) return
+    const bytes = await unlessMissing(readOutsideFile(`${this.gitDir.uri}/index`, { maxBytes: maxIndexBytes }))
+    const config = await readSmallFile(`${commonGitDirOf(this.gitDir)}/config`)
+    const hashLength = /^\s*objectformat\s*=\s*sha256\s*$/im.test(config) ? 32 : 20
+    const index = parseIndex(bytes ?? Buffer.alloc(0), hashLength)
+    if (bytes && isSplitIndex(bytes, hashLength, index)) throw new Error('The index of git is split')
+
+    const { entries } = index
+    const table = this.#table
+    const known = this.#marks
+    const marks = new Uint8Array(Math.max(table.files.length, entries.length))
+    this.#marks = marks
+    this.#holdsTracked = new Uint8Array(table.folders.length)
+    for (const entry of entries) {
+      const path = /[\x80-\xff]/.test(entry.path) ? Buffer.from(entry.path, 'latin1').toString() : entry.path
+      // A folder that a sparse checkout leaves out.
+      if (path.endsWith('/')) continue
+      const folder = table.folderOf(path)
+      const file = table.fileIn(folder, path.slice(folder.path.length))
+      const mark = entry.mode === submoduleMode ? tracked | submodule : tracked
+      this.#mark(file, mark)
+      if (((known[file] ?? 0) & (tracked | submodule)) !== mark) this.#expire(folder)
+      for (let at: PathFolder | undefined = folder; at && !this.#holdsTracked[at.number]; at = at.parent) {
+        this.#holdsTracked = withRoom(this.#holdsTracked, at.number)
+        this.#holdsTracked[at.number] = 1
+      }
+    }
+    for (let file = 0; file < known.length; file++) {
+      const old = known[file]!
+      if (old & tracked && !(this.#marks[file]! & tracked)) this.#expire(table.folderOf(table.files[file]!))
+      if (old & (present | hasRules)) this.#mark(file, old & (present | hasRules))
+    }
+    this.#indexStamp = stamp
+  }
+
+  #mark(file: number, mark: number): void {
+    this.#marks = withRoom(this.#marks, file)
+    this.#marks[file]! |= mark
+  }
+
+  #setChangedAt(folder: PathFolder, time: number): void {
+    this.#changedAt = withRoom(this.#changedAt, folder.number)
+    this.#changedAt[folder.number] = time
+  }
+
+  #isThere = ({ number }: PathFolder): boolean => (this.#changedAt[number] ?? notThere) !== notThere
+
+  /** Has the folder read again, and those on the way to it: one that was ignored may hold tracked files now. */
+  #expire(folder: PathFolder): void {
+    for (let at: PathFolder | undefined = folder; at; at = at.parent)
+      if (this.#isThere(at)) this.#setChangedAt(at, unsettled)
+  }
+
+  #expireAll(): void {
+    for (const folder of this.#table.folders) if (this.#isThere(folder)) this.#setChangedAt(folder, unsettled)
+  }
+
+  #readRulesStamp({ excludesFile, ignoreCase }: IgnoreConfig): { text: string; newest: number } {
+    const { files, gitignores } = this.#table
+    const paths = [
+      `${commonGitDirOf(this.gitDir)}/info/exclude`,
+      globalExcludesFile(this.#root, excludesFile),
+      ...gitignores.filter((file) => this.#marks[file]! & hasRules).map((file) => `${this.#root}/${files[file]!}`),
+    ]
+    const found = paths.map((path) => unlessFailing(() => statSync(path, { throwIfNoEntry: false })))
+    const stamps = found.map((stats, at) => stats && [paths[at], stats.ino, stats.size, stats.mtimeMs])
+    const newest = Math.max(...found.map((stats) => stats?.mtimeMs ?? 0))
+    return { text: JSON.stringify([ignoreCase, stamps]), newest }
+  }
+
+  #look(filter: IgnoreFilter): void {
+    const root = this.#table.folders[0]!
+    if (!this.#isThere(root)) this.#setChangedAt(root, unsettled)
+    this.truncated = false
+    // Grows while it is walked.
+    const folders = this.#table.folders.filter(this.#isThere)
+    for (const folder of folders) {
+      // It has gone with its parent.
+      if (!this.#isThere(folder)) continue
+      const path = `${this.#root}/${folder.path}`
+      const now = Date.now()
+      const stats = unlessFailing(() => lstatSync(path, { throwIfNoEntry: false }))
+      if (folder === root && !stats) throw new Error(`${this.#root} can't be read`)
+      if (!stats?.isDirectory()) {
+        this.#leave(folder)
+        continue
+      }
+      const changedAt = Math.max(stats.mtimeMs, stats.ctimeMs)
+      if (changedAt === this.#changedAt[folder.number]) continue
+      this.#setChangedAt(folder, changedAt < now - settleMs ? changedAt : unsettled)
+      const entries = unlessFailing(() => readdirSync(path, { withFileTypes: true })) ?? []
+      this.#list(folder, entries, filter, folders)
+    }
+  }
+
+  #list(folder: PathFolder, entries: readonly Dirent[], filter: IgnoreFilter, found: PathFolder[]): void {
+    const table = this.#table
+    for (const file of folder.files.values()) if (file < this.#marks.length) this.#marks[file]! &= ~(present | hasRules)
+    const kept = new Set<PathFolder>()
+    // A repository of its own answers for itself.
+    const isForeign = folder.parent && !this.#holdsTracked[folder.number] && entries.some(({ name }) => name === '.git')
+    for (const entry of isForeign ? [] : entries) {
+      const { name } = entry
+      if (name === '.git') continue
+      const key = nameKey(name)
+      const known = folder.files.get(key)
+      const marks = known === undefined ? 0 : (this.#marks[known] ?? 0)
+      if (entry.isDirectory() && !(marks & submodule)) {
+        const child = folder.folders.get(key)
+        if (!child || !this.#holdsTracked[child.number]) {
+          if (filter.isIgnored(`${folder.path}${name}/`)) continue
+          if (!this.#hasRoom()) {
+            this.#cut(folder)
+            continue
+          }
+        }
+        const next = child ?? table.folderIn(folder, name)
+        kept.add(next)
+        if (this.#isThere(next)) continue
+        this.#setChangedAt(next, unsettled)
+        found.push(next)
+      } else if (marks & tracked) {
+        this.#mark(known!, name === '.gitignore' ? present | hasRules : present)
+      } else if (entry.isFile() || entry.isSymbolicLink()) {
+        if (name === '.gitignore') this.#mark(table.fileIn(folder, name), hasRules)
+        if (filter.isIgnored(folder.path + name)) continue
+        if (known === undefined && !this.#hasRoom()) this.#cut(folder)
+        else this.#mark(table.fileIn(folder, name), present)
+      }
+    }
+    for (const child of folder.folders.values()) if (this.#isThere(child) && !kept.has(child)) this.#leave(child)
+  }
+
+  /** There may be room next time. */
+  #cut(folder: PathFolder): void {
+    this.truncated = true
+    this.#setChangedAt(folder, unsettled)
+  }
+
+  #leave(folder: PathFolder): void {
+    this.#setChangedAt(folder, notThere)
+    for (const file of folder.files.values()) if (file < this.#marks.length) this.#marks[file]! &= ~(present | hasRules)
+    for (const child of folder.folders.values()) if (this.#isThere(child)) this.#leave(child)
+  }
+}
+
+/** The same table, or a larger one, in which `at` has a place. */
+function withRoom<Table extends Uint8Array | Float64Array>(table: Table, at: number): Table {
+  if (at < table.length) return table
+  const larger = new (table.constructor as new (length: number) => Table)(
+    Math.max(at + 1, Math.ceil(table.length * 1.5)),
+  )
+  larger.set(table)
+  return larger
+}
+
+/** Nobody can open what can't be read, and git passes over it, too. */
+function unlessFailing<Result>(read: () => Result): Result | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
