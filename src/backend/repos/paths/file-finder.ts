@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { sequentialize } from '#common/async/sequentialize.ts'
+import { chunk } from '#common/collections/iterators.ts'
 import type { FileSearchAnswer, FileSearchEntry, FileSearchSource } from '#common/git/file-search.ts'
 import { listFolderFiles } from '#backend/foundation/utilities/folder-files.ts'
 import type { IgnoreConfig } from '#backend/git/config/types.ts'
@@ -34,6 +35,8 @@ interface KnownPlace {
 
 export const maxFoundFiles = 100
 
+/** While one waits for the disk, another is worked on. */
+const readsAtOnce = 8
 /** What a place takes beside the paths of its repository, in paths. */
 const pathsPerPlace = 100
 
@@ -132,26 +135,25 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
   /** Reads some of the places that are searched. */
   async function prepare(places: readonly SearchedPlace[], searched = places) {
     forgetGoneFiles()
-    const unread: string[] = []
-    let truncated = false
-    let madeRoom = false
-    const makeRoom = () => {
-      if (hasRoom() || madeRoom) return false
-      forgetOthers(searched)
-      return (madeRoom = true)
-    }
-    for (const place of places) {
-      makeRoom()
-      if (!known.has(place.root) && !hasRoom()) {
-        truncated = true
-        continue
+    const unread = new Set<string>()
+    const readAll = async (wanted: readonly SearchedPlace[]) => {
+      for (const group of chunk(wanted, readsAtOnce)) {
+        await Promise.all(
+          group.map(async (place) => {
+            if (!known.has(place.root) && !hasRoom()) return
+            if (!(await read(place))) unread.add(place.root)
+          }),
+        )
       }
-      let wasRead = await read(place)
-      if (makeRoom()) wasRead = await read(place)
-      if (!wasRead) unread.push(place.root)
-      truncated ||= known.get(place.root)?.paths.truncated === true
     }
-    return { truncated, unread }
+    const isCut = ({ root }: SearchedPlace) => known.get(root)?.paths.truncated ?? !unread.has(root)
+
+    await readAll(places)
+    if (!hasRoom() && places.some(isCut)) {
+      forgetOthers(searched)
+      if (hasRoom()) await readAll(places.filter(isCut))
+    }
+    return { truncated: places.some(isCut), unread: [...unread] }
   }
 
   return {

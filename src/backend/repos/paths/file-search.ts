@@ -62,7 +62,9 @@ export function createFileSearch({
     const { truncated, unread } = await finder.prepare(described)
     if (unread.length === 0) return { places: described, truncated }
     const others = new Set(unread)
-    const places = await Promise.all(described.map((place) => (others.has(place.root) ? listByGit(place) : place)))
+    const places = await Promise.all(
+      described.map(async (place) => (others.has(place.root) ? listByGit(place) : place)),
+    )
     const answer = await finder.prepare(places.filter(({ root }) => others.has(root)))
     return { places, truncated: truncated || answer.truncated }
   }

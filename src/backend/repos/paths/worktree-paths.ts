@@ -72,21 +72,23 @@ export class WorktreePaths {
   async refresh(config: IgnoreConfig): Promise<void> {
     const startedAt = Date.now()
     await this.#readIndex()
+    const before = this.#readRulesStamp(config)
+    const isWhole = before.text !== this.#rulesStamp
+    if (isWhole) this.#expireAll()
+    else if (!this.#findChanges()) return
+
     const filter = createIgnoreFilter(this.#root, {
       readConfig: async () => config,
       readCommonGitDir: async () => commonGitDirOf(this.gitDir),
     })
     await filter.ready
-    const before = this.#readRulesStamp(config)
-    const isWhole = before.text !== this.#rulesStamp
-    if (isWhole) this.#expireAll()
-    this.#look(filter)
+    this.#readChanged(filter)
     let after = this.#readRulesStamp(config)
     if (!isWhole && after.text !== before.text) {
       // The rules that came count for folders, too, in which nothing changed.
       await filter.refresh()
       this.#expireAll()
-      this.#look(filter)
+      this.#readChanged(filter)
       after = this.#readRulesStamp(config)
     }
     this.#rulesStamp = after.newest < startedAt - settleMs ? after.text : ''
@@ -165,28 +167,45 @@ export class WorktreePaths {
     return { text: JSON.stringify([ignoreCase, stamps]), newest }
   }
 
-  #look(filter: IgnoreFilter): void {
+  /** Answers whether any folder has to be read again. With thousands of folders in each worktree, this is most of the work. */
+  #findChanges(): boolean {
+    let isAny = false
+    for (const folder of this.#table.folders) {
+      const known = this.#changedAt[folder.number] ?? notThere
+      if (known === notThere) continue
+      if (known !== this.#readChangedAt(folder)) {
+        this.#setChangedAt(folder, unsettled)
+        isAny = true
+      }
+    }
+    return isAny
+  }
+
+  /** Nothing when it is no folder any more. */
+  #readChangedAt(folder: PathFolder): number | undefined {
+    const stats = unlessFailing(() => lstatSync(`${this.#root}/${folder.path}`, { throwIfNoEntry: false }))
+    return stats?.isDirectory() ? Math.max(stats.mtimeMs, stats.ctimeMs) : undefined
+  }
+
+  #readChanged(filter: IgnoreFilter): void {
     const root = this.#table.folders[0]!
     if (!this.#isThere(root)) this.#setChangedAt(root, unsettled)
     this.truncated = false
     // Grows while it is walked.
-    const folders = this.#table.folders.filter(this.#isThere)
+    const folders = this.#table.folders.filter(({ number }) => Number.isNaN(this.#changedAt[number]))
     for (const folder of folders) {
       // It has gone with its parent.
       if (!this.#isThere(folder)) continue
-      const path = `${this.#root}/${folder.path}`
       const now = Date.now()
-      const stats = unlessFailing(() => lstatSync(path, { throwIfNoEntry: false }))
-      if (folder === root && !stats) throw new Error(`${this.#root} can't be read`)
-      if (!stats?.isDirectory()) {
+      const changedAt = this.#readChangedAt(folder)
+      if (changedAt === undefined) {
+        if (folder === root) throw new Error(`${this.#root} can't be read`)
         this.#leave(folder)
         continue
       }
-      const changedAt = Math.max(stats.mtimeMs, stats.ctimeMs)
-      if (changedAt === this.#changedAt[folder.number]) continue
       this.#setChangedAt(folder, changedAt < now - settleMs ? changedAt : unsettled)
-      const entries = unlessFailing(() => readdirSync(path, { withFileTypes: true })) ?? []
-      this.#list(folder, entries, filter, folders)
+      const path = `${this.#root}/${folder.path}`
+      this.#list(folder, unlessFailing(() => readdirSync(path, { withFileTypes: true })) ?? [], filter, folders)
     }
   }
 
