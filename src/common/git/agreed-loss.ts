@@ -9,6 +9,9 @@ export interface AgreedLoss {
 
 export const nothingAgreed: AgreedLoss = { head: null, files: {} }
 
+/** For somebody who was shown nothing in detail, as by an earlier version. */
+export const allThatIsThere = (headSha: string | null): AgreedLoss => ({ head: headSha, files: null })
+
 export const losesSomething = ({ head, files }: AgreedLoss): boolean =>
   head !== null || files === null || Object.keys(files).length > 0
 

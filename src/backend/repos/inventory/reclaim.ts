@@ -1,6 +1,7 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import {
   agreementTo,
+  allThatIsThere,
   listLossesBeyond,
   losesSomething,
   nothingAgreed,
@@ -26,7 +27,7 @@ type GuardOrFailure = { guard: WorktreeDeletionGuard; inspectedAt: number } | { 
 
 /** What somebody has agreed to lose with the worktree. */
 const agreementOn = ({ worktreeId, headSha }: WorktreeDeletionGuard, { force, agreed }: ReclaimOptions): AgreedLoss =>
-  force ? (agreed ? (agreed[worktreeId] ?? nothingAgreed) : { head: headSha, files: null }) : nothingAgreed
+  force ? (agreed ? (agreed[worktreeId] ?? nothingAgreed) : allThatIsThere(headSha)) : nothingAgreed
 
 /** Removes many worktrees from the disk, each behind its deletion guard. Their tasks can have them made again. */
 export function createWorktreeReclaim(

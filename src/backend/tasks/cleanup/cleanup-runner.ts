@@ -1,5 +1,11 @@
 import { basename } from 'node:path'
-import { listLossesBeyond, losesSomething, nothingAgreed, type AgreedLoss } from '#common/git/agreed-loss.ts'
+import {
+  allThatIsThere,
+  listLossesBeyond,
+  losesSomething,
+  nothingAgreed,
+  type AgreedLoss,
+} from '#common/git/agreed-loss.ts'
 import type { WorktreeDeletionGuard, WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { ArchiveOptions, CleanupFailure, KeptReason, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
@@ -69,7 +75,7 @@ function agreementOn(
 ): AgreedLoss | undefined {
   if (typeof confirmed === 'object') return confirmed[worktreeId]
   if (!confirmed) return undefined
-  return losslessWorktreeIds?.includes(worktreeId) ? nothingAgreed : { head: headSha, files: null }
+  return losslessWorktreeIds?.includes(worktreeId) ? nothingAgreed : allThatIsThere(headSha)
 }
 
 const keptTexts: Record<KeptReason, string> = {

@@ -1,9 +1,9 @@
 import type { SeenFiles } from '#common/git/seen-files.ts'
-import type { ConflictSide, StatusAnswer } from '#common/git/status.ts'
-import { recordOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import type { ConflictSide, RemovalOptions, StatusAnswer } from '#common/git/status.ts'
+import { textsOf } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 import type { PageValue } from '#ui/foundation/page-value.ts'
 import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -39,23 +39,22 @@ export interface StagingPorts {
   fail: (text: string, error: unknown) => void
 }
 
-/** The paths that the bin has not taken. */
-function remainingOf(error: unknown): string[] | undefined {
-  if (!(error instanceof CodedError) || error.code !== 'TRASH_FAILED') return undefined
-  const remaining = recordOf(error.data)?.remaining
-  return Array.isArray(remaining) ? remaining.filter((path) => typeof path === 'string') : []
-}
-
-/** The paths that were left alone, because they had changed since the person saw them. All others are done. */
-function keptOf(error: unknown): readonly string[] | undefined {
-  if (!(error instanceof CodedError) || error.code !== 'CHANGED_SINCE_SEEN') return undefined
-  const kept = recordOf(error.data)?.kept
-  return Array.isArray(kept) ? kept.filter((path) => typeof path === 'string') : []
-}
-
 interface Removal {
   permanent: boolean
   seen: SeenFiles | undefined
+}
+
+/** What a removal has left as it was. All else is done. */
+interface Rest {
+  because: 'refused-by-bin' | 'changed-since-seen'
+  paths: string[]
+}
+
+function restOf(error: unknown): Rest | undefined {
+  const { kept, remaining } = errorDataOf(error)
+  const code = errorCodeOf(error)
+  if (code === 'CHANGED_SINCE_SEEN') return { because: 'changed-since-seen', paths: textsOf(kept) }
+  return code === 'TRASH_FAILED' ? { because: 'refused-by-bin', paths: textsOf(remaining) } : undefined
 }
 
 const optionsOf = ({ permanent, seen }: Removal) => ({ ...(permanent && { permanent }), ...(seen && { seen }) })
@@ -125,8 +124,8 @@ export function createStagingService(ports: StagingPorts) {
         }
         await refreshStatus()
       } catch (error) {
-        const kept = keptOf(error)
-        return kept ? warnOfKept(kept) : reportError(error)
+        const rest = restOf(error)
+        return rest ? warnOfKept(rest.paths) : reportError(error)
       }
       const resolves = verb === 'stage' && acted.length > 0 && acted.every((path) => model.conflicted.has(path))
       if (resolves) {
@@ -168,45 +167,48 @@ export function createStagingService(ports: StagingPorts) {
     await setStaged('stage', paths)
   }
 
+  /** Answers how it went; undefined when it failed, which the person has been told. */
+  async function remove(
+    paths: readonly string[],
+    removal: Removal,
+    run: (options: RemovalOptions) => Promise<{ trashed: boolean }>,
+  ): Promise<{ trashed: boolean } | Rest | undefined> {
+    try {
+      const done = await run(optionsOf(removal))
+      dropEdits(paths)
+      return done
+    } catch (error) {
+      const rest = restOf(error)
+      if (!rest) {
+        reportError(error)
+        return undefined
+      }
+      const isLeft = (path: string) =>
+        rest.paths.some((left) => left === path || (path.endsWith('/') && left.startsWith(path)))
+      dropEdits(paths.filter((path) => !isLeft(path)))
+      return rest
+    }
+  }
+
   async function takeSide(paths: readonly string[], side: ConflictSide, removal: Removal): Promise<void> {
     if (paths.length === 0) return
     await whileBusy(state, paths, async () => {
-      try {
-        const { trashed } = await git.resolveConflicts(repoPath, paths, side, optionsOf(removal))
-        dropEdits(paths)
-        say(sideText(t, { side, paths, trashed, bin: binName(t) }))
-      } catch (error) {
-        const kept = keptOf(error)
-        if (kept) {
-          dropEdits(paths.filter((path) => !kept.includes(path)))
-          return warnOfKept(kept)
-        }
-        const remaining = removal.permanent ? undefined : remainingOf(error)
-        if (!remaining) return reportError(error)
-        dropEdits(paths.filter((path) => !remaining.includes(path)))
-        ask('trashFailed', { seen: await seeAgain(), verb: 'resolve', side, paths: remaining })
-      }
+      const outcome = await remove(paths, removal, (options) => git.resolveConflicts(repoPath, paths, side, options))
+      if (!outcome) return
+      if ('trashed' in outcome) return say(sideText(t, { side, paths, trashed: outcome.trashed, bin: binName(t) }))
+      if (outcome.because === 'changed-since-seen') return warnOfKept(outcome.paths)
+      ask('trashFailed', { seen: await seeAgain(), verb: 'resolve', side, paths: outcome.paths })
     })
   }
 
   async function deleteFiles(paths: readonly string[], removal: Removal): Promise<void> {
     if (paths.length === 0) return
     await whileBusy(state, paths, async () => {
-      try {
-        const { trashed } = await git.deleteWorktreeFiles(repoPath, paths, optionsOf(removal))
-        dropEdits(paths)
-        say(deleteText(t, { paths, trashed, bin: binName(t) }))
-      } catch (error) {
-        const kept = keptOf(error)
-        if (kept) {
-          dropEdits(paths.filter((path) => !kept.includes(path)))
-          return warnOfKept(kept)
-        }
-        const remaining = removal.permanent ? undefined : remainingOf(error)
-        if (!remaining) return reportError(error)
-        dropEdits(paths.filter((path) => !remaining.includes(path)))
-        ask('trashFailed', { seen: await seeAgain(), verb: 'delete', paths: remaining })
-      }
+      const outcome = await remove(paths, removal, (options) => git.deleteWorktreeFiles(repoPath, paths, options))
+      if (!outcome) return
+      if ('trashed' in outcome) return say(deleteText(t, { paths, trashed: outcome.trashed, bin: binName(t) }))
+      if (outcome.because === 'changed-since-seen') return warnOfKept(outcome.paths)
+      ask('trashFailed', { seen: await seeAgain(), verb: 'delete', paths: outcome.paths })
     })
   }
 
@@ -214,28 +216,23 @@ export function createStagingService(ports: StagingPorts) {
     const paths = steps.flatMap((step) => step.paths)
     if (paths.length === 0) return
     const model = readModel()
-    const allKept: string[] = []
+    const kept: string[] = []
     await whileBusy(state, paths, async () => {
       for (const [at, step] of steps.entries()) {
-        try {
-          await git.discard(repoPath, step.paths, { kind: step.kind, ...optionsOf(removal) })
-          dropEdits(step.paths)
-        } catch (error) {
-          const kept = keptOf(error)
-          if (kept) {
-            dropEdits(step.paths.filter((path) => !kept.some((each) => each.startsWith(path))))
-            allKept.push(...kept)
-            continue
-          }
-          const remaining = removal.permanent ? undefined : remainingOf(error)
-          if (!remaining) return reportError(error)
-          dropEdits(step.paths.filter((path) => !remaining.includes(path)))
-          const left = [{ ...step, paths: remaining }, ...steps.slice(at + 1)]
-          const [seen, leftPaths] = [await seeAgain(), left.flatMap((each) => each.paths)]
-          return ask('trashFailed', { seen, verb: 'discard', kind, steps: left, paths: leftPaths })
+        const outcome = await remove(step.paths, removal, (options) =>
+          git.discard(repoPath, step.paths, { kind: step.kind, ...options }),
+        )
+        if (!outcome) return
+        if ('trashed' in outcome) continue
+        if (outcome.because === 'changed-since-seen') {
+          kept.push(...outcome.paths)
+          continue
         }
+        const left = [{ ...step, paths: outcome.paths }, ...steps.slice(at + 1)]
+        const [seen, leftPaths] = [await seeAgain(), left.flatMap((each) => each.paths)]
+        return ask('trashFailed', { seen, verb: 'discard', kind, steps: left, paths: leftPaths })
       }
-      if (allKept.length > 0) return warnOfKept(allKept)
+      if (kept.length > 0) return warnOfKept(kept)
       say(
         discardText(t, kind, {
           count: countFiles(model, paths),
