@@ -86,6 +86,8 @@ test('what finds no room is told, and has room once others are not searched', as
   for (const { path } of [one, other]) writeFiles(path, empty(...Array.from({ length: 300 }, (_, at) => `file-${at}`)))
   const finder = createFileFinder({ maxPaths: 450 })
   const [first, second] = [place(one.path), place(other.path)]
+  // Read together, either might be the one that is cut.
+  await finder.prepare([first])
   expect(await finder.prepare([first, second])).toEqual({ truncated: true, unread: [] })
   expect(await finder.prepare([second])).toEqual({ truncated: false, unread: [] })
   expect((await finder.search([second], 'file-299')).matches).toHaveLength(1)
