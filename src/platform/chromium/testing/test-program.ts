@@ -13,10 +13,10 @@ const shell = createChromiumShell({
       addEventListener('pagehide', () => (localStorage.lastWords = 'Good night'))
     </script>`),
 })
-const isFirst = await shell.app.claimInstance((argv, cwd) => {
+const claim = await shell.app.claimInstance((argv, cwd) => {
   tell('second start', { argv: argv.slice(2), cwd })
 })
-if (!isFirst) {
+if (claim !== true) {
   tell('handed over')
   process.exit()
 }

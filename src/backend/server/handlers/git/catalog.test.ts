@@ -50,6 +50,8 @@ test('an untrusted repository is inspected, added and listed, and no request run
     query: 'a',
     from: 'main',
     to: 'ana',
+    startLine: 1,
+    endLine: 1,
   }
   const given: Record<string, unknown> = {
     repoPath: path,
