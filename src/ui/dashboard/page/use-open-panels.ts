@@ -51,10 +51,11 @@ function useOpenItems({ search, readSearch }: DashboardPage) {
   const { data: tasks } = useTasks()
   const links = usePageValue(openItemLinks)
   const launches = usePendingLaunches()
-  const unlisted = useUnlistedTasks(named.open)
+  const isOnItsWay = (id: string) => launches.some(({ launch }) => launch.taskId === id)
+  const unlisted = useUnlistedTasks(named.open.filter((id) => !isOnItsWay(id)))
   const isOther = (id: string) =>
     id in links ||
-    launches.some(({ launch }) => launch.taskId === id) ||
+    isOnItsWay(id) ||
     // It may stand further back in the archive.
     (unlisted.has(id) && unlisted.get(id) !== null)
   const gone = JSON.stringify(listGoneItems(named, tasks, isOther))

@@ -20,7 +20,8 @@ export const taskQuery = ({ app }: TaskClient, taskId: string) =>
   queryOptions({
     queryKey: queryKeys.task(taskId),
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTask(taskId),
-    staleTime: Infinity,
+    // One that isn't there may only be on its way.
+    staleTime: ({ state }) => (state.data === null ? 0 : Infinity),
   })
 
 export const archivedTaskCountQuery = ({ app }: TaskClient) =>

@@ -24,8 +24,9 @@ export default function TaskDetailPage() {
   const { taskId } = useParams({ from: '/task-detail/$taskId' })
   const search = useSearch({ from: '/task-detail/$taskId' })
   const { data: tasks } = useTasks()
-  const { data: task, error, refetch } = useTask(taskId)
   const pending = usePendingLaunch(taskId)
+  // Before that, the back end doesn't know it.
+  const { data: task, error, refetch } = useTask(pending ? undefined : taskId)
   const goBack = () => void navigate({ to: '/dashboard' })
 
   /** So that a reload or a step back shows what the person has left open, and the same address can be followed again. */
