@@ -11,3 +11,6 @@ export interface Place {
 
 /** A path of git with one character for each byte, for a person or for an argument. */
 export const readableName = (path: string) => Buffer.from(path, 'latin1').toString()
+
+/** The way back. */
+export const byteName = (path: string) => Buffer.from(path).toString('latin1')

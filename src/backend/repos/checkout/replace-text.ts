@@ -3,6 +3,7 @@ import { mkdir, open, writeFile } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { broughtOf } from './late-words.ts'
+import { byteName } from './place.ts'
 import { factsOf, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
 
 export interface NewText {
@@ -17,7 +18,7 @@ export async function replaceText(
   name: string,
   prepare: () => Promise<NewText>,
 ): Promise<Swap | undefined> {
-  const path = Buffer.from(name).toString('latin1')
+  const path = byteName(name)
   const [target, ready] = [placeOf(root, path), placeOf(`${folder}/next`, path)]
   const there = statsOf(target)
   if (!there?.isFile()) return undefined

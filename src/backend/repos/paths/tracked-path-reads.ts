@@ -1,4 +1,5 @@
 import type { TrackedLookup, TrackedRanks, TrackedSummary } from '#common/git/tracked-paths.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -55,7 +56,7 @@ export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts,
     listWorktreeFiles: repositoryOperation(lib, async ({ path }): Promise<string[]> => {
       const flags = ['-z', '--cached', '--others', '--exclude-standard', '--deduplicate']
       const { stdout } = await runGit(lib, path, ['ls-files', ...flags])
-      return stdout.split('\0').filter((file) => file !== '' && !file.endsWith('/'))
+      return splitNul(stdout).filter((file) => !file.endsWith('/'))
     }),
   }
 }

@@ -5,6 +5,7 @@ import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { GitStatusFile } from '#backend/git/records/status.ts'
+import { byteName } from '../checkout/place.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -209,7 +210,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
               restored.filter((path) => !occupied.has(path)),
             )
             const files = [...replaced, ...free.map((path) => ({ path, facts: null }))]
-            return files.map(({ path, facts }) => ({ path: Buffer.from(path).toString('latin1'), facts }))
+            return files.map(({ path, facts }) => ({ path: byteName(path), facts }))
           },
         })
         throwUnlessDone(outcome)

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { KeptFilesData } from '#common/git/error-codes.ts'
 import type { SeenFiles } from '#common/git/seen-files.ts'
+import { byteName } from '../checkout/place.ts'
 import { lookAtFiles, statsOf } from '../checkout/swap-files.ts'
 import { diffFileChoices } from '../diffs/chosen-files.ts'
 import { resolveComparison } from '../diffs/comparison.ts'
@@ -31,7 +32,7 @@ export async function findUnseen(
 
 /** Answers which of the files somebody has written into since. Looking at what a file holds takes longer than writing. */
 export function noteFiles(root: string, paths: readonly string[]): () => Set<string> {
-  const names = paths.map((path) => Buffer.from(path).toString('latin1'))
+  const names = paths.map(byteName)
   const look = () => lookAtFiles(root, names).map(({ facts }) => facts)
   const before = look()
   return () => {

@@ -7,6 +7,7 @@ import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { isUnreadableName, lookupBatches, mostNamedPaths } from '#backend/git/process/safe-arguments.ts'
 import type { OwnIndex } from '../checkout/own-index.ts'
+import { byteName } from '../checkout/place.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -160,7 +161,7 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
           return { ...file, facts, targets: name === undefined ? [] : [name], origins: [join(root, file.path)] }
         })
         const { completed, failure } = bin ? await moveToTrash(bin, copies) : { completed: copies }
-        const resolved = completed.map((file) => ({ ...file, bytes: Buffer.from(file.path).toString('latin1') }))
+        const resolved = completed.map((file) => ({ ...file, bytes: byteName(file.path) }))
         const { files = [], removed = [] } = Object.groupBy(resolved, ({ version }) =>
           !version ? 'removed' : version.mode === submoduleMode ? 'submodules' : 'files',
         )

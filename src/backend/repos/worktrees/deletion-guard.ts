@@ -14,7 +14,7 @@ import { withinBudget } from '../facade/read-budget.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { readableName } from '../checkout/place.ts'
+import { byteName, readableName } from '../checkout/place.ts'
 import { findPushDestination } from '../network/push.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { readCheckoutFiles, readIndexMarks, type CheckoutFiles } from './checkout-files.ts'
@@ -198,9 +198,8 @@ async function readFilesAtStake(
   ])
   const lost = [...ignored.unreadable, ...(canKeep ? [] : ignored.onlyHere)]
   const repositories = new Map([...submodules, ...ignored.repositories, ...cloned])
-  const inBytes = (name: string) => Buffer.from(name).toString('latin1')
-  const files = new Map([...[...hidden, ...lost].map((name) => [inBytes(name), undefined] as const), ...found.changed])
-  for (const name of repositories.keys()) files.delete(inBytes(name))
+  const files = new Map([...[...hidden, ...lost].map((name) => [byteName(name), undefined] as const), ...found.changed])
+  for (const name of repositories.keys()) files.delete(byteName(name))
   const largeRemains = isMeasured && canKeep ? await measureLarge(path, ignored.onlyHere) : undefined
   return {
     head: found.head,
