@@ -1,6 +1,7 @@
 import { toTokenWithInfo } from '#backend/providers/clients/core/token.ts'
 import { createGitHubApi } from '#backend/providers/clients/github/app/github-api.ts'
 import { tailBytes } from '#backend/providers/clients/github/checks/check-logs.ts'
+import { createGitHubInstallations } from '#backend/providers/clients/github/host/installations.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
 import type { Bench } from './bench.ts'
@@ -27,7 +28,7 @@ export default (async () => {
   const accessToken = github.addToken('ghp_bench', 'ada')
   await using hosts = await startHosts([github])
   const { fetch } = hosts.http
-  const api = createGitHubApi(hosts.context)
+  const api = createGitHubApi(hosts.context, createGitHubInstallations())
   const call = { integration: undefined, session: toTokenWithInfo('github', { id: 'first', accessToken }) }
 
   const seed = {

@@ -18,6 +18,9 @@ export interface GitHubViewer {
   scopes: string[] | null
 }
 
+/** `older`: as an Enterprise Server of 2023 has it. */
+export type GitHubSchema = 'current' | 'older'
+
 type Seed<Record> = Partial<Omit<Record, 'repository' | 'kind'>>
 
 const wholeSecond = (ms: number) => new Date(Math.floor(ms / 1000) * 1000).toISOString().replace('.000Z', 'Z')
@@ -44,6 +47,9 @@ export class GitHubState {
   /** How often an asynchronous merge is still pending when asked. */
   pendingMergePolls = 0
   installedVersion: string | undefined
+  schema: GitHubSchema = 'current'
+  /** Answers null for every detail that the schema doesn't promise. */
+  withholdsDetails = false
 
   #lastId = 100
   #seedTimeMs = Date.now() - 24 * 3_600_000

@@ -21,6 +21,8 @@ export class GitHubStandIn extends GitHubState implements StandIn {
   readonly faults: string[] = []
   /** Of every token. At 0 GitHub answers with its rate limit. */
   remainingRequests = 5000
+  /** Whether other programs have used up the limit of the REST API. */
+  isRestLimitSpent = false
   /** Seconds since the epoch. */
   rateLimitReset = Math.floor(Date.now() / 1000) + 3600
 
@@ -47,12 +49,13 @@ export class GitHubStandIn extends GitHubState implements StandIn {
     if (!viewer) return { status: 401, json: { message: 'Bad credentials' } }
 
     const isGraphql = request.method === 'POST' && request.url.href === this.#graphqlUrl
-    const answer = this.remainingRequests > 0 ? await this.#serve(request, viewer, isGraphql) : rateLimited(isGraphql)
+    const remaining = this.isRestLimitSpent && !isGraphql ? 0 : this.remainingRequests
+    const answer = remaining > 0 ? await this.#serve(request, viewer, isGraphql) : rateLimited(isGraphql)
     const headers = {
       ...(viewer.scopes && { 'x-oauth-scopes': viewer.scopes.join(', ') }),
       'x-ratelimit-limit': '5000',
-      'x-ratelimit-remaining': String(this.remainingRequests),
-      'x-ratelimit-used': String(5000 - this.remainingRequests),
+      'x-ratelimit-remaining': String(Math.min(remaining, this.remainingRequests)),
+      'x-ratelimit-used': String(5000 - remaining),
       'x-ratelimit-reset': String(this.rateLimitReset),
       'x-ratelimit-resource': isGraphql ? 'graphql' : 'core',
     }

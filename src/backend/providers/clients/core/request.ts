@@ -17,6 +17,8 @@ export interface ProviderRequest {
   headers?: Record<string, string>
   body?: string
   signal?: AbortSignal
+  /** With `manual`, a redirect is an answer without a body. */
+  redirect?: 'manual' | 'error'
 }
 
 /** Sends one request. The body of its answer carries the read provenance. */
@@ -45,22 +47,26 @@ export function resolveRequestOptions(config: ProviderApiConfig, options: Provid
   }
 }
 
-/** Without a trailing slash. */
-export function providerApiBaseUrl(config: ProviderApiConfig, options: ProviderRequestOptions, publicUrl: string) {
-  return (options.baseUrl ?? config.baseUrl ?? publicUrl).replace(/\/+$/, '')
-}
-
 const failedRequests = new WeakMap<Error, { method: string; path: string }>()
 
 /** The request that raised an error; nothing for an error from elsewhere, such as a mapper. */
 export const requestOfFailure = (error: unknown) => (error instanceof Error ? failedRequests.get(error) : undefined)
 
-export function createProviderRequest({ fetch }: Pick<HttpClient, 'fetch'>): ProviderRequestFunction {
-  return async <Body>({ url, method = 'GET', headers, body, signal }: ProviderRequest) => {
+/** `label` names the host in what a failure says. */
+export function createProviderRequest(
+  { fetch }: Pick<HttpClient, 'fetch'>,
+  label = 'Provider',
+): ProviderRequestFunction {
+  return async <Body>({ url, method = 'GET', headers, body, signal, redirect }: ProviderRequest) => {
     throwIfCancelled(signal)
     const capture = captureReadProvenance()
     try {
-      const response = await judgeProviderResponse(url, await fetch(url, { method, headers, body, signal }), signal)
+      const answer = await fetch(url, { method, headers, body, signal, redirect })
+      if (redirect === 'manual' && answer.status >= 300 && answer.status < 400) {
+        await answer.body?.cancel()
+        return toProviderResponse(answer, null) as ProviderResponse<Body>
+      }
+      const response = await judgeProviderResponse(url, answer, signal, label)
       stampReadProvenance(response.body, capture)
       return response as ProviderResponse<Body>
     } catch (thrown) {
@@ -76,10 +82,11 @@ export const toCancellation = (abort: Error): CancellationError =>
   abort instanceof CancellationError ? abort : new CancellationError(abort, 'aborted')
 
 /** Answers data or throws. A bad status is reported before a bad body. */
-export async function judgeProviderResponse(
+async function judgeProviderResponse(
   url: string,
   response: Response,
   signal?: AbortSignal,
+  label = 'Provider',
 ): Promise<ProviderResponse> {
   const contentType = response.headers.get('content-type') ?? ''
   const read = await readProviderResponseBody(response, contentType).catch((error: unknown): ResponseBody => {
@@ -90,7 +97,7 @@ export async function judgeProviderResponse(
 
   if (!response.ok) {
     const message = read.kind === 'data' ? readProviderErrorMessage(read.body) : undefined
-    throw new ProviderFetchError('Provider', answer, message === undefined ? undefined : [{ message }])
+    throw new ProviderFetchError(label, answer, message === undefined ? undefined : [{ message }])
   }
   if (read.kind === 'unreadable') throw Object.assign(toError(read.error), { response: answer })
   if (read.kind !== 'data' && read.body.trim()) {

@@ -9,10 +9,10 @@ import type { AnswerOf, InputOf, OperationName, PagingInput, ProviderDescriptor 
 import { drainPages, type DrainedRead } from './drain-pages.ts'
 import type { PagedResult } from './page-cursor.ts'
 import { readPagedResult } from './paged-result.ts'
-import { createProviderApis, type AzureWorkItemCaches } from './provider-apis.ts'
+import { createProviderApis, type SharedKnowledge } from './provider-apis.ts'
 import { providerTable } from './provider-table.ts'
 
-export interface ProvidersApiOptions extends AzureWorkItemCaches {
+export interface ProvidersApiOptions extends SharedKnowledge {
   http: HttpClient
   /** For a call whose token record has no access token. */
   getProviderToken(providerId: IntegrationId, connectionId: string | undefined): Promise<TokenWithInfo | undefined>

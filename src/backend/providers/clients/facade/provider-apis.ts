@@ -2,18 +2,21 @@ import { bindAzureDevOps } from '../azure/bindings.ts'
 import type { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from '../azure/metadata/metadata-caches.ts'
 import { bindBitbucket } from '../bitbucket/bindings.ts'
 import type { ProviderApiConfig } from '../core/request.ts'
+import type { GitHubInstallations } from '../github/host/installations.ts'
 import { bindGitHub } from '../github/provider/github-provider-api.ts'
 import { bindGitLab } from '../gitlab/provider/gitlab-provider-api.ts'
 import { bindTrackers } from '../trackers/bindings.ts'
 import type { BindingsById } from './descriptor.ts'
 
-export interface AzureWorkItemCaches {
+/** What is known of the hosts, also to their app-level clients. */
+export interface SharedKnowledge {
   azureWorkItemTypeStates: AzureWorkItemStatesCache
   azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
+  gitHubInstallations: GitHubInstallations
 }
 
 /** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
-const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [
+const families: ((config: ProviderApiConfig, shared: SharedKnowledge) => BindingsById)[] = [
   bindAzureDevOps,
   bindBitbucket,
   bindGitHub,
@@ -21,5 +24,5 @@ const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => Bin
   bindTrackers,
 ]
 
-export const createProviderApis = (config: ProviderApiConfig, caches: AzureWorkItemCaches): BindingsById =>
-  Object.assign({}, ...families.map((bind) => bind(config, caches)))
+export const createProviderApis = (config: ProviderApiConfig, shared: SharedKnowledge): BindingsById =>
+  Object.assign({}, ...families.map((bind) => bind(config, shared)))

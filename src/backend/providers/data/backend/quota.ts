@@ -19,10 +19,15 @@ export interface RequestQuota {
   withScope<T>(connectionKey: string, run: () => T): T
   /** Outside a scope nobody knows whose request it was, and the observation is dropped. */
   observe: (observation: QuotaObservation) => void
+  /** Whether the lists of issues and pull requests have to wait. */
   deferral(connectionKey: string, force: boolean): QuotaDeferral | undefined
+  /** Whether what is spent is only a limit that the lists don't count for. */
+  sparesLists(connectionKey: string): boolean
   clear(): void
 }
 
+/** GitHub's REST API, which other programs use up. Its lists are read by GraphQL, with a limit of their own. */
+const apartFromLists = new Set(['core', 'search'])
 const reservedShare = 0.1
 /** A spent connection sends nothing that could correct a reset time from a wrong clock. */
 const longestWindowSeconds = 3600
@@ -30,6 +35,14 @@ const longestWindowSeconds = 3600
 export function createRequestQuota(): RequestQuota {
   const scope = new AsyncLocalStorage<string>()
   const observed = new Map<string, Map<string, QuotaObservation>>()
+
+  function runningOf(connectionKey: string, isOfLists: boolean): QuotaObservation[] {
+    const all = [...(observed.get(connectionKey)?.values() ?? [])]
+    return all.filter(
+      ({ resource, resetAt }) => resetAt * 1000 > Date.now() && apartFromLists.has(resource) !== isOfLists,
+    )
+  }
+  const isSpent = ({ remaining }: QuotaObservation) => remaining === 0
 
   return {
     withScope: (connectionKey, run) => scope.run(connectionKey, run),
@@ -42,13 +55,13 @@ export function createRequestQuota(): RequestQuota {
         .set(observation.resource, { ...observation, resetAt })
     },
     deferral(connectionKey, force) {
-      const running = [...(observed.get(connectionKey)?.values() ?? [])].filter(
-        ({ resetAt }) => resetAt * 1000 > Date.now(),
-      )
-      if (running.some(({ remaining }) => remaining === 0)) return 'spent'
+      const running = runningOf(connectionKey, true)
+      if (running.some(isSpent)) return 'spent'
       const isLow = ({ remaining = Infinity, limit = 0 }: QuotaObservation) => remaining < limit * reservedShare
       return !force && running.some(isLow) ? 'reserve' : undefined
     },
+    sparesLists: (connectionKey) =>
+      runningOf(connectionKey, false).some(isSpent) && !runningOf(connectionKey, true).some(isSpent),
     clear: () => observed.clear(),
   }
 }

@@ -24,7 +24,7 @@ export function createRateLimitMemory(quota: RequestQuota) {
     },
     record(target: ConnectionTarget, warnings: readonly ProviderWarning[]): void {
       const warning = warnings.find((candidate) => classifyProviderWarning(candidate) === 'rateLimit')
-      if (!warning) return
+      if (!warning || quota.sparesLists(targetKey(target))) return
       const now = Date.now()
       const end = rateLimitEndOf(warning) ?? 0
       limits.set(targetKey(target), {

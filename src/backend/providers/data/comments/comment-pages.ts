@@ -4,6 +4,8 @@ import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import type { IssueComment } from '#common/providers/item-texts.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
+import { readNewestComments } from '#backend/providers/clients/github/host/items.ts'
+import type { Found } from '#backend/providers/clients/github/host/read.ts'
 import { linkedPages, UpstreamStatusError, type ApiRequest } from './api-requests.ts'
 import type { GitHubTarget, JiraTarget } from './item-targets.ts'
 
@@ -83,32 +85,23 @@ export async function readGitHubComments(
   })
 }
 
-const commentsQuery = `query IssueComments($id: ID!) {
-  node(id: $id) {
-    ... on Issue {
-      comments(last: ${maxComments}) {
-        pageInfo { hasPreviousPage }
-        nodes { databaseId body createdAt url author { login avatarUrl ... on User { name } } }
-      }
-    }
-  }
-}`
-
 /** By its node an issue is found in one request, also after it was moved to another repository. */
 export async function readGitHubNodeComments(request: ApiRequest, id: string): Promise<CommentsRead> {
-  const { json, response } = await request('/graphql', { query: commentsQuery, variables: { id } })
-  const { data, errors = [] } = recordOf(json) ?? {}
-  const list = recordOf(recordOf(recordOf(data)?.node)?.comments)
-  if (!list) {
-    const isRefusal = ({ type }: JsonRecord) => /^(NOT_FOUND|FORBIDDEN|INSUFFICIENT_SCOPES)$/.test(String(type))
-    throw new UpstreamStatusError(response.status, { refused: !!data && rowsOf(errors, response).every(isRefusal) })
-  }
-  const hasOlder = recordOf(list.pageInfo)?.hasPreviousPage === true
-  return newest(rowsOf(list.nodes, response), hasOlder, ({ databaseId, author, createdAt, body, url }) => {
-    const { name, login = ghost, avatarUrl } = recordOf(author) ?? {}
-    return { id: databaseId, name: name || login, avatarUrl, createdAt, body, url }
+  const { write, read } = readNewestComments(id, maxComments)
+  const { document: query, variables } = write({ isCloud: true, has: () => true })
+  const { json, response } = await request('/graphql', { query, variables })
+  const found = read(recordOf(json) ?? {})
+  if (found.is !== 'found') throw new UpstreamStatusError(response.status, { refused: isRefusal(found) })
+  const { nodes, pageInfo } = found.value
+  return newest(rowsOf(nodes, response), pageInfo.hasPreviousPage, (node) => {
+    const { name, login = ghost, avatarUrl } = recordOf(node.author) ?? {}
+    const { createdAt, body, url } = node
+    return { id: node.fullDatabaseId ?? node.id, name: name || login, avatarUrl, createdAt, body, url }
   })
 }
+
+const isRefusal = ({ is, because }: Exclude<Found<unknown>, { is: 'found' }>) =>
+  is === 'absent' || because.errors.some(({ type }) => type === 'FORBIDDEN' || type === 'INSUFFICIENT_SCOPES')
 
 export async function readGitLabComments(
   request: ApiRequest,

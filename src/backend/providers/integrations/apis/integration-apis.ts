@@ -7,12 +7,17 @@ import {
 import type { BitbucketApi } from '#backend/providers/clients/bitbucket/app/bitbucket-api.ts'
 import type { ApiClientContext } from '#backend/providers/clients/frame/context.ts'
 import type { GitHubApi } from '#backend/providers/clients/github/app/github-api.ts'
+import {
+  createGitHubInstallations,
+  type GitHubInstallations,
+} from '#backend/providers/clients/github/host/installations.ts'
 import type { GitLabApi } from '#backend/providers/clients/gitlab/app/gitlab-api.ts'
 
 /** The app-level clients of the git hosts. Each is loaded when it is first asked for; one that fails to stays absent. */
 export interface IntegrationApis extends Disposable {
   readonly azureWorkItemStates: AzureWorkItemStatesCache
   readonly azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
+  readonly gitHubInstallations: GitHubInstallations
   readonly github: Promise<GitHubApi | undefined>
   readonly gitlab: Promise<GitLabApi | undefined>
   /** Never starts the loading. */
@@ -36,8 +41,9 @@ function lazily<Client>(build: () => Promise<Client>) {
 export function createIntegrationApis(context: ApiClientContext): IntegrationApis {
   const states = new AzureWorkItemStatesCache()
   const descriptions = new AzureWorkItemDescriptionsCache()
+  const gitHubInstallations = createGitHubInstallations()
   const github = lazily(async () =>
-    (await import('#backend/providers/clients/github/app/github-api.ts')).createGitHubApi(context),
+    (await import('#backend/providers/clients/github/app/github-api.ts')).createGitHubApi(context, gitHubInstallations),
   )
   const gitlab = lazily(async () =>
     (await import('#backend/providers/clients/gitlab/app/gitlab-api.ts')).createGitLabApi(context),
@@ -56,6 +62,7 @@ export function createIntegrationApis(context: ApiClientContext): IntegrationApi
   return {
     azureWorkItemStates: states,
     azureWorkItemDescriptions: descriptions,
+    gitHubInstallations,
     get github() {
       return github.get()
     },

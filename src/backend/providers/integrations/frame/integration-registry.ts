@@ -80,11 +80,12 @@ export class IntegrationRegistry implements IntegrationServices {
     return this.#facade.getOrCreate('api', async () => {
       const { ProvidersApi } = await import('#backend/providers/clients/facade/providers-api.ts')
       if (this.#isDisposed) throw new CancellationError()
-      const { azureWorkItemStates, azureWorkItemDescriptions } = this.authenticationService.apis
+      const { azureWorkItemStates, azureWorkItemDescriptions, gitHubInstallations } = this.authenticationService.apis
       return new ProvidersApi({
         http: this.ctx.http,
         azureWorkItemTypeStates: azureWorkItemStates,
         azureWorkItemDescriptions,
+        gitHubInstallations,
         getProviderToken: async (id, connectionId) => {
           const session = await this.authenticationService.getSession(id, { connectionId })
           return session && toTokenWithInfo(id, session)

@@ -2,7 +2,7 @@
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import { parsePullRequestActivityCursor } from '#backend/providers/clients/github/activity/activity-cursor.ts'
-import { mapSettled } from '#backend/providers/clients/github/app/aliases.ts'
+import { mapSettled } from '#backend/providers/clients/github/app/settled-items.ts'
 import { parseCheckRunId } from '#backend/providers/clients/github/model/check-runs.ts'
 import {
   mapGitHubState,

@@ -130,6 +130,18 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
   })
 })
 
+test('a branch whose pull request GitHub had no time to read is not one without', async () => {
+  await using world = await start()
+  const { found, hosts, on, service } = world
+  const targets = [{ key: 'branch', ...app, branch: found.headRef }]
+  const read = () => service.getPullRequestsForBranches({ ...on, targets })
+  expect(await read()).toMatchObject({ items: [{ pullRequests: [{ id: '1' }] }] })
+
+  const errors = [{ message: 'Something went wrong while executing your query.' }]
+  hosts.intercept('getPullRequestsBatch', { json: { data: { p0: { pullRequest: null } }, errors } })
+  expect(await read()).toMatchObject({ items: [], warnings: [{}] })
+})
+
 test.each([
   { kind: 'ghp', scopes: ['read:packages'], isTaken: false },
   { kind: 'ghp', scopes: [], isTaken: false },

@@ -46,6 +46,24 @@ test('the last of a quota is kept for what the person asks, and a spent one stop
   expect(await sweep()).toMatchObject({ pullRequests: { length: 1 }, warnings: [] })
 })
 
+test('a REST API that other programs have used up is left alone, and the lists go on', async () => {
+  const { github, hosts, reads } = await start()
+  github.addPullRequest('ada/app', { author: 'ada', headRef: 'fix' })
+  github.isRestLimitSpent = true
+  const targets = [{ key: 'fix', owner: 'ada', repo: 'app', branch: 'fix' }]
+  for (const _ of [1, 2]) {
+    expect(await reads.lookUpBranchPullRequests({ providerId: 'github', targets })).toMatchObject({
+      lookups: [],
+      warnings: [{ kind: 'rate-limit' }],
+    })
+  }
+  expect(hosts.requestsTo('/pulls?')).toHaveLength(1)
+  expect(await reads.listAllPullRequestsComplete({ forceRefresh: true, forceSync: true })).toMatchObject({
+    pullRequests: { length: 1 },
+    warnings: [],
+  })
+})
+
 test('a launch reads its issue afresh, and without the host has the copy that a page read', async () => {
   const { provider, github, hosts, reads } = await start()
   const issue = github.addIssue('ada/app', { title: 'Old', body: 'All of it' })

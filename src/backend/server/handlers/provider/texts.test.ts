@@ -43,6 +43,13 @@ test.each([
   expect(github.faults).toEqual([])
 })
 
+test('a comment is shown whose number takes more than 32 bits', async () => {
+  const { provider, github, issue, on } = await startGitHub(1)
+  github.addComment(issue, { databaseId: 3_000_000_000, body: 'New' })
+  const answer = await provider.getIssueComments({ ...on, githubIssueNodeId: issue.id })
+  expect(answer).toMatchObject({ comments: [{ body: '1' }, { id: '3000000000', body: 'New' }] })
+})
+
 test('comments that may not be read are unavailable, while a host in trouble is an error', async () => {
   const { provider, hosts, github, connect, on } = await startGitHub(1)
   const reasonOf = (issueUrl = on.issueUrl as string) =>

@@ -2,18 +2,11 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { PullRequestActivityPage } from '#common/providers/pull-request-activity.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
-import {
-  declareVariables,
-  describeItem,
-  itemVariables,
-  mapSettled,
-  selectItem,
-  settleAliases,
-  type GitHubItemCoordinate,
-  type TypedVariables,
-} from '../app/aliases.ts'
-import { warn, type GitHubRequests } from '../app/requesters.ts'
-import { isErrorAt } from '../model/graphql-errors.ts'
+import type { GitHubRequests } from '../app/requesters.ts'
+import { describeItem, mapSettled } from '../app/settled-items.ts'
+import { readItems, type GitHubItemCoordinate } from '../host/items.ts'
+import { unlessCutShort } from '../host/read.ts'
+import { warn } from '../host/transport.ts'
 import { nodesOf, type PagedConnection, type PageInfo } from '../model/nodes.ts'
 import { pageInfoFields } from '../model/selections.ts'
 import { cursorAt, formatActivityCursor, secondOf, type PullRequestActivityCursor } from './activity-cursor.ts'
@@ -50,18 +43,9 @@ export async function readPullRequestActivity(
   const onMappingFailure = (error: unknown, index: number) =>
     warn(`failed to map pull request activity; ${describeItem(targetAt(index))}, ex=${String(error)}`)
   try {
-    const answer = await requestTimelines(
-      github,
-      targets.map((target) => ({ target })),
-      limit,
-    )
+    const reads = targets.map((target) => ({ target }))
     const timelines = mapSettled(
-      settleAliases(
-        github,
-        answer,
-        targets.map((_, i) => `p${i}`),
-        ({ pullRequest }) => pullRequest,
-      ),
+      (await requestTimelines(github, reads, limit)).map((found) => github.settle(unlessCutShort(found))),
       ({ createdAt, timelineItems }, index): Timeline => {
         const entries = toTimelineEntries(nodesOf(timelineItems))
         return { target: targetAt(index), createdAt, entries, pageInfo: timelineItems.pageInfo }
@@ -81,33 +65,38 @@ export async function readPullRequestActivity(
   }
 }
 
-async function requestTimelines(
+function requestTimelines(
   github: GitHubRequests,
   reads: readonly { target: PullRequestActivityTarget; after?: string | null }[],
   limit: number,
 ) {
-  const { declarations, variables } = declareVariables(
-    reads.map(({ target, after }, i): TypedVariables => ({
-      ...itemVariables(target, i),
-      ...(target.cursor && { [`s${i}`]: ['DateTime!', target.cursor.t] }),
-      ...(after && { [`a${i}`]: ['String!', after] }),
-    })),
+  const rangeOf = (i: number) => {
+    const { target, after } = reads[i]!
+    if (!target.cursor) return `last: ${Math.min(Math.trunc(limit), pageSize)}`
+    return `first: ${pageSize}, since: $s${i}${after ? `, after: $a${i}` : ''}`
+  }
+  const read = readItems<{ createdAt: string; timelineItems: PagedConnection<TimelineNode> }>(
+    'PullRequest',
+    reads.map(({ target }) => target),
+    {
+      operation: 'getPullRequestActivity',
+      what: 'pull request activity',
+      fields: () => 'createdAt',
+      fieldsAt: (i) =>
+        `timelineItems(${rangeOf(i)}, itemTypes: [ISSUE_COMMENT, PULL_REQUEST_REVIEW]) {
+          nodes { ...item } ${pageInfoFields}
+        }`,
+      fragments: (abilities) => `fragment item on PullRequestTimelineItems { ${timelineItemFields(abilities)} }`,
+      variablesAt(i) {
+        const { target, after } = reads[i]!
+        return {
+          ...(target.cursor && { [`s${i}`]: ['DateTime!', target.cursor.t] }),
+          ...(after && { [`a${i}`]: ['String!', after] }),
+        }
+      },
+    },
   )
-  const aliases = reads.map(({ target, after }, i) => {
-    const range = target.cursor
-      ? `first: ${pageSize}, since: $s${i}${after ? `, after: $a${i}` : ''}`
-      : `last: ${Math.min(Math.trunc(limit), pageSize)}`
-    const timeline = `timelineItems(${range}, itemTypes: [ISSUE_COMMENT, PULL_REQUEST_REVIEW]) { nodes { ...item } ${pageInfoFields} }`
-    return `p${i}: ${selectItem('pullRequest', i, `createdAt ${timeline}`)}`
-  })
-  type Repository = { pullRequest: { createdAt: string; timelineItems: PagedConnection<TimelineNode> } | null }
-  const answer = await github.aliasedGraphql<Record<string, Repository | null>>(
-    `query getPullRequestActivity(${declarations}) { ${aliases.join('\n')} }
-    fragment item on PullRequestTimelineItems { ${timelineItemFields} }`,
-    variables,
-  )
-  if (!answer.data) throw new Error('GitHub returned no data for the pull request activity')
-  return answer
+  return github.ask(read)
 }
 
 function freshEntries(entries: readonly TimelineEntry[], cursor: PullRequestActivityCursor) {
@@ -131,10 +120,10 @@ async function catchUp(github: GitHubRequests, timelines: readonly Timeline[], l
       if (isCancellation(error)) throw error
       return warn(`failed to read past pull request activity pages; ex=${String(error)}`)
     }
-    const { data, errors } = answer
     behind = behind.filter((timeline, i) => {
-      const page = data?.[`p${i}`]?.pullRequest?.timelineItems
-      if (!page || errors?.some((error) => isErrorAt(error, `p${i}`))) {
+      const found = answer[i]
+      const page = found?.is === 'found' && found.withheld.length === 0 && found.value.timelineItems
+      if (!page) {
         warn(`failed to read past a pull request activity page; ${describeItem(timeline.target)}`)
         return false
       }

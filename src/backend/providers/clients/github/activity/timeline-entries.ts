@@ -1,19 +1,21 @@
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { PullRequestActivityItem, PullRequestReviewWord } from '#common/providers/pull-request-activity.ts'
 import { nodesOf, type ActorNode, type Connection } from '../model/nodes.ts'
+import { knownFields, type Selection } from '../model/selections.ts'
 import { secondOf } from './activity-cursor.ts'
 
 const commentsPerReview = 50
 
-const textFields = 'id url body createdAt isMinimized viewerDidAuthor author { __typename login avatarUrl url }'
+const textFields = 'id url body createdAt viewerDidAuthor author { __typename login avatarUrl url }'
 
-export const timelineItemFields = `__typename
-  ... on IssueComment { ${textFields} publishedAt updatedAt }
+export const timelineItemFields: Selection = (abilities) => `__typename
+  ... on IssueComment { ${textFields} isMinimized publishedAt updatedAt }
   ... on PullRequestReview {
-    ${textFields} publishedAt updatedAt submittedAt state commit { oid }
+    ${textFields} ${knownFields(abilities, 'PullRequestReview', 'isMinimized')}
+    publishedAt updatedAt submittedAt state commit { oid }
     comments(first: ${commentsPerReview}) {
       totalCount
-      nodes { ${textFields} path line startLine originalLine outdated replyTo { id } commit { oid } }
+      nodes { ${textFields} isMinimized path line startLine originalLine outdated replyTo { id } commit { oid } }
     }
   }`
 
@@ -22,7 +24,7 @@ interface TextNode {
   url: string
   body: string | null
   createdAt: string
-  isMinimized: boolean
+  isMinimized?: boolean
   viewerDidAuthor: boolean
   author: (ActorNode & { __typename: string }) | null
 }
@@ -69,7 +71,7 @@ export function toTimelineEntries(nodes: readonly TimelineNode[]): TimelineEntry
 }
 
 export function toActivityItems({ node, publishedAt }: TimelineEntry): PullRequestActivityItem[] {
-  const base = ({ id, url, body, author, viewerDidAuthor, isMinimized }: TextNode) => ({
+  const base = ({ id, url, body, author, viewerDidAuthor, isMinimized = false }: TextNode) => ({
     id,
     url,
     ...(author && {

@@ -5,25 +5,16 @@ import { toProviderReference, type Account } from '#common/providers/models/item
 import { compareVersions } from '#common/text/version-order.ts'
 import { sessionAuthorization } from '#backend/providers/clients/core/authorization.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { readCommitAuthor, readLoginsOfEmails, readUserOfEmail, readViewer } from '../host/accounts.ts'
+import { warn } from '../host/transport.ts'
 import { isCommitId, parseNoReplyEmail } from '../model/github-service.ts'
-import { nodesOf, type Connection } from '../model/nodes.ts'
-import { mayReadEmail } from '../model/selections.ts'
-import { declareVariables } from './aliases.ts'
-import { warn, type GitHubRequests } from './requesters.ts'
+import { nodesOf } from '../model/nodes.ts'
+import type { GitHubRequests } from './requesters.ts'
 
 const emailsPerRequest = 25
 const cloudAvatarHost = 'https://avatars.githubusercontent.com'
 
-interface PersonNode {
-  name?: string | null
-  email?: string | null
-  avatarUrl?: string | null
-}
-
-type UserNode = PersonNode & { login?: string; databaseId?: number | null }
-
-const userFields = ({ call }: GitHubRequests) =>
-  `name login avatarUrl(size: $avatarSize) ${mayReadEmail(call.session.scopes) ? 'email' : ''}`
+type PersonNode = Partial<Record<'name' | 'email' | 'avatarUrl', string | null>>
 
 /** Without a login, which is the case for the author of a commit who is no user, there is no id. */
 async function toAccount(github: GitHubRequests, person: PersonNode, username: string | undefined, size?: number) {
@@ -63,11 +54,7 @@ async function createEnterpriseAvatarUrl(github: GitHubRequests, email: string, 
 
 export const accountOperations = {
   async getCurrentAccount(github: GitHubRequests, avatarSize?: number): Promise<Account | undefined> {
-    const read = github.graphql<{ viewer: UserNode | null }>(
-      `query getCurrentAccount($avatarSize: Int) { viewer { databaseId ${userFields(github)} } }`,
-      { avatarSize },
-    )
-    const viewer = (await orWhenNotFound(read, undefined))?.viewer
+    const viewer = await github.find(readViewer('getCurrentAccount', { avatarSize }))
     if (!viewer?.login) return undefined
     return {
       ...(await toAccount(github, viewer, viewer.login, avatarSize)),
@@ -77,33 +64,19 @@ export const accountOperations = {
 
   /** The scopes are absent for a kind of token that has none. */
   async getTokenOwner(github: GitHubRequests): Promise<{ login?: string; scopes?: string[] }> {
-    const { data, headers } = await github.request<{ login?: string } | undefined>('GET /user', {})
-    return { login: data?.login, scopes: headers['x-oauth-scopes']?.toString().match(/[^\s,]+/g) ?? undefined }
+    const { body, headers } = await github.rest('GET /user', {})
+    return { login: body?.login, scopes: headers['x-oauth-scopes']?.match(/[^\s,]+/g) ?? undefined }
   },
 
   async getAccountForCommit(github: GitHubRequests, owner: string, repo: string, rev: string, avatarSize?: number) {
     if (!isCommitId(rev)) return undefined
-    type Commit = { author?: (PersonNode & { user: { login: string } | null }) | null }
-    const read = github.graphql<{ repository: { object: Commit | null } | null }>(
-      `query getAccountForCommit($owner: String!, $repo: String!, $rev: GitObjectID!, $avatarSize: Int) {
-        repository(name: $repo, owner: $owner) {
-          object(oid: $rev) { ... on Commit { author { name email avatarUrl(size: $avatarSize) user { login } } } }
-        }
-      }`,
-      { owner, repo, rev, avatarSize },
-    )
-    const author = (await orWhenNotFound(read, undefined))?.repository?.object?.author
+    const commit = await github.find(readCommitAuthor('getAccountForCommit', { owner, repo }, rev, avatarSize))
+    const author = commit?.author
     return author ? toAccount(github, author, author.user?.login, avatarSize) : undefined
   },
 
   async getAccountForEmail(github: GitHubRequests, email: string, avatarSize?: number): Promise<Account | undefined> {
-    const read = github.graphql<{ search: Connection<UserNode> }>(
-      `query getAccountForEmail($emailQuery: String!, $avatarSize: Int) {
-        search(type: USER, query: $emailQuery, first: 1) { nodes { ... on User { ${userFields(github)} } } }
-      }`,
-      { emailQuery: emailQuery(email), avatarSize },
-    )
-    const [user] = nodesOf((await orWhenNotFound(read, undefined))?.search)
+    const [user] = nodesOf(await github.find(readUserOfEmail(email, avatarSize)))
     if (!user?.login) return undefined
     return { ...(await toAccount(github, user, user.login, avatarSize)), id: user.login }
   },
@@ -112,19 +85,10 @@ export const accountOperations = {
   async getAccountsForEmails(github: GitHubRequests, emails: readonly string[]): Promise<Map<string, string>> {
     const logins = new Map<string, string>()
     for (const batch of chunk(emails, emailsPerRequest)) {
-      const { declarations, variables } = declareVariables(
-        batch.map((email, i) => ({ [`q${i}`]: ['String!', emailQuery(email)] })),
-      )
-      const searches = batch.map(
-        (_, i) => `e${i}: search(type: USER, query: $q${i}, first: 1) { nodes { ... on User { login } } }`,
-      )
       try {
-        const data = await github.graphql<Record<string, Connection<UserNode>>>(
-          `query getAccountsForEmails(${declarations}) { ${searches.join('\n')} }`,
-          variables,
-        )
+        const found = await github.findEach(readLoginsOfEmails(batch))
         for (const [i, email] of batch.entries()) {
-          const login = nodesOf(data?.[`e${i}`])[0]?.login
+          const login = found[i]?.status === 'fulfilled' && nodesOf(found[i].value)[0]?.login
           if (login) logins.set(email.toLowerCase(), login)
         }
       } catch (error) {
@@ -136,14 +100,7 @@ export const accountOperations = {
   },
 
   async getUserSshSigningKeys(github: GitHubRequests, username: string): Promise<{ key: string }[]> {
-    const read = github.request<{ key: string }[]>('GET /users/{username}/ssh_signing_keys', {
-      username,
-      per_page: 100,
-    })
-    return (await orWhenNotFound(read, undefined))?.data ?? []
+    const read = github.rest('GET /users/{username}/ssh_signing_keys', { username, per_page: 100 })
+    return (await orWhenNotFound(read, undefined))?.body ?? []
   },
 }
-
-/** The address of a commit is anybody's text. With a qualifier in it, it would find a user of the author's choice. */
-export const emailQuery = (email: string): string =>
-  `in:email ${/[\s:"]/.test(email) ? `"${email.replace(/["\\]/g, '')}"` : email}`

@@ -1,7 +1,8 @@
 /** Commits, comparisons and blame of a repository that is not cloned here. */
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { findAt, writeDocument, type RepositoryName, type TypedVariables } from '../host/read.ts'
+import { select, type Selection } from '../model/selections.ts'
 import { limitOf, type ValuesPage } from './refs.ts'
-import { queryRepository, type RepositoryName } from './repositories.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 interface Signature {
@@ -22,14 +23,18 @@ export interface HostCommit {
   files?: unknown[]
 }
 
-const commitFields = `oid parents(first: 8) { nodes { oid } } message additions changedFiles deletions
-  author { avatarUrl date email name } committer { date email name }`
+const commitFields: Selection = ({ has }) =>
+  select(
+    'oid parents(first: 8) { nodes { oid } } message additions deletions',
+    has('Commit.changedFilesIfAvailable') ? 'changedFiles: changedFilesIfAvailable' : 'changedFiles',
+    'author { avatarUrl date email name } committer { date email name }',
+  )
 
 type RestPerson = { name?: string | null; email?: string | null; date?: string; avatar_url?: string } | null
 
 interface RestCommit {
   sha: string
-  parents: { sha: string }[]
+  parents: { sha?: string }[]
   commit: { message: string; author: RestPerson; committer: RestPerson }
   /** The two accounts. */
   author: RestPerson
@@ -48,7 +53,7 @@ const signatureOf = (date: string | undefined, ...people: RestPerson[]): Signatu
 function toListedCommit({ sha, parents, commit, author, committer }: RestCommit): HostCommit {
   return {
     oid: sha,
-    parents: { nodes: parents.map((parent) => ({ oid: parent.sha })) },
+    parents: { nodes: parents.flatMap(({ sha: oid }) => (oid ? { oid } : [])) },
     message: commit.message,
     author: {
       avatarUrl: author?.avatar_url,
@@ -61,9 +66,8 @@ function toListedCommit({ sha, parents, commit, author, committer }: RestCommit)
 async function getComparison(github: GitHubRequests, { owner, repo }: RepositoryName, range: string) {
   const [, left = range, right] = /^(.*?)\.{2,3}(.*)$/.exec(range) ?? []
   const parameters = { owner, repo, basehead: `${left || 'HEAD'}...${right || 'HEAD'}` }
-  type Comparison = { status: string; ahead_by: number; behind_by: number; commits: RestCommit[]; files?: unknown[] }
-  const read = github.request<Comparison>('GET /repos/{owner}/{repo}/compare/{basehead}', parameters)
-  return (await orWhenNotFound(read, undefined))?.data
+  const read = github.rest('GET /repos/{owner}/{repo}/compare/{basehead}', parameters)
+  return (await orWhenNotFound(read, undefined))?.body
 }
 
 interface CommitSearchOptions {
@@ -82,9 +86,8 @@ async function searchCommitsAs<Value>(
 ) {
   const [page = 1, size = limitOf(limit), offset = 0] =
     cursor?.split(' ', 3).map((part) => Number.parseInt(part, 10)) ?? []
-  type Found = { total_count: number; incomplete_results: boolean; items: RestCommit[] }
-  const read = github.request<Found>('GET /search/commits', { q, sort, order, per_page: size, page })
-  const found = (await orWhenNotFound(read, undefined))?.data
+  const read = github.rest('GET /search/commits', { q, sort, order, per_page: size, page })
+  const found = (await orWhenNotFound(read, undefined))?.body
   if (!found?.items.length) return undefined
   const nextOffset = offset + found.items.length
   const hasNextPage = found.incomplete_results || found.total_count > nextOffset
@@ -100,27 +103,53 @@ async function searchCommitsAs<Value>(
   }
 }
 
-type Viewer = { name: string | null }
+/** Something that a revision leads to, with the name of the person that asks. */
+async function findOfRevision<Item>(
+  github: GitHubRequests,
+  { owner, repo }: RepositoryName,
+  {
+    operation,
+    variables,
+    fields,
+    way,
+  }: {
+    operation: string
+    variables: TypedVariables
+    fields: Selection
+    way: readonly string[]
+  },
+) {
+  const typed: TypedVariables = { owner: ['String!', owner], repo: ['String!', repo], ...variables }
+  const answer = await github.ask({
+    what: operation,
+    write: (abilities) =>
+      writeDocument(
+        `query ${operation}`,
+        typed,
+        `viewer { name }
+        repository(owner: $owner, name: $repo) { object(expression: $ref) { ... on Commit { ${fields(abilities)} } } }`,
+      ),
+    read: (whole) => ({
+      item: findAt<Item>(whole, 'repository', 'object', ...way),
+      viewer: findAt<string>(whole, 'viewer', 'name'),
+    }),
+  })
+  return { item: github.valueOf(answer.item), viewer: github.valueOf(answer.viewer) }
+}
 
 export const commitOperations = {
   getComparison,
 
   async getBlame(github: GitHubRequests, name: RepositoryName, ref: string, path: string) {
     type Range = { startingLine: number; endingLine: number; commit: HostCommit }
-    const { repository, viewer } = await queryRepository<{ object: { blame?: { ranges: Range[] } } | null }, Viewer>(
-      github,
-      name,
-      {
-        operation: 'getBlameRanges',
-        declarations: '$ref: String!, $path: String!',
-        variables: { ref, path },
-        viewerFields: 'name',
-        fields: `object(expression: $ref) {
-        ... on Commit { blame(path: $path) { ranges { startingLine endingLine commit { ${commitFields} } } } }
-      }`,
-      },
-    )
-    return { ranges: repository?.object?.blame?.ranges ?? [], viewer: viewer?.name ?? undefined }
+    const { item, viewer } = await findOfRevision<Range[]>(github, name, {
+      operation: 'getBlameRanges',
+      variables: { ref: ['String!', ref], path: ['String!', path] },
+      fields: (abilities) =>
+        `blame(path: $path) { ranges { startingLine endingLine commit { ${commitFields(abilities)} } } }`,
+      way: ['blame', 'ranges'],
+    })
+    return { ranges: item ?? [], viewer }
   },
 
   async getCommit(
@@ -128,8 +157,8 @@ export const commitOperations = {
     { owner, repo }: RepositoryName,
     ref: string,
   ): Promise<HostCommit | undefined> {
-    const read = github.request<RestCommit>('GET /repos/{owner}/{repo}/commits/{ref}', { owner, repo, ref })
-    const found = (await orWhenNotFound(read, undefined))?.data
+    const read = github.rest('GET /repos/{owner}/{repo}/commits/{ref}', { owner, repo, ref })
+    const found = (await orWhenNotFound(read, undefined))?.body
     if (!found) return undefined
     const { commit, stats, files } = found
     return {
@@ -148,14 +177,13 @@ export const commitOperations = {
     name: RepositoryName,
     ref: string,
   ): Promise<ValuesPage<HostCommit> & { viewer?: string }> {
-    const { repository, viewer } = await queryRepository<{ object: HostCommit | null }, Viewer>(github, name, {
+    const { item, viewer } = await findOfRevision<HostCommit>(github, name, {
       operation: 'getCommit',
-      declarations: '$ref: String!',
-      variables: { ref },
-      viewerFields: 'name',
-      fields: `object(expression: $ref) { ... on Commit { ${commitFields} } }`,
+      variables: { ref: ['String!', ref] },
+      fields: commitFields,
+      way: [],
     })
-    return repository?.object?.oid ? { values: [repository.object], viewer: viewer?.name ?? undefined } : { values: [] }
+    return item?.oid ? { values: [item], viewer } : { values: [] }
   },
 
   /** Newest first. */

@@ -1,6 +1,7 @@
 import type { ApiClientContext } from '#backend/providers/clients/frame/context.ts'
 import { readPullRequestActivity } from '../activity/pull-request-activity.ts'
 import { getCheckRunLogs } from '../checks/check-logs.ts'
+import type { GitHubInstallations } from '../host/installations.ts'
 import { accountOperations } from './accounts.ts'
 import { commitOperations } from './commits.ts'
 import { issueOperations } from './issues.ts'
@@ -39,8 +40,8 @@ export type GitHubApi = {
     : never
 }
 
-export function createGitHubApi(context: ApiClientContext): GitHubApi {
-  const requestsFor = createRequesters(context)
+export function createGitHubApi(context: ApiClientContext, installations: GitHubInstallations): GitHubApi {
+  const requestsFor = createRequesters(context, installations)
   const bind =
     (operation: (github: GitHubRequests, ...args: never[]) => unknown) =>
     async (call: GitHubCall, ...args: never[]) =>

@@ -2,45 +2,21 @@ import type { Issue } from '#common/providers/models/issue.ts'
 import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
-import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { readIssue, readItems, type GitHubItemCoordinate, type ItemsRead } from '../host/items.ts'
+import { warn } from '../host/transport.ts'
 import { dateOf } from '../model/check-runs.ts'
 import { mapGitHubState, toGitHubIssueModel } from '../model/item-models.ts'
 import type { GitHubPullRequestState, IssueEtagNode, IssueNode } from '../model/nodes.ts'
 import { issueEtagFields, issueFields } from '../model/selections.ts'
-import {
-  declareVariables,
-  describeItem,
-  itemVariables,
-  mapSettled,
-  selectItem,
-  settleAliases,
-  valueOrThrow,
-  type GitHubItemCoordinate,
-} from './aliases.ts'
-import { warn, type GitHubRequests } from './requesters.ts'
+import { findInRepository } from './repositories.ts'
+import type { GitHubRequests } from './requesters.ts'
+import { describeItem, mapSettled } from './settled-items.ts'
 
-async function readBatch<Node>(
+const readBatch = async <Node>(
   github: GitHubRequests,
   items: readonly GitHubItemCoordinate[],
-  { operation, label, fields }: { operation: string; label: string; fields: string },
-): Promise<SettledItem<Node>[]> {
-  if (items.length === 0) return []
-  const { declarations, variables } = declareVariables(items.map(itemVariables))
-  const answer = await github.aliasedGraphql<Record<string, { issue: Node | null } | null>>(
-    `query ${operation}(${declarations}) {
-      ${items.map((_, i) => `i${i}: ${selectItem('issue', i, '...fields')}`).join('\n')}
-    }
-    fragment fields on Issue { ${fields} }`,
-    variables,
-  )
-  if (!answer.data) throw new Error(`GitHub returned no data for the ${label}`)
-  return settleAliases(
-    github,
-    answer,
-    items.map((_, i) => `i${i}`),
-    ({ issue }) => issue,
-  )
-}
+  read: ItemsRead,
+): Promise<SettledItem<Node>[]> => (items.length === 0 ? [] : github.findEach(readItems<Node>('Issue', items, read)))
 
 interface LinkedItemNode extends Pick<
   IssueNode,
@@ -56,19 +32,19 @@ export const issueOperations = {
   async getIssueOrPullRequest(github: GitHubRequests, { owner, repo, number }: GitHubItemCoordinate) {
     const fields = 'id title url closed createdAt updatedAt closedAt'
     // The two `state` fields have different types, so one needs an alias.
-    const read = github.graphql<{ repository: { issueOrPullRequest: LinkedItemNode | null } | null }>(
-      `query getIssueOrPullRequest($owner: String!, $repo: String!, $number: Int!) {
-        repository(name: $repo, owner: $owner) {
-          issueOrPullRequest(number: $number) {
-            __typename
-            ... on Issue { ${fields} state }
-            ... on PullRequest { ${fields} pullRequestState: state }
-          }
-        }
-      }`,
-      { owner, repo, number },
+    const selection = `issueOrPullRequest(number: $number) {
+      __typename
+      ... on Issue { ${fields} state }
+      ... on PullRequest { ${fields} pullRequestState: state }
+    }`
+    const node = await findInRepository<LinkedItemNode>(
+      github,
+      { owner, repo },
+      'getIssueOrPullRequest',
+      { number: ['Int!', number] },
+      selection,
+      'issueOrPullRequest',
     )
-    const node = (await orWhenNotFound(read, undefined))?.repository?.issueOrPullRequest
     if (!node) return undefined
     const record = {
       provider: toProviderReference(github.provider),
@@ -88,18 +64,10 @@ export const issueOperations = {
 
   async getIssue(
     github: GitHubRequests,
-    { owner, repo, number }: GitHubItemCoordinate,
+    item: GitHubItemCoordinate,
     options: { includeBody?: boolean } = {},
-  ) {
-    const read = github.aliasedGraphql<{ repository: { issue: IssueNode | null } | null }>(
-      `query getIssue($owner: String!, $repo: String!, $number: Int!) {
-        repository(name: $repo, owner: $owner) { issue(number: $number) { ${issueFields(options)} } }
-      }`,
-      { owner, repo, number },
-    )
-    const node = valueOrThrow(
-      settleAliases(github, await orWhenNotFound(read, {}), ['repository'], ({ issue }) => issue)[0],
-    )
+  ): Promise<Issue | undefined> {
+    const node = await github.find(readIssue(item, issueFields(options)))
     return node && toGitHubIssueModel(node, github.provider, 'point')
   },
 
@@ -108,7 +76,7 @@ export const issueOperations = {
     items: readonly GitHubItemCoordinate[],
     options: { includeBody?: boolean } = {},
   ): Promise<SettledItem<Issue>[]> {
-    const batch = { operation: 'getIssuesBatch', label: 'issue batch', fields: issueFields(options) }
+    const batch = { operation: 'getIssuesBatch', what: 'issue batch', fields: () => issueFields(options) }
     return mapSettled(
       await readBatch<IssueNode>(github, items, batch),
       (node) => toGitHubIssueModel(node, github.provider, 'batch'),
@@ -122,11 +90,10 @@ export const issueOperations = {
     items: readonly GitHubItemCoordinate[],
     etagIncludes: readonly string[],
   ) {
-    const fields = issueEtagFields(etagIncludes)
     return readBatch<IssueEtagNode>(github, items, {
       operation: 'getIssuesEtagFieldsBatch',
-      label: 'issue etag batch',
-      fields,
+      what: 'issue etag batch',
+      fields: () => issueEtagFields(etagIncludes),
     })
   },
 }

@@ -4,12 +4,14 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { MergeQueueEntry } from '#common/providers/models/pull-request.ts'
 import type { MergeMethod } from '#common/providers/pull-request-writes.ts'
 import { ProviderClientError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
-import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { findAt, writeDocument, type TypedVariables } from '../host/read.ts'
+import { warn } from '../host/transport.ts'
+import { versionedRestHeaders } from '../model/github-service.ts'
 import { mapGitHubMergeQueueEntry } from '../model/item-models.ts'
 import { nodesOf, type Connection, type MergeQueueEntryNode } from '../model/nodes.ts'
 import { mergeQueueEntryFields } from '../model/selections.ts'
 import { classifyMergeQueueRefusal, enqueuePullRequestCore, type MergeQueueRefusal } from '../writes/merge-queue.ts'
-import { warn, type GitHubRequests } from './requesters.ts'
+import type { GitHubRequests } from './requesters.ts'
 
 const stackedMergePolls = 60
 const stackedMergePollMs = 1000
@@ -51,14 +53,18 @@ async function changeQueue<Answer>(github: GitHubRequests, verb: string, change:
 
 export const mergeOperations = {
   async mergePullRequest(github: GitHubRequests, id: string, expectedSourceSha: string, mergeMethod?: MergeMethod) {
-    const data = await github.graphql<{ mergePullRequest: { pullRequest: { id: string } | null } | null }>(
-      `mutation mergePullRequest($id: ID!, $expectedSourceSha: GitObjectID!, $mergeMethod: PullRequestMergeMethod) {
-        mergePullRequest(input: { pullRequestId: $id, expectedHeadOid: $expectedSourceSha, mergeMethod: $mergeMethod }) {
-          pullRequest { id }
-        }
+    const mutation = writeDocument(
+      'mutation mergePullRequest',
+      {
+        id: ['ID!', id],
+        expectedSourceSha: ['GitObjectID!', expectedSourceSha],
+        mergeMethod: ['PullRequestMergeMethod', mergeMethod?.toUpperCase()],
+      },
+      `mergePullRequest(input: { pullRequestId: $id, expectedHeadOid: $expectedSourceSha, mergeMethod: $mergeMethod }) {
+        pullRequest { id }
       }`,
-      { id, expectedSourceSha, mergeMethod: mergeMethod?.toUpperCase() },
     )
+    const data = await github.mutate<{ mergePullRequest: { pullRequest: { id: string } | null } | null }>(mutation)
     return data?.mergePullRequest?.pullRequest?.id === id
   },
 
@@ -70,35 +76,34 @@ export const mergeOperations = {
     mergeMethod?: MergeMethod,
   ): Promise<boolean> {
     const { signal } = github.call
-    const route = '/repos/{owner}/{repo}/pulls/{pull_number}/merge-async'
     const target = { owner, repo, pull_number: number }
-    const begun = await github
-      .requestPreview<AsyncMerge>(`PUT ${route}`, { ...target, sha, merge_method: mergeMethod })
-      .then(
-        ({ data }) => data,
-        (error: unknown) => runningMergeOf(error, sha),
-      )
+    const options = { headers: versionedRestHeaders }
+    const input = { ...target, sha, merge_method: mergeMethod }
+    const begun = await github.rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', input, options).then(
+      ({ body }): AsyncMerge => body,
+      (error: unknown) => runningMergeOf(error, sha),
+    )
     if (!isRunning(begun)) return hasMerged(begun, 'Stacked merge refused')
     const uuid = begun.details?.uuid
     if (!uuid) return false
 
     for (let poll = 0; poll < stackedMergePolls; poll++) {
       await delay(stackedMergePollMs, undefined, { signal }).catch(() => throwIfCancelled(signal))
-      const { data } = await github.requestPreview<AsyncMerge>(`GET ${route}/{uuid}`, { ...target, uuid })
-      if (!isRunning(data)) return hasMerged(data, 'Stacked merge failed')
+      const route = 'GET /repos/{owner}/{repo}/pulls/{pull_number}/merge-async/{uuid}'
+      const { body } = await github.rest(route, { ...target, uuid }, options)
+      if (!isRunning(body)) return hasMerged(body, 'Stacked merge failed')
     }
     warn(`Timed out waiting for stacked merge of ${owner}/${repo}#${number}`)
     return false
   },
 
   enqueuePullRequest: (github: GitHubRequests, id: string, expectedHeadOid: string) =>
-    changeQueue(github, 'enqueue', () => enqueuePullRequestCore(id, expectedHeadOid, github.graphql)),
+    changeQueue(github, 'enqueue', () => enqueuePullRequestCore(id, expectedHeadOid, github.mutate)),
 
   dequeuePullRequest: (github: GitHubRequests, id: string) =>
     changeQueue(github, 'dequeue', async () => {
-      const mutation =
-        'mutation dequeuePullRequest($id: ID!) { dequeuePullRequest(input: { id: $id }) { mergeQueueEntry { id } } }'
-      await github.graphql(mutation, { id })
+      const change = 'dequeuePullRequest(input: { id: $id }) { mergeQueueEntry { id } }'
+      await github.mutate(writeDocument('mutation dequeuePullRequest', { id: ['ID!', id] }, change))
       return { status: 'dequeued' as const }
     }),
 
@@ -113,20 +118,26 @@ export const mergeOperations = {
     const entries = new Map<number, MergeQueueEntry>()
     if (branches.length === 0) return entries
 
-    type Queue = { entries: Connection<MergeQueueEntryNode & { pullRequest: { number: number } | null }> | null }
-    const names = branches.map((_, i) => `b${i}`)
-    const selection = `entries(first: 100) { nodes { ${mergeQueueEntryFields} pullRequest { number } } }`
-    const read = github.graphql<{ repository: Record<string, Queue | null> | null }>(
-      `query getMergeQueueEntriesForBranches($owner: String!, $repo: String!, ${names.map((name) => `$${name}: String!`).join(', ')}) {
-        repository(owner: $owner, name: $repo) {
-          ${names.map((name) => `${name}: mergeQueue(branch: $${name}) { ${selection} }`).join('\n')}
-        }
-      }`,
-      { owner, repo, ...Object.fromEntries(names.map((name, i) => [name, branches[i]])) },
-    )
-    const repository = (await orWhenNotFound(read, undefined))?.repository
-    if (!repository) return undefined
-    for (const entry of names.flatMap((name) => nodesOf(repository[name]?.entries))) {
+    type Entry = MergeQueueEntryNode & { pullRequest: { number: number } | null }
+    const typed: TypedVariables = Object.fromEntries(branches.map((branch, i) => [`b${i}`, ['String!', branch]]))
+    const names = Object.keys(typed)
+    const fields = `entries(first: 100) { nodes { ${mergeQueueEntryFields} pullRequest { number } } }`
+    const queues = names.map((name) => `${name}: mergeQueue(branch: $${name}) { ${fields} }`).join('\n')
+    const answer = await github.ask({
+      what: 'merge queues',
+      write: () =>
+        writeDocument(
+          'query getMergeQueueEntriesForBranches',
+          { owner: ['String!', owner], repo: ['String!', repo], ...typed },
+          `repository(owner: $owner, name: $repo) { ${queues} }`,
+        ),
+      read: (whole) => ({
+        repository: findAt(whole, 'repository'),
+        queues: names.map((name) => findAt<Connection<Entry>>(whole, 'repository', name, 'entries')),
+      }),
+    })
+    if (!github.valueOf(answer.repository)) return undefined
+    for (const entry of answer.queues.flatMap((queue) => nodesOf(github.valueOf(queue)))) {
       if (entry.pullRequest) entries.set(entry.pullRequest.number, mapGitHubMergeQueueEntry(entry))
     }
     return entries

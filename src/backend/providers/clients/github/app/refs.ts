@@ -1,7 +1,8 @@
 /** Branches, tags and histories of a repository that is not cloned here. */
+import { lookUp, type RepositoryName, type TypedVariables } from '../host/read.ts'
 import { nodesOf, type Connection, type PagedConnection, type PageInfo } from '../model/nodes.ts'
-import { mayReadEmail, pageInfoFields } from '../model/selections.ts'
-import { queryRepository, type RepositoryName } from './repositories.ts'
+import { emailField, pageInfoFields } from '../model/selections.ts'
+import { findInRepository } from './repositories.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 export interface ValuesPage<Value> {
@@ -38,17 +39,13 @@ async function listRefs<Node>(
   github: GitHubRequests,
   name: RepositoryName,
   { query, cursor, limit }: RefListOptions,
-  list: { operation: string; variable: string; filter: string; target: string },
+  { operation, filter, target }: { operation: string; filter: string; target: string },
 ): Promise<ValuesPage<Node>> {
-  const { repository } = await queryRepository<{ refs: PagedConnection<Node> | null }>(github, name, {
-    operation: list.operation,
-    declarations: `$${list.variable}: String, $cursor: String, $limit: Int`,
-    variables: { [list.variable]: query, cursor, limit: limitOf(limit) },
-    fields: `refs(query: $${list.variable}, ${list.filter}, first: $limit, after: $cursor) {
-      ${pageInfoFields} nodes { name target { oid ${list.target} } }
-    }`,
-  })
-  const refs = repository?.refs
+  const variables = { query: ['String', query], cursor: ['String', cursor], limit: ['Int', limitOf(limit)] } as const
+  const fields = `refs(query: $query, ${filter}, first: $limit, after: $cursor) {
+    ${pageInfoFields} nodes { name target { oid ${target} } }
+  }`
+  const refs = await findInRepository<PagedConnection<Node>>(github, name, operation, variables, fields, 'refs')
   if (!refs) return { values: [] }
   return {
     values: nodesOf(refs),
@@ -56,27 +53,31 @@ async function listRefs<Node>(
   }
 }
 
-async function readHistory(
+function readHistory(
   github: GitHubRequests,
   name: RepositoryName,
   operation: string,
   ref: string,
-  { since, until, ...range }: HistoryOptions & { first?: number; last?: number },
+  { first, last, path, after, before, since, until }: HistoryOptions & { first?: number; last?: number },
 ): Promise<History | undefined> {
-  const { repository } = await queryRepository<{ object: { history?: History } | null }>(github, name, {
-    operation,
-    declarations: `$ref: String!, $first: Int, $last: Int, $path: String, $after: String, $before: String,
-      $since: GitTimestamp, $until: GitTimestamp`,
-    variables: { ref, ...range, since: timeOf(since), until: timeOf(until) },
-    fields: `object(expression: $ref) {
-      ... on Commit {
-        history(first: $first, last: $last, path: $path, since: $since, until: $until, after: $after, before: $before) {
-          pageInfo { startCursor endCursor hasNextPage hasPreviousPage } totalCount nodes { oid }
-        }
+  const variables: TypedVariables = {
+    ref: ['String!', ref],
+    first: ['Int', first],
+    last: ['Int', last],
+    path: ['String', path],
+    after: ['String', after],
+    before: ['String', before],
+    since: ['GitTimestamp', timeOf(since)],
+    until: ['GitTimestamp', timeOf(until)],
+  }
+  const fields = `object(expression: $ref) {
+    ... on Commit {
+      history(first: $first, last: $last, path: $path, since: $since, until: $until, after: $after, before: $before) {
+        pageInfo { startCursor endCursor hasNextPage hasPreviousPage } totalCount nodes { oid }
       }
-    }`,
-  })
-  return repository?.object?.history
+    }
+  }`
+  return findInRepository<History>(github, name, operation, variables, fields, 'object', 'history')
 }
 
 async function getCommitRefs(
@@ -90,13 +91,10 @@ async function getCommitRefs(
 }
 
 async function getCommitDate(github: GitHubRequests, name: RepositoryName, sha: string): Promise<string | undefined> {
-  const { repository } = await queryRepository<{ object: { committer?: { date: string } } | null }>(github, name, {
-    operation: 'getCommitDate',
-    declarations: '$sha: GitObjectID!',
-    variables: { sha },
-    fields: 'object(oid: $sha) { ... on Commit { committer { date } } }',
-  })
-  return repository?.object?.committer?.date
+  const variables: TypedVariables = { sha: ['GitObjectID!', sha] }
+  const fields = 'object(oid: $sha) { ... on Commit { committer { date } } }'
+  const way = ['object', 'committer', 'date']
+  return findInRepository<string>(github, name, 'getCommitDate', variables, fields, ...way)
 }
 
 /** The names of the refs whose history, at that very moment, holds one of the commits. */
@@ -109,32 +107,38 @@ async function findRefsWithCommits(
   const history = `... on Commit { history(first: ${depth}, since: $since, until: $until) { nodes { oid } } }`
   // An annotated tag is an object of its own, with the commit behind it.
   const fields = `name target { ${history} ... on Tag { target { ${history} } } }`
-  type Answer = { refs?: Connection<RefWithHistory> | null; ref?: RefWithHistory | null }
-  const { repository } = await queryRepository<Answer>(github, name, {
-    operation,
-    declarations: `$since: GitTimestamp!, $until: GitTimestamp! ${branch ? '$ref: String!' : ''}`,
-    variables: { since: timeOf(date), until: timeOf(date), ref: branch && `refs/heads/${branch}` },
-    fields: branch
-      ? `ref(qualifiedName: $ref) { ${fields} }`
-      : `refs(first: 100, refPrefix: "${prefix}") { nodes { ${fields} } }`,
+  const moment = ['GitTimestamp!', timeOf(date)] as const
+  const variables: TypedVariables = {
+    since: moment,
+    until: moment,
+    ...(branch && { ref: ['String!', `refs/heads/${branch}`] }),
+  }
+  const find = <Item>(selection: string, way: string) =>
+    findInRepository<Item>(github, name, operation, variables, selection, way)
+  const refs = branch
+    ? [await find<RefWithHistory>(`ref(qualifiedName: $ref) { ${fields} }`, 'ref')]
+    : nodesOf(
+        await find<Connection<RefWithHistory>>(
+          `refs(first: 100, refPrefix: "${prefix}") { nodes { ${fields} } }`,
+          'refs',
+        ),
+      )
+  return refs.flatMap((ref) => {
+    const commits = nodesOf(ref?.target?.history ?? ref?.target?.target?.history)
+    return ref && commits.some(({ oid }) => shas.includes(oid)) ? ref.name : []
   })
-  return (repository?.ref ? [repository.ref] : nodesOf(repository?.refs))
-    .filter(({ target }) => nodesOf(target?.history ?? target?.target?.history).some(({ oid }) => shas.includes(oid)))
-    .map((ref) => ref.name)
 }
 
 async function resolveReferenceForPath(github: GitHubRequests, name: RepositoryName, ref: string, path: string) {
-  const { repository } = await queryRepository<{ object: { history?: Oids } | null; file: object | null }>(
-    github,
-    name,
-    {
-      operation: 'resolveReferenceForPath',
-      declarations: '$ref: String!, $path: String!, $refPath: String!',
-      variables: { ref, path, refPath: `${ref}:${path}` },
-      fields: `object(expression: $ref) { ... on Commit { history(first: 1, path: $path) { nodes { oid } } } }
-      file: object(expression: $refPath) { oid }`,
-    },
-  )
+  const variables: TypedVariables = {
+    ref: ['String!', ref],
+    path: ['String!', path],
+    refPath: ['String!', `${ref}:${path}`],
+  }
+  const fields = `object(expression: $ref) { ... on Commit { history(first: 1, path: $path) { nodes { oid } } } }
+    file: object(expression: $refPath) { oid }`
+  type Repository = { object: { history?: Oids } | null; file: object | null }
+  const repository = await findInRepository<Repository>(github, name, 'resolveReferenceForPath', variables, fields)
   const sha = nodesOf(repository?.object?.history)[0]?.oid
   return sha === undefined ? undefined : { sha, exists: Boolean(repository?.file) }
 }
@@ -146,20 +150,22 @@ export const refOperations = {
   getCommitDate,
   resolveReferenceForPath,
 
-  async getCurrentUser(github: GitHubRequests, name: RepositoryName) {
+  async getCurrentUser(github: GitHubRequests, { owner, repo }: RepositoryName) {
     type Viewer = { name: string | null; email?: string; login: string; id: string }
-    const { viewer } = await queryRepository<unknown, Viewer>(github, name, {
-      operation: 'getCurrentUser',
-      fields: 'viewerPermission',
-      viewerFields: `name login id ${mayReadEmail(github.call.session.scopes) ? 'email' : ''}`,
-    })
+    const read = lookUp<Viewer>(
+      'getCurrentUser',
+      { owner: ['String!', owner], repo: ['String!', repo] },
+      (abilities) => `viewer { name login id ${emailField(abilities)} }
+        repository(owner: $owner, name: $repo) { viewerPermission }`,
+      'viewer',
+    )
+    const viewer = await github.find(read)
     return viewer && { name: viewer.name ?? undefined, email: viewer.email, username: viewer.login, id: viewer.id }
   },
 
   getBranches: (github: GitHubRequests, name: RepositoryName, options: RefListOptions = {}) =>
     listRefs<{ name: string; target: { oid: string } & CommitDates }>(github, name, options, {
       operation: 'getBranches',
-      variable: 'branchQuery',
       filter: 'refPrefix: "refs/heads/"',
       target: '... on Commit { authoredDate committedDate }',
     }),
@@ -169,25 +175,17 @@ export const refOperations = {
     type Tag = { name: string; target: { oid: string; message?: string; tagger?: { date: string }; target?: Tagged } }
     return listRefs<Tag>(github, name, options, {
       operation: 'getTags',
-      variable: 'tagQuery',
       filter: 'refPrefix: "refs/tags/", orderBy: { field: TAG_COMMIT_DATE, direction: DESC }',
       target:
         '... on Tag { message tagger { date } target { ... on Commit { oid authoredDate committedDate message } } }',
     })
   },
 
-  async getCommitCount(github: GitHubRequests, name: RepositoryName, ref: string): Promise<number | undefined> {
-    const { repository } = await queryRepository<{ ref: { target: { history?: History } | null } | null }>(
-      github,
-      name,
-      {
-        operation: 'getCommitCount',
-        declarations: '$ref: String!',
-        variables: { ref },
-        fields: 'ref(qualifiedName: $ref) { target { ... on Commit { history(first: 1) { totalCount } } } }',
-      },
-    )
-    return repository?.ref?.target?.history?.totalCount
+  getCommitCount(github: GitHubRequests, name: RepositoryName, ref: string): Promise<number | undefined> {
+    const variables: TypedVariables = { ref: ['String!', ref] }
+    const fields = 'ref(qualifiedName: $ref) { target { ... on Commit { history(first: 1) { totalCount } } } }'
+    const way = ['ref', 'target', 'history', 'totalCount']
+    return findInRepository<number>(github, name, 'getCommitCount', variables, fields, ...way)
   },
 
   async getCommitShas(
@@ -256,12 +254,15 @@ export const refOperations = {
   /** With a path: the last commit that touched it. */
   async resolveReference(github: GitHubRequests, name: RepositoryName, ref: string, path?: string) {
     if (path) return (await resolveReferenceForPath(github, name, ref, path))?.sha
-    const { repository } = await queryRepository<{ object: { oid: string } | null }>(github, name, {
-      operation: 'resolveReference',
-      declarations: '$ref: String!',
-      variables: { ref },
-      fields: 'object(expression: $ref) { oid }',
-    })
-    return repository?.object?.oid
+    const variables: TypedVariables = { ref: ['String!', ref] }
+    const way = ['object', 'oid']
+    return findInRepository<string>(
+      github,
+      name,
+      'resolveReference',
+      variables,
+      'object(expression: $ref) { oid }',
+      ...way,
+    )
   },
 }

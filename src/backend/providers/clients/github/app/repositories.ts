@@ -1,45 +1,21 @@
 import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { lookUpInRepository, type RepositoryName } from '../host/read.ts'
+import { versionedRestHeaders } from '../model/github-service.ts'
 import type { StackResource } from '../model/nodes.ts'
-import type { GitHubRequests, Variables } from './requesters.ts'
+import type { GitHubRequests } from './requesters.ts'
 
 const stacksPerPage = 100
 const mostStackPages = 20
 
-export interface RepositoryName {
-  owner: string
-  repo: string
-}
-
-interface RepositoryQuery {
-  operation: string
-  /** Beside `$owner` and `$repo`. */
-  declarations?: string
-  variables?: Variables
-  fields: string
-  viewerFields?: string
-}
-
-/** Reads fields of one repository. Nothing when it doesn't exist. */
-export async function queryRepository<Repository, Viewer = never>(
-  github: GitHubRequests,
-  { owner, repo }: RepositoryName,
-  { operation, declarations = '', variables, fields, viewerFields }: RepositoryQuery,
-): Promise<{ repository?: Repository | null; viewer?: Viewer }> {
-  const read = github.graphql<{ repository: Repository | null; viewer?: Viewer }>(
-    `query ${operation}($owner: String!, $repo: String! ${declarations}) {
-      ${viewerFields ? `viewer { ${viewerFields} }` : ''}
-      repository(owner: $owner, name: $repo) { ${fields} }
-    }`,
-    { owner, repo, ...variables },
-  )
-  return (await orWhenNotFound(read, undefined)) ?? {}
-}
+/** `lookUpInRepository`, sent. Nothing for what doesn't exist. */
+export const findInRepository = <Item>(github: GitHubRequests, ...read: Parameters<typeof lookUpInRepository>) =>
+  github.find(lookUpInRepository<Item>(...read))
 
 async function getDefaultBranchName(github: GitHubRequests, name: RepositoryName): Promise<string | undefined> {
-  const query = { operation: 'getDefaultBranch', fields: 'defaultBranchRef { name }' }
-  const { repository } = await queryRepository<{ defaultBranchRef: { name: string } | null }>(github, name, query)
-  return repository?.defaultBranchRef?.name
+  const fields = 'defaultBranchRef { name }'
+  const branch = findInRepository<{ name: string }>(github, name, 'getDefaultBranch', {}, fields, 'defaultBranchRef')
+  return (await branch)?.name
 }
 
 export const repositoryOperations = {
@@ -52,10 +28,13 @@ export const repositoryOperations = {
 
   async getRepositoryMetadata(github: GitHubRequests, name: RepositoryName) {
     type Named = { owner: { login: string }; name: string }
-    const { repository } = await queryRepository<Named & { parent: Named | null }>(github, name, {
-      operation: 'getRepositoryMetadata',
-      fields: 'owner { login } name parent { owner { login } name }',
-    })
+    const repository = await findInRepository<Named & { parent: Named | null }>(
+      github,
+      name,
+      'getRepositoryMetadata',
+      {},
+      'owner { login } name parent { owner { login } name }',
+    )
     if (!repository) return undefined
     const { parent } = repository
     return {
@@ -68,14 +47,14 @@ export const repositoryOperations = {
   },
 
   async getRepositoryVisibility(github: GitHubRequests, name: RepositoryName) {
-    const query = { operation: 'getRepositoryVisibility', fields: 'visibility' }
-    const { repository } = await queryRepository<{ visibility?: string }>(github, name, query)
-    return repository?.visibility && (repository.visibility === 'PUBLIC' ? 'public' : 'private')
+    const read = findInRepository<string>(github, name, 'getRepositoryVisibility', {}, 'visibility', 'visibility')
+    const visibility = await read
+    return visibility && (visibility === 'PUBLIC' ? 'public' : 'private')
   },
 
   /** GraphQL calls a repository missing when its organization shuts the token out; the REST API says which it is. */
   async getRepositoryAccess(github: GitHubRequests, { owner, repo }: RepositoryName): Promise<void> {
-    await github.request('GET /repos/{owner}/{repo}', { owner, repo }, { deferFailure: true })
+    await github.rest('GET /repos/{owner}/{repo}', { owner, repo }, { deferFailure: true })
   },
 
   /** Nothing where the repository, or the installation, has no stacks. */
@@ -86,11 +65,11 @@ export const repositoryOperations = {
     const stacks: StackResource[] = []
     for (let page = 1; page <= mostStackPages; page++) {
       const parameters = { owner, repo, per_page: stacksPerPage, page }
-      const read = github.requestPreview<StackResource[]>('GET /repos/{owner}/{repo}/stacks', parameters)
+      const read = github.rest('GET /repos/{owner}/{repo}/stacks', parameters, { headers: versionedRestHeaders })
       const answer = await orWhenNotFound(read, undefined)
       if (!answer) return undefined
-      stacks.push(...answer.data)
-      if (answer.data.length < stacksPerPage) break
+      stacks.push(...answer.body)
+      if (answer.body.length < stacksPerPage) break
     }
     return stacks
   },

@@ -6,6 +6,7 @@ import {
   type IssueStateFilter,
   type PullRequestSearchCriteria,
 } from '#common/providers/search-criteria.ts'
+import { lookUpEach } from '../host/read.ts'
 import {
   toGitHubIssueModel,
   toGitHubPullRequestModel,
@@ -23,7 +24,6 @@ import {
   normalizeSort,
   scopeQualifiers,
 } from '../search/qualifiers.ts'
-import { declareVariables } from './aliases.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 /** `repos` are texts of owner, a slash and name. */
@@ -95,24 +95,22 @@ async function readCounts(
   searches: readonly { scopes: string[]; query: string }[],
 ): Promise<(number | undefined)[]> {
   if (searches.length === 0) return []
-  const parts = searches.map(({ scopes, query }, i) =>
-    (scopes.length > 0 ? scopes : ['']).map((scope, n) => ({ alias: `s${i}_${n}`, query: `${scope} ${query}`.trim() })),
+  const parts = searches.map(({ scopes, query }) =>
+    (scopes.length > 0 ? scopes : ['']).map((scope) => `${scope} ${query}`.trim()),
   )
-  const { declarations, variables } = declareVariables(
-    parts.flat().map(({ alias, query }) => ({ [alias]: ['String!', query] })),
-  )
-  const fields = parts
-    .flat()
-    .map(({ alias }) => `${alias}: search(query: $${alias}, type: ISSUE, first: 0) { issueCount }`)
-  const answer = await github.graphql<Partial<Record<string, { issueCount: number } | null>>>(
-    `query ${operation}(${declarations}) { ${fields.join('\n')} }`,
-    variables,
-  )
+  const read = lookUpEach<string, number>(parts.flat(), {
+    operation,
+    what: 'counts',
+    alias: 's',
+    variables: (query, i) => ({ [`q${i}`]: ['String!', query] }),
+    select: (_, i) => `search(query: $q${i}, type: ISSUE, first: 0) { issueCount }`,
+    way: ['issueCount'],
+  })
+  const counts = (await github.ask(read)).map((found) => github.valueOf(found))
   return parts.map((ofSearch) =>
-    ofSearch.reduce<number | undefined>((sum, { alias }) => {
-      const count = answer?.[alias]?.issueCount
-      return sum === undefined || count === undefined ? undefined : sum + count
-    }, 0),
+    counts
+      .splice(0, ofSearch.length)
+      .reduce((sum, count) => (sum === undefined || count === undefined ? undefined : sum + count), 0),
   )
 }
 
@@ -162,7 +160,7 @@ export const searchOperations = {
     const { summary, cursor, pageSize, projection = summary ? 'search-summary' : 'search' } = options
     const selection = {
       groups: summary ? (['body'] as const) : pullRequestFieldGroups,
-      mergeQueue: options.mergeQueue && github.isCloud,
+      mergeQueue: options.mergeQueue,
     }
     let account: ItemAccount | undefined
     return searchByAlias(
@@ -170,7 +168,7 @@ export const searchOperations = {
       {
         operation: 'searchPullRequestsPage',
         type: 'PullRequest',
-        fields: (features) => pullRequestFields(selection, features),
+        fields: (abilities) => pullRequestFields(selection, abilities),
         scopes: scopeQualifiers(options),
         queries: pullRequestQueries(options),
         sort: options.criteria?.sort ?? defaultSort,

@@ -5,6 +5,7 @@ import type {
   PullRequestWriteInput,
   WriteRepository,
 } from '#common/providers/pull-request-writes.ts'
+import type { Selection } from '../model/selections.ts'
 import * as issueWrites from '../writes/issue-writes.ts'
 import { enqueuePullRequestForWrite } from '../writes/merge-queue.ts'
 import * as pullRequestWrites from '../writes/pull-request-writes.ts'
@@ -21,13 +22,17 @@ function createWriteContext(
   github: GitHubRequests,
   { isSessionCurrent, onUnauthorized }: WriteConnection,
 ): pullRequestWrites.PullRequestWriteContext {
-  const graphql = <Data>(query: string, variables: Record<string, unknown>) =>
-    github.writeGraphql<Data>(query, variables, onUnauthorized)
   return {
-    graphql,
-    knowsStacks: github.isCloud,
+    graphql: <Data>(query: string | Selection, variables: Record<string, unknown>) =>
+      github.writeGraphql<Data>(
+        (abilities) => ({ document: typeof query === 'string' ? query : query(abilities), variables }),
+        onUnauthorized,
+      ),
     isSessionCurrent,
-    enqueue: (id, expectedHeadOid) => enqueuePullRequestForWrite(id, expectedHeadOid, graphql),
+    enqueue: (id, expectedHeadOid) =>
+      enqueuePullRequestForWrite(id, expectedHeadOid, (mutation) =>
+        github.writeGraphql(() => mutation, onUnauthorized),
+      ),
   }
 }
 
@@ -49,7 +54,7 @@ export const writeOperations = {
 
   /** The login of the token's user, read now. */
   async getIssueWriteViewer(github: GitHubRequests, onUnauthorized: () => void): Promise<string | undefined> {
-    const query = 'query IssueWriteViewer { viewer { login } }'
-    return (await github.writeGraphql<{ viewer?: { login?: string } }>(query, {}, onUnauthorized)).viewer?.login
+    const query = { document: 'query IssueWriteViewer { viewer { login } }', variables: {} }
+    return (await github.writeGraphql<{ viewer?: { login?: string } }>(() => query, onUnauthorized)).viewer?.login
   },
 }

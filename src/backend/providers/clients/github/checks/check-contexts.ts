@@ -1,14 +1,14 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.ts'
-import { declareVariables, type TypedVariables } from '../app/aliases.ts'
-import { warn, type GitHubRequests } from '../app/requesters.ts'
-import { isErrorAt, isErrorInChecks, isToleratedError } from '../model/graphql-errors.ts'
+import type { GitHubRequests } from '../app/requesters.ts'
+import { lookUpEach, type Found } from '../host/read.ts'
+import { warn } from '../host/transport.ts'
+import { isErrorInChecks, isToleratedError } from '../model/graphql-errors.ts'
 import {
   nodesOf,
   type CheckContexts,
   type CheckNode,
-  type HeadCommitNode,
   type PagedConnection,
   type PullRequestEtagNode,
 } from '../model/nodes.ts'
@@ -48,15 +48,11 @@ interface Continuation {
   after: string
 }
 
-/**
- * Gathers the checks of each pull request's head commit, from the first page that its node carries on. `errorsOf`
- * answers the first answer's errors for the node at a position.
- */
+/** Gathers the checks of each pull request's head commit, from the first page that its node carries on. */
 export async function readCheckContexts(
   github: GitHubRequests,
-  nodes: readonly (PullRequestEtagNode | undefined)[],
+  pullRequests: readonly Found<PullRequestEtagNode>[],
   kind: CheckContextRead,
-  errorsOf: (index: number) => readonly GraphQLErrorEntry[],
 ): Promise<(CheckContexts | undefined)[]> {
   let waiting: Continuation[] = []
 
@@ -75,15 +71,12 @@ export async function readCheckContexts(
     else read.truncated = true
   }
 
-  const reads = nodes.map((node, index) => {
-    if (!node) return undefined
+  const reads = pullRequests.map((found) => {
+    if (found.is !== 'found') return undefined
+    const { value: node, withheld } = found
     const read: CheckContexts = { contexts: [], truncated: false }
     const commit = nodesOf(node.commits)[0]?.commit
-    take(
-      { read, number: node.number, commitId: commit?.id ?? '' },
-      commit?.statusCheckRollup?.contexts,
-      errorsOf(index),
-    )
+    take({ read, number: node.number, commitId: commit?.id ?? '' }, commit?.statusCheckRollup?.contexts, withheld)
     return read
   })
 
@@ -91,11 +84,11 @@ export async function readCheckContexts(
     const round = waiting
     waiting = []
     for (const group of chunk(round, readsPerRequest)) {
-      const answer = await readNextPages(github, group, kind)
+      const pages = await readNextPages(github, group, kind)
       for (const [i, position] of group.entries()) {
-        const page = answer?.data?.[`c${i}`]?.statusCheckRollup?.contexts
-        const errors = answer?.errors?.filter((error) => isErrorAt(error, `c${i}`)) ?? []
-        if (page && errors.every(isToleratedError)) take(position, page, errors, position.after)
+        const page = pages?.[i]
+        if (page?.is === 'found' && page.withheld.every(isToleratedError))
+          take(position, page.value, page.withheld, position.after)
         else position.read.truncated = true
       }
     }
@@ -105,20 +98,21 @@ export async function readCheckContexts(
 }
 
 async function readNextPages(github: GitHubRequests, group: readonly Continuation[], kind: CheckContextRead) {
-  const { declarations, variables } = declareVariables(
-    group.map(({ commitId, after, number }, i): TypedVariables => ({
+  const read = lookUpEach<Continuation, PagedConnection<CheckNode>>(group, {
+    operation: 'getCheckContexts',
+    what: 'check runs',
+    alias: 'c',
+    variables: ({ commitId, after, number }, i) => ({
       [`c${i}`]: ['ID!', commitId],
       [`a${i}`]: ['String!', after],
       ...(kind.readsRequired && { [`k${i}`]: ['Int!', number] }),
-    })),
-  )
-  const select = (i: number) =>
-    `c${i}: node(id: $c${i}) { ... on Commit { statusCheckRollup { ${selectCheckContexts(kind, i, `$a${i}`)} } } }`
+    }),
+    select: (_, i) =>
+      `node(id: $c${i}) { ... on Commit { statusCheckRollup { ${selectCheckContexts(kind, i, `$a${i}`)} } } }`,
+    way: ['statusCheckRollup', 'contexts'],
+  })
   try {
-    return await github.aliasedGraphql<Record<string, Pick<HeadCommitNode, 'statusCheckRollup'> | null>>(
-      `query getCheckContexts(${declarations}) { ${group.map((_, i) => select(i)).join('\n')} }`,
-      variables,
-    )
+    return await github.ask(read)
   } catch (error) {
     if (isCancellation(error)) throw error
     warn(`failed to read a page of check runs; ex=${String(error)}`)

@@ -4,8 +4,10 @@ import type { CheckLogAnswer } from '#common/providers/pull-request-activity.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import { isTransientProviderFailure } from '#backend/providers/clients/core/classify-failure.ts'
 import { ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
-import { declareVariables, settleAliases } from '../app/aliases.ts'
-import { warn, type GitHubRequests } from '../app/requesters.ts'
+import type { GitHubRequests } from '../app/requesters.ts'
+import { mapSettled } from '../app/settled-items.ts'
+import { lookUpEach } from '../host/read.ts'
+import { warn } from '../host/transport.ts'
 import type { CheckRunReference } from '../model/check-runs.ts'
 import { readBoundedTail, toLogTail } from './log-tail.ts'
 
@@ -29,7 +31,7 @@ export async function getCheckRunLogs(
   tailLines: number,
 ): Promise<SettledItem<CheckLogAnswer>[]> {
   const jobs = references.flatMap(({ owner, repo, ref }) =>
-    ref.kind === 'actions-job' ? { owner, repo, job_id: ref.jobId } : [],
+    ref.kind === 'actions-job' ? { owner, repo, job_id: Number(ref.jobId) } : [],
   )
   const nodeIds = references.flatMap(({ ref }) => (ref.kind === 'check-run' ? ref.nodeId : []))
   const [jobLogs, outputs] = await Promise.all([
@@ -41,21 +43,23 @@ export async function getCheckRunLogs(
   return references.map(({ ref }) => answers[ref.kind].shift() ?? { status: 'fulfilled', value: noLog })
 }
 
-type Job = { owner: string; repo: string; job_id: string }
-const jobRoute = 'GET /repos/{owner}/{repo}/actions/jobs/{job_id}'
+type Job = { owner: string; repo: string; job_id: number }
 
 /** A log can have hundreds of megabytes. One byte tells its size, and then only its end is fetched. */
 async function readJobLog(github: GitHubRequests, job: Job, tailLines: number): Promise<CheckLogAnswer> {
   let answer
   try {
     // Followed by hand: the storage is another service, which takes ranges and must not see the token.
-    answer = await github.request(`${jobRoute}/logs`, job, { redirect: 'manual', deferFailure: true })
+    answer = await github.rest('GET /repos/{owner}/{repo}/actions/jobs/{job_id}/logs', job, {
+      redirect: 'manual',
+      deferFailure: true,
+    })
   } catch (error) {
     if (ProviderNotFoundError.is(error) || (await isUnfinishedJob(github, job, error))) return noLog
     throw error
   }
   const { location } = answer.headers
-  if (answer.status !== 302 || typeof location !== 'string') {
+  if (answer.status !== 302 || !location) {
     throw new Error(`GitHub answered ${answer.status} without a job log location`)
   }
 
@@ -90,9 +94,9 @@ async function readStorage(github: GitHubRequests, location: string, range: stri
 /** GitHub can answer a server error for the log of a job that has not written one yet. */
 async function isUnfinishedJob(github: GitHubRequests, job: Job, failure: unknown): Promise<boolean> {
   if (!isTransientProviderFailure(failure)) return false
-  const read = github.request<{ status: string }>(jobRoute, job, { deferFailure: true })
+  const read = github.rest('GET /repos/{owner}/{repo}/actions/jobs/{job_id}', job, { deferFailure: true })
   return read.then(
-    ({ data }) => data.status !== 'completed',
+    ({ body }) => body.status !== 'completed',
     () => false,
   )
 }
@@ -105,29 +109,18 @@ async function readCheckRunOutputs(
   tailLines: number,
 ): Promise<SettledItem<CheckLogAnswer>[]> {
   if (nodeIds.length === 0) return []
-  const { declarations, variables } = declareVariables(nodeIds.map((id, i) => ({ [`i${i}`]: ['ID!', id] })))
+  const read = lookUpEach<string, Output>(nodeIds, {
+    operation: 'getCheckRunOutputs',
+    what: 'check run outputs',
+    alias: 'c',
+    variables: (id, i) => ({ [`i${i}`]: ['ID!', id] }),
+    select: (_, i) => `node(id: $i${i}) { ... on CheckRun { title summary text } }`,
+  })
   try {
-    const answer = await github.aliasedGraphql<Record<string, Output | null>>(
-      `query getCheckRunOutputs(${declarations}) {
-        ${nodeIds.map((_, i) => `c${i}: node(id: $i${i}) { ... on CheckRun { title summary text } }`).join('\n')}
-      }`,
-      variables,
-    )
-    if (!answer.data) throw new Error('GitHub returned no data for the check run outputs')
-    return settleAliases(
-      github,
-      answer,
-      nodeIds.map((_, i) => `c${i}`),
-      (output) => output,
-    ).map((item) => {
-      if (item.status === 'rejected') return item
-      const { title, summary, text } = item.value ?? {}
+    return mapSettled(await github.findEach(read), ({ title, summary, text }): CheckLogAnswer => {
       const output = [summary, text].filter((part) => part?.trim()).join('\n\n') || title?.trim()
-      return {
-        status: 'fulfilled',
-        value: output ? { log: toLogTail(output, false, tailLines, 'check-run-output') } : noLog,
-      }
-    })
+      return output ? { log: toLogTail(output, false, tailLines, 'check-run-output') } : noLog
+    }).map((item) => (item.status === 'fulfilled' && !item.value ? { ...item, value: noLog } : item))
   } catch (reason) {
     if (isCancellation(reason)) throw reason
     warn(`failed to read check run outputs; ex=${String(reason)}`)

@@ -60,10 +60,14 @@ export interface RepositoryNode {
 
 export type GitHubPullRequestState = 'OPEN' | 'CLOSED' | 'MERGED'
 
-interface ItemNode {
+/** One of both, as the installation has them. */
+interface NumberedNode {
   id: string
-  databaseId: number | null
+  databaseId?: number | null
   fullDatabaseId?: string | null
+}
+
+interface ItemNode extends NumberedNode {
   number: number
   title: string
   body?: string | null
@@ -181,6 +185,17 @@ export interface PullRequestNode extends ItemNode, PullRequestEtagNode {
   stack?: { id: string; number: number; size: number; baseRefName: string } | null
   stackEntry?: { position: number } | null
 }
+
+export interface CommentNode extends NumberedNode {
+  body: string
+  url: string
+  publishedAt: string | null
+  author: ActorNode | null
+}
+
+/** The id that the REST API knows, else the node's. */
+export const databaseIdOf = ({ id, databaseId, fullDatabaseId }: NumberedNode): string =>
+  fullDatabaseId ?? String(databaseId ?? id)
 
 /** A stack as the REST API answers it. */
 export interface StackResource {

@@ -17,13 +17,30 @@ const thumbsUp = 'reactions(content: THUMBS_UP) { totalCount }'
 /** Leaves out the selections that are switched off. */
 export const select = (...selections: (string | false | undefined)[]): string => selections.filter(Boolean).join(' ')
 
-/** Asking for a person's e-mail address without one of these scopes fails the whole request. */
-export const mayReadEmail = (scopes: readonly string[] | undefined): boolean =>
-  scopes?.some((scope) => scope === 'user' || scope === 'user:email' || scope === 'read:user') ?? false
+/** What an installation answers, at its version and with one token. */
+export interface GitHubAbilities {
+  readonly isCloud: boolean
+  /** Whether the schema has the field or type, and the token may read it: `PullRequest.stack`. */
+  readonly has: (name: string) => boolean
+}
+
+/** Fields of a type, as far as they can be answered. */
+export type Selection = (abilities: GitHubAbilities) => string
+
+/** Those of a type's fields that the installation has. */
+export const knownFields = ({ has }: GitHubAbilities, type: string, ...names: string[]): string =>
+  names.filter((name) => has(`${type}.${name}`)).join(' ')
+
+/** Asking for it without one of the scopes fails the whole request. */
+export const emailField: Selection = ({ has }) => (has('User.email') ? 'email' : '')
+
+/** The id under which the REST API knows an item. The older field ends at 32 bits, and leaves the schema. */
+export const databaseIdField = (type: 'Issue' | 'PullRequest' | 'IssueComment', { has }: GitHubAbilities): string =>
+  has(`${type}.fullDatabaseId`) ? 'fullDatabaseId' : 'databaseId'
 
 export function issueFields({ includeBody, account = actorFields }: { includeBody?: boolean; account?: string }) {
   return select(
-    'id databaseId number title url state closed createdAt updatedAt closedAt',
+    'id number title url state closed createdAt updatedAt closedAt',
     `author { ${account} } assignees(first: 100) { nodes { ${account} } }`,
     `repository { ${issueRepositoryFields} } labels(first: 100) { nodes { ${labelFields} } }`,
     `comments { totalCount } ${thumbsUp} milestone { ${milestoneFields} }`,
@@ -33,12 +50,6 @@ export function issueFields({ includeBody, account = actorFields }: { includeBod
 
 export const issueEtagFields = (includes: readonly string[]): string =>
   select('state updatedAt', includes.includes('reactions') && thumbsUp)
-
-/** What only some installations and tokens can answer. */
-export interface PullRequestFeatures {
-  supportsDrafts: boolean
-  supportsStack: boolean
-}
 
 export const pullRequestFieldGroups = ['body', 'people', 'size', 'mergeable', 'reviewDecision', 'checks'] as const
 export type PullRequestFieldGroup = (typeof pullRequestFieldGroups)[number]
@@ -54,15 +65,17 @@ const mergeQueueFields = `isMergeQueueEnabled mergeQueueEntry { ${mergeQueueEntr
   }`
 
 /** Every full read holds these too, which is why both reads of an unchanged pull request agree. */
-export function pullRequestEtagSelection(selection: PullRequestSelection, { supportsDrafts }: PullRequestFeatures) {
-  const { groups, mergeQueue } = selection
+export function pullRequestEtagSelection(
+  { groups, mergeQueue }: PullRequestSelection,
+  { isCloud, has }: GitHubAbilities,
+) {
   return select(
     'number state updatedAt headRefOid',
-    supportsDrafts && 'isDraft',
+    has('PullRequest.isDraft') && 'isDraft',
     groups.includes('mergeable') && 'mergeable',
     groups.includes('reviewDecision') && 'reviewDecision',
     groups.includes('checks') && 'commits(last: 1) { totalCount nodes { commit { id statusCheckRollup { state } } } }',
-    mergeQueue && mergeQueueFields,
+    mergeQueue && isCloud && mergeQueueFields,
   )
 }
 
@@ -73,17 +86,20 @@ const peopleFields = `assignees(first: 20) { nodes { ${accountFields} } } viewer
 const sizeFields = `additions deletions changedFiles comments { totalCount } ${thumbsUp}
   labels(first: 30) { nodes { ${labelFields} } }`
 
-export function pullRequestFields(selection: PullRequestSelection, features: PullRequestFeatures): string {
+export const knowsStacks = ({ isCloud, has }: GitHubAbilities): boolean =>
+  isCloud && ['PullRequest.stack', 'PullRequest.stackEntry', 'PullRequestStack', 'PullRequestStackEntry'].every(has)
+
+export function pullRequestFields(selection: PullRequestSelection, abilities: GitHubAbilities): string {
   const { groups } = selection
   return select(
-    pullRequestEtagSelection(selection, features),
-    'id databaseId title permalink createdAt closedAt mergedAt viewerDidAuthor',
+    pullRequestEtagSelection(selection, abilities),
+    'id title permalink createdAt closedAt mergedAt viewerDidAuthor',
     'headRefName baseRefName baseRefOid isCrossRepository',
     `author { ${accountFields} } milestone { ${milestoneFields} }`,
     `repository { ${repositoryFields} } headRepository { ${repositoryFields} }`,
     groups.includes('body') && 'body',
     groups.includes('people') && peopleFields,
     groups.includes('size') && sizeFields,
-    features.supportsStack && 'stack { id number size baseRefName } stackEntry { position }',
+    knowsStacks(abilities) && 'stack { id number size baseRefName } stackEntry { position }',
   )
 }

@@ -1,14 +1,17 @@
 /** Writes that go by a repository's name: the asynchronous merge, stacks, a description, a commit. */
 import { recordOf } from '#common/json/read.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path } from '#backend/providers/clients/core/addresses.ts'
-import { ProviderArgumentError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
+import {
+  ProviderArgumentError,
+  ProviderFetchError,
+  ProviderGraphQLError,
+} from '#backend/providers/clients/core/errors.ts'
 import { assertPositiveInteger, isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
+import { writeDocument } from '../host/read.ts'
 import { versionedRestHeaders } from '../model/github-service.ts'
-import type { StackResource } from '../model/nodes.ts'
-import { required, type GitHubConnection } from './connection.ts'
+import { nameOf, type GitHubConnection } from './connection.ts'
 import { mergeStrategies, type MergeStrategy } from './item-writes.ts'
-import { toStackRecord } from './records.ts'
+import { htmlOf, toStackRecord } from './records.ts'
 
 interface NumberedPullRequest {
   number: number
@@ -56,19 +59,17 @@ function toAsyncMergeResult({ status, details = {} }: AsyncMergeAnswer): AsyncMe
   }
 }
 
-function addressOf({ repository, number }: NumberedPullRequest, method: string): string {
+const versioned = { headers: versionedRestHeaders }
+
+function targetOf({ repository, number }: NumberedPullRequest, method: string) {
   assertPositiveInteger('pullRequest.number', number, method)
-  return path`/repos/${repository.owner.login}/${repository.name}/pulls/${number}`
+  return { owner: repository.owner.login, repo: repository.name, pull_number: number }
 }
 
-const stacksOf = ({ namespace, name }: RepositoryInput) => path`/repos/${namespace}/${name}/stacks`
-
-async function postStack(github: GitHubConnection, address: string, numbers: number[], method: string) {
+function assertDistinct(numbers: number[], method: string): void {
   if (numbers.length === 0 || !numbers.every(isPositiveInteger) || new Set(numbers).size < numbers.length) {
     throw new ProviderArgumentError('github', `GitHub requires a list of distinct pull request numbers for ${method}.`)
   }
-  const request = { method: 'POST', headers: versionedRestHeaders, json: { pull_requests: numbers } }
-  return { data: toStackRecord((await github.rest<StackResource>(address, request)).body) }
 }
 
 export const branchWrites = {
@@ -83,8 +84,8 @@ export const branchWrites = {
       bypassRules?: boolean
     },
   ) {
-    const address = `${addressOf(input.pullRequest, 'mergePullRequestAsync')}/merge-async`
-    const json = {
+    const parameters = {
+      ...targetOf(input.pullRequest, 'mergePullRequestAsync'),
       sha: input.pullRequest.headRef?.oid ?? undefined,
       merge_method: input.mergeStrategy && mergeStrategies[input.mergeStrategy],
       merge_action: input.mergeAction,
@@ -93,7 +94,7 @@ export const branchWrites = {
       bypass_rules: input.bypassRules,
     }
     const { body } = await github
-      .rest(address, { method: 'PUT', headers: versionedRestHeaders, json })
+      .rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', parameters, versioned)
       .catch((error: unknown) => {
         const isRunning =
           error instanceof ProviderFetchError &&
@@ -109,29 +110,31 @@ export const branchWrites = {
     github: GitHubConnection,
     { pullRequest, uuid }: { pullRequest: NumberedPullRequest; uuid: string },
   ) {
-    const address = addressOf(pullRequest, 'getPullRequestAsyncMergeResult')
+    const target = targetOf(pullRequest, 'getPullRequestAsyncMergeResult')
     if (!uuid) throw new ProviderArgumentError('github', 'GitHub requires "uuid" for getPullRequestAsyncMergeResult.')
-    const { body } = await github.rest<AsyncMergeAnswer>(address + path`/merge-async/${uuid}`, {
-      headers: versionedRestHeaders,
-    })
-    return { data: toAsyncMergeResult(body) }
+    const route = 'GET /repos/{owner}/{repo}/pulls/{pull_number}/merge-async/{uuid}'
+    return { data: toAsyncMergeResult((await github.rest(route, { ...target, uuid }, versioned)).body) }
   },
 
-  createPullRequestStack: (
+  async createPullRequestStack(
     github: GitHubConnection,
     { repo, pullRequestNumbers }: { repo: RepositoryInput; pullRequestNumbers: number[] },
-  ) => postStack(github, stacksOf(repo), pullRequestNumbers, 'createPullRequestStack'),
-
-  addPullRequestsToStack(
-    github: GitHubConnection,
-    {
-      repo,
-      stackNumber,
-      pullRequestNumbers,
-    }: { repo: RepositoryInput; stackNumber: number; pullRequestNumbers: number[] },
   ) {
-    assertPositiveInteger('stackNumber', stackNumber, 'addPullRequestsToStack')
-    return postStack(github, `${stacksOf(repo)}/${stackNumber}/add`, pullRequestNumbers, 'addPullRequestsToStack')
+    assertDistinct(pullRequestNumbers, 'createPullRequestStack')
+    const input = { ...nameOf(repo), pull_requests: pullRequestNumbers }
+    return { data: toStackRecord((await github.rest('POST /repos/{owner}/{repo}/stacks', input, versioned)).body) }
+  },
+
+  async addPullRequestsToStack(
+    github: GitHubConnection,
+    input: { repo: RepositoryInput; stackNumber: number; pullRequestNumbers: number[] },
+  ) {
+    const { repo, stackNumber: stack_number, pullRequestNumbers: pull_requests } = input
+    assertPositiveInteger('stackNumber', stack_number, 'addPullRequestsToStack')
+    assertDistinct(pull_requests, 'addPullRequestsToStack')
+    const route = 'POST /repos/{owner}/{repo}/stacks/{stack_number}/add'
+    const { body } = await github.rest(route, { ...nameOf(repo), stack_number, pull_requests }, versioned)
+    return { data: toStackRecord(body) }
   },
 
   /** Null when nothing is left of the stack. */
@@ -140,8 +143,8 @@ export const branchWrites = {
     { repo, stackNumber }: { repo: RepositoryInput; stackNumber: number },
   ) {
     assertPositiveInteger('stackNumber', stackNumber, 'unstackPullRequestStack')
-    const request = { method: 'POST', headers: versionedRestHeaders }
-    const { body } = await github.rest<StackResource | null | ''>(`${stacksOf(repo)}/${stackNumber}/unstack`, request)
+    const route = 'POST /repos/{owner}/{repo}/stacks/{stack_number}/unstack'
+    const { body } = await github.rest(route, { ...nameOf(repo), stack_number: stackNumber }, versioned)
     return { data: body ? toStackRecord(body) : null }
   },
 
@@ -149,15 +152,12 @@ export const branchWrites = {
     github: GitHubConnection,
     { pullRequest, description }: { pullRequest: NumberedPullRequest; description: string },
   ) {
-    const { body } = await github.rest<{ body?: string | null; body_html?: string }>(
-      addressOf(pullRequest, 'setPullRequestDescription'),
-      {
-        method: 'PATCH',
-        headers: { Accept: 'application/vnd.github+json' },
-        json: { body: description },
-      },
+    const { body } = await github.rest(
+      'PATCH /repos/{owner}/{repo}/pulls/{pull_number}',
+      { ...targetOf(pullRequest, 'setPullRequestDescription'), body: description },
+      { headers: { Accept: 'application/vnd.github+json' } },
     )
-    return { data: { description: body.body ?? description, descriptionHtml: body.body_html ?? null } }
+    return { data: { description: body.body ?? description, descriptionHtml: htmlOf(body) } }
   },
 
   /** GitHub refuses it when the branch has moved on from the target's commit. */
@@ -177,32 +177,31 @@ export const branchWrites = {
       commit: Record<'oid' | 'authoredDate' | 'committedDate', string> | null
       ref: { name: string } | null
     }
-    const answer = await github.graphql<{ createCommitOnBranch: Created | null }>(
-      `mutation createCommitOnBranch(
-        $branchName: String!, $expectedHeadOid: GitObjectID!, $fileChanges: FileChanges!, $message: CommitMessage!,
-        $repositoryNameWithOwner: String!
-      ) {
-        createCommitOnBranch(input: {
-          branch: { repositoryNameWithOwner: $repositoryNameWithOwner, branchName: $branchName }
-          expectedHeadOid: $expectedHeadOid, fileChanges: $fileChanges, message: $message
-        }) { commit { authoredDate committedDate oid } ref { name } }
-      }`,
+    const fileChanges = {
+      additions: files.flatMap(({ path, contents }) =>
+        contents === undefined ? [] : { path, contents: Buffer.from(contents).toString('base64') },
+      ),
+      deletions: files.flatMap(({ path, contents }) => (contents === undefined ? { path } : [])),
+    }
+    const mutation = writeDocument(
+      'mutation createCommitOnBranch',
       {
-        branchName: target.name,
-        expectedHeadOid: target.oid,
-        fileChanges: {
-          additions: files.flatMap(({ path: file, contents }) =>
-            contents === undefined ? [] : { path: file, contents: Buffer.from(contents).toString('base64') },
-          ),
-          deletions: files.flatMap(({ path: file, contents }) => (contents === undefined ? { path: file } : [])),
-        },
-        message: { headline: input.summary, body: input.description },
-        repositoryNameWithOwner: `${repo.namespace}/${repo.name}`,
+        branchName: ['String!', target.name],
+        expectedHeadOid: ['GitObjectID!', target.oid],
+        fileChanges: ['FileChanges!', fileChanges],
+        message: ['CommitMessage!', { headline: input.summary, body: input.description }],
+        repositoryNameWithOwner: ['String!', `${repo.namespace}/${repo.name}`],
       },
+      `createCommitOnBranch(input: {
+        branch: { repositoryNameWithOwner: $repositoryNameWithOwner, branchName: $branchName }
+        expectedHeadOid: $expectedHeadOid, fileChanges: $fileChanges, message: $message
+      }) { commit { authoredDate committedDate oid } ref { name } }`,
     )
-    const created = answer.data?.createCommitOnBranch
-    const { oid, authoredDate, committedDate } = required(created?.commit, answer, 'Could not create commit')
+    const { data, errors } = await github.mutate<{ createCommitOnBranch: Created | null }>(mutation)
+    const created = data?.createCommitOnBranch
+    if (!created?.commit) throw new ProviderGraphQLError('Could not create commit', errors)
+    const { oid, authoredDate, committedDate } = created.commit
     const commit = { oid, authoredDate: new Date(authoredDate), committedDate: new Date(committedDate) }
-    return { data: { name: created?.ref?.name ?? target.name, commit } }
+    return { data: { name: created.ref?.name ?? target.name, commit } }
   },
 }

@@ -1,16 +1,6 @@
 import { dateOf } from '../model/check-runs.ts'
-import { nodesOf, type ActorNode, type Connection } from '../model/nodes.ts'
+import { databaseIdOf, nodesOf, type CommentNode, type Connection } from '../model/nodes.ts'
 import { toAccountRecord } from './records.ts'
-
-export interface CommentNode {
-  id: string
-  databaseId: number | null
-  fullDatabaseId?: string | null
-  body: string
-  url: string
-  publishedAt: string | null
-  author: ActorNode | null
-}
 
 type DiffSide = 'LEFT' | 'RIGHT'
 
@@ -34,7 +24,7 @@ export function toPullRequestComment(node: CommentNode) {
     body: node.body,
     createdAt: dateOf(node.publishedAt) ?? null,
     graphQLId: node.id,
-    id: node.fullDatabaseId ?? String(node.databaseId ?? node.id),
+    id: databaseIdOf(node),
     url: node.url,
   }
 }

@@ -1,9 +1,10 @@
 import { bindMethods, type BoundMethods } from '#backend/providers/clients/core/bind-methods.ts'
 import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import type { BindingsById, ProviderBindings } from '#backend/providers/clients/facade/descriptor.ts'
+import type { GitHubInstallations } from '../host/installations.ts'
 import { accountReads } from './account-reads.ts'
 import { branchWrites } from './branch-writes.ts'
-import { createConnections, type GitHubConnection } from './connection.ts'
+import { createConnections } from './connection.ts'
 import { itemWrites } from './item-writes.ts'
 import { pullRequestReads } from './pull-request-reads.ts'
 import { repositoryReads } from './repository-reads.ts'
@@ -24,19 +25,29 @@ export type GitHubRequestOptions = ProviderRequestOptions
 
 /** GitHub and GitHub Enterprise Server for the facade. Every method takes an input record and the request options. */
 export type GitHubProviderApi = BoundMethods<typeof methods> & {
-  getEnterpriseVersion(options?: GitHubRequestOptions): ReturnType<GitHubConnection['getEnterpriseVersion']>
+  /** Major, minor and patch. */
+  getEnterpriseVersion(options?: GitHubRequestOptions): Promise<number[] | null>
 }
 
-export function createGitHubProviderApi(config: ProviderApiConfig): GitHubProviderApi {
-  const connect = createConnections(config)
+export function createGitHubProviderApi(
+  config: ProviderApiConfig,
+  installations: GitHubInstallations,
+): GitHubProviderApi {
+  const connect = createConnections(config, installations)
   return {
     ...bindMethods(methods, connect),
-    getEnterpriseVersion: (options) => connect(options).getEnterpriseVersion(),
+    async getEnterpriseVersion(options) {
+      const version = await connect(options).getEnterpriseVersion()
+      return version?.split('.', 3).map((part) => Number.parseInt(part, 10)) ?? null
+    },
   }
 }
 
-export function bindGitHub(config: ProviderApiConfig): BindingsById {
-  const provider = createGitHubProviderApi(config)
+export function bindGitHub(
+  config: ProviderApiConfig,
+  { gitHubInstallations }: { gitHubInstallations: GitHubInstallations },
+): BindingsById {
+  const provider = createGitHubProviderApi(config, gitHubInstallations)
   const bindings: ProviderBindings = {
     provider,
     getCurrentUserFn: (_, options) => provider.getCurrentUser({}, options),

@@ -1,6 +1,6 @@
 /** Direct writes to pull requests and issues: one request with the ids that the caller holds, and no read before it. */
 import type { ProviderReviewState } from '#common/providers/provider-records.ts'
-import type { TypedVariables } from '../app/aliases.ts'
+import type { TypedVariables } from '../host/read.ts'
 import type { GitHubConnection } from './connection.ts'
 import { mutate, nodeIdOf } from './mutate.ts'
 

@@ -1,6 +1,7 @@
-import { recordOf } from '#common/json/read.ts'
-import { declareVariables, type TypedVariables } from '../app/aliases.ts'
-import { required, type GitHubConnection } from './connection.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
+import { writeDocument, type TypedVariables } from '../host/read.ts'
+import type { GitHubConnection } from './connection.ts'
 
 interface Mutation {
   operation: string
@@ -17,17 +18,16 @@ export async function mutate(
   github: GitHubConnection,
   { operation, field, input, changed, failure }: Mutation,
 ): Promise<string> {
-  const { declarations, variables } = declareVariables([input])
   const members = Object.keys(input).map((name) => `${name}: $${name}`)
   const steps = changed.split('.')
   const selection = steps.reduceRight((inner, step) => `${step} { ${inner} }`, 'id')
-  const answer = await github.graphql<object>(
-    `mutation ${operation}(${declarations}) { ${field}(input: { ${members.join(', ')} }) { ${selection} } }`,
-    variables,
-  )
+  const change = `${field}(input: { ${members.join(', ')} }) { ${selection} }`
+  const { data, errors } = await github.mutate(writeDocument(`mutation ${operation}`, input, change))
   // A step into a list takes its first node.
   const step = (value: unknown, name: string) => [recordOf(value)?.[name.replace(/\(.*/, '')]].flat()[0]
-  return required([field, ...steps, 'id'].reduce(step, answer.data) as string | undefined, answer, failure)
+  const id = textOf([field, ...steps, 'id'].reduce(step, data))
+  if (id === undefined) throw new ProviderGraphQLError(failure, errors)
+  return id
 }
 
 /** `what` names whose id it is, for the refusal: `reviewer`. */

@@ -1,4 +1,5 @@
 /** GitHub's nodes as the records that the API classes of all hosts answer. */
+import { recordOf, textOf } from '#common/json/read.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
   ProviderAccountRecord,
@@ -14,6 +15,7 @@ import type {
 import { dateOf } from '../model/check-runs.ts'
 import { isActor, reviewsByOthers } from '../model/item-models.ts'
 import {
+  databaseIdOf,
   nodesOf,
   type ActorNode,
   type IssueNode,
@@ -94,7 +96,7 @@ export interface RepositoryRecordNode extends RepositoryNode {
 export function toRepositoryRecord(node: RepositoryRecordNode): ProviderRepositoryRecord {
   const { id, name, url, sshUrl, isFork, isArchived, parent } = node
   return {
-    id: String(node.databaseId),
+    id: databaseIdOf(node),
     graphQLId: id,
     name,
     namespace: node.owner.login,
@@ -110,7 +112,7 @@ export function toRepositoryRecord(node: RepositoryRecordNode): ProviderReposito
 }
 
 export interface RestRepository {
-  id: number
+  id: number | bigint
   node_id: string
   name: string
   owner: { login: string }
@@ -147,7 +149,7 @@ export function fromRestRepository(found: RestRepository): ProviderRepositoryRec
 export function toIssueRecord(node: IssueNode): ProviderIssueRecord {
   const { repository } = node
   const record: ProviderIssueRecord = {
-    id: node.fullDatabaseId ?? String(node.databaseId),
+    id: databaseIdOf(node),
     graphQLId: node.id,
     number: String(node.number),
     title: node.title,
@@ -161,7 +163,7 @@ export function toIssueRecord(node: IssueNode): ProviderIssueRecord {
     state: { name: node.state === 'OPEN' ? 'open' : 'closed', color: null },
     type: null,
     repository: {
-      id: String(repository.databaseId),
+      id: databaseIdOf(repository),
       graphQLId: repository.id,
       name: repository.name,
       owner: repository.owner,
@@ -174,19 +176,12 @@ export function toIssueRecord(node: IssueNode): ProviderIssueRecord {
   return carryReadProvenance(record, node)
 }
 
-const toPullRequestRepository = ({
-  id,
-  databaseId,
-  name,
-  owner,
-  url,
-  sshUrl,
-}: RepositoryNode): ProviderPullRequestRepository => ({
-  id: String(databaseId),
-  graphQLId: id,
-  name,
-  owner,
-  remoteInfo: { cloneUrlHTTPS: `${url}.git`, cloneUrlSSH: sshUrl },
+const toPullRequestRepository = (node: RepositoryNode): ProviderPullRequestRepository => ({
+  id: databaseIdOf(node),
+  graphQLId: node.id,
+  name: node.name,
+  owner: node.owner,
+  remoteInfo: { cloneUrlHTTPS: `${node.url}.git`, cloneUrlSSH: node.sshUrl },
 })
 
 const rollupStates: Partial<Record<string, ProviderBuildState>> = {
@@ -222,7 +217,7 @@ export function toPullRequestRecord(node: PullRequestNode): GitHubPullRequestRec
   const state = rollupStates[nodesOf(node.commits)[0]?.commit.statusCheckRollup?.state ?? '']
   const status = { name: null, description: null, stage: null, url: null, startedAt: null, completedAt: null }
   const record: GitHubPullRequestRecord = {
-    id: node.fullDatabaseId ?? String(node.databaseId),
+    id: databaseIdOf(node),
     graphQLId: node.id,
     number: node.number,
     title: node.title,
@@ -261,6 +256,9 @@ export function toPullRequestRecord(node: PullRequestNode): GitHubPullRequestRec
   }
   return carryReadProvenance(record, node)
 }
+
+/** It comes with the media type that asks for it, and the published schema leaves it out. */
+export const htmlOf = (pullRequest: object): string | null => textOf(recordOf(pullRequest)?.body_html) ?? null
 
 export function toStackRecord(stack: StackResource) {
   return {

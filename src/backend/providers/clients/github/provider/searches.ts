@@ -8,12 +8,19 @@ import type {
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import { defaultSort, type IssueSort, type RepositoryInput } from '#common/providers/search-criteria.ts'
-import type { GraphQLAnswer } from '#backend/providers/clients/core/graphql.ts'
 import { compareIssueRecords } from '#backend/providers/clients/core/issue-order.ts'
 import { clampPageSize, lookupSortTable } from '#backend/providers/clients/core/paging.ts'
+import { findAt, unlessCutShort, writeDocument, type Found, type GitHubRead } from '../host/read.ts'
 import { mapGitHubState } from '../model/item-models.ts'
 import type { IssueNode, PagedConnection, PullRequestNode } from '../model/nodes.ts'
-import { accountFields, issueFields, pageInfoFields, type PullRequestFieldGroup } from '../model/selections.ts'
+import {
+  accountFields,
+  databaseIdField,
+  issueFields,
+  pageInfoFields,
+  type PullRequestFieldGroup,
+  type Selection,
+} from '../model/selections.ts'
 import { searchResultLimit } from '../search/aliased-search.ts'
 import {
   nameQualifier,
@@ -56,24 +63,31 @@ interface RepositoryFilters {
   costPerRequest?: number
 }
 
-type SearchAnswer<Node> = { search: (PagedConnection<Node> & { issueCount: number }) | null }
-
-const buildGitHubSearchQuery = (type: string, size: number, fields: string) =>
-  `query SearchIssuesOrPullRequests($query: String!, $after: String) {
-    search(query: $query, type: ISSUE, first: ${size}, after: $after) {
-      issueCount ${pageInfoFields} nodes { ... on ${type} { ${fields} } }
-    }
-  }`
+type Results<Node> = PagedConnection<Node> & { issueCount: number }
 
 const queryText = (kind: string, state: string, { includeFromArchivedRepos }: SearchOptions, ...rest: string[]) =>
   [`is:${kind}`, state, includeFromArchivedRepos ? '' : 'archived:false', ...rest].filter(Boolean).join(' ')
 
-function toSearchPage<Node, Item>(
-  answer: GraphQLAnswer<SearchAnswer<Node>>,
-  message: string,
-  map: (node: Node) => Item,
-) {
-  const search = required(answer.data?.search, answer, message)
+/** `query` may depend on what the installation knows. */
+const readSearch = <Node>(
+  type: 'Issue' | 'PullRequest',
+  { query, cursor, first }: { query: Selection; cursor: string | undefined; first: number },
+  fields: Selection,
+): GitHubRead<Found<Results<Node>>> => ({
+  what: 'search',
+  write: (abilities) =>
+    writeDocument(
+      'query SearchIssuesOrPullRequests',
+      { query: ['String!', query(abilities)], after: ['String', cursor] },
+      `search(query: $query, type: ISSUE, first: ${first}, after: $after) {
+        issueCount ${pageInfoFields} nodes { ... on ${type} { ${fields(abilities)} } }
+      }`,
+    ),
+  read: (answer) => unlessCutShort(findAt(answer, 'search')),
+})
+
+function toSearchPage<Node, Item>(found: Found<Results<Node>>, message: string, map: (node: Node) => Item) {
+  const search = required(found, message)
   const totalCount = search.issueCount
   const metadata: ProviderReadMetadata =
     totalCount > searchResultLimit
@@ -90,27 +104,33 @@ async function searchPullRequests(github: GitHubConnection, input: PullRequestSe
   const stateQualifier = needsAll
     ? ''
     : pullRequestStateQualifier(states.map((state): PullRequestState => mapGitHubState(state)))
-  const fields = await pullRequestRecordFields(github, input.fields)
-  const size = clampPageSize(input.maxPageSize, 30, graphQLPageSize)
-
-  const variables = { query: '', after: cursor }
-  const answer = await github.requestPullRequestQuery<SearchAnswer<PullRequestNode>>((features) => {
-    const draft = features.supportsDrafts && isDraft !== undefined ? `draft:${isDraft}` : ''
-    variables.query = queryText('pr', stateQualifier, input, input.query, draft)
-    return buildGitHubSearchQuery('PullRequest', size, fields(features))
-  }, variables)
-  const page = toSearchPage(answer, 'Could not search pull requests', toPullRequestRecord)
+  const first = clampPageSize(input.maxPageSize, 30, graphQLPageSize)
+  const query: Selection = ({ has }) => {
+    const draft = isDraft !== undefined && has('PullRequest.isDraft') ? `draft:${isDraft}` : ''
+    return queryText('pr', stateQualifier, input, input.query, draft)
+  }
+  const read = readSearch<PullRequestNode>(
+    'PullRequest',
+    { query, cursor, first },
+    pullRequestRecordFields(input.fields),
+  )
+  const page = toSearchPage(await github.ask(read), 'Could not search pull requests', toPullRequestRecord)
   return { ...page, data: page.data.filter(({ state }) => states.includes(state)) }
 }
 
 async function searchIssues(github: GitHubConnection, input: IssueSearch & { query: string }) {
   const [state = 'open', ...others] = new Set(input.states)
-  const fields = `${issueFields({ account: accountFields })} ${await github.fullDatabaseIdField('ISSUE_FULL_DATABASE_ID')}`
-  const answer = await github.graphql<SearchAnswer<IssueNode>>(
-    buildGitHubSearchQuery('Issue', clampPageSize(input.maxPageSize, graphQLPageSize, graphQLPageSize), fields),
-    { query: queryText('issue', others.length > 0 ? '' : `is:${state}`, input, input.query), after: input.cursor },
+  const text = queryText('issue', others.length > 0 ? '' : `is:${state}`, input, input.query)
+  const read = readSearch<IssueNode>(
+    'Issue',
+    {
+      query: () => text,
+      cursor: input.cursor,
+      first: clampPageSize(input.maxPageSize, graphQLPageSize, graphQLPageSize),
+    },
+    (abilities) => `${issueFields({ account: accountFields })} ${databaseIdField('Issue', abilities)}`,
   )
-  return toSearchPage(answer, 'Could not search issues', toIssueRecord)
+  return toSearchPage(await github.ask(read), 'Could not search issues', toIssueRecord)
 }
 
 const labelQualifiers = (labelNames: string[] = []) => labelNames.flatMap((name) => quotedQualifier('label', name))

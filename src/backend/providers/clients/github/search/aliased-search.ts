@@ -4,10 +4,10 @@ import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderReadMetadata, ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
 import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
-import { declareVariables, type TypedVariables } from '../app/aliases.ts'
 import type { GitHubRequests } from '../app/requesters.ts'
+import { findAt, unlessCutShort, writeDocument, type TypedVariables } from '../host/read.ts'
 import type { ActorNode, PageInfo } from '../model/nodes.ts'
-import { accountFields, pageInfoFields, type PullRequestFeatures } from '../model/selections.ts'
+import { accountFields, pageInfoFields, type Selection } from '../model/selections.ts'
 import { applySlide, parseSlidesFromCursor, searchKeyOf, type AliasPosition } from './search-cursor.ts'
 
 /** The most results that GitHub serves for one search. */
@@ -31,7 +31,7 @@ interface AliasedQuery {
 export interface AliasedSearch {
   operation: string
   type: 'Issue' | 'PullRequest'
-  fields: (features: PullRequestFeatures) => string
+  fields: Selection
   /** The qualifiers of repositories or owners. What lies in any of them is wanted. */
   scopes: readonly string[]
   /** Every one ends with the qualifier of `sort`. */
@@ -126,8 +126,9 @@ async function searchTogether<Node extends SearchedNode, Item>(
   if (open.length === 0) return { values: [], hasMore: false, page, truncated: false }
 
   const { viewer, results } = await requestSearches<Node>(github, search, open)
-  const lanes = open.map(({ alias, position }) => {
-    const result = results[alias]
+  if (!viewer) throw new Error('GitHub did not tell who is searching')
+  const lanes = open.map(({ alias, position }, i) => {
+    const result = results[i]
     if (!result) throw new Error(`GitHub returned no data for the search '${alias}'`)
     const edges = result.edges?.filter((edge) => edge !== null) ?? []
     const last = edges.findLast(({ node }) => node?.id)?.node ?? undefined
@@ -221,23 +222,28 @@ async function requestSearches<Node>(
     issueCount ${pageInfoFields} edges { cursor node { ...fields } }
   }`
   const parts = Array.from(chunk(open, mostSearchesPerRequest), async (part) => {
-    const { declarations, variables } = declareVariables(
-      part.map(({ alias, query, position }): TypedVariables => ({
-        [alias]: ['String!', applySlide(query, position.slide)],
-        [`${alias}After`]: ['String', position.after],
-      })),
+    const typed: TypedVariables = Object.fromEntries(
+      part.flatMap(({ alias, query, position }) => [
+        [alias, ['String!', applySlide(query, position.slide)]],
+        [`${alias}After`, ['String', position.after]],
+      ]),
     )
-    const { data } = await github.pullRequestGraphql<{ viewer: ActorNode }>(
-      (features) => `query ${operation}(${declarations}) {
-        viewer { ${accountFields} }
-        ${part.map(({ alias }) => select(alias)).join('\n')}
-      }
-      fragment fields on ${type} { ${fields(features)} }`,
-      variables,
-    )
-    if (!data) throw new Error('GitHub returned no data for the search')
-    return data
+    const answer = await github.ask({
+      what: 'search',
+      write: (abilities) =>
+        writeDocument(
+          `query ${operation}`,
+          typed,
+          `viewer { ${accountFields} } ${part.map(({ alias }) => select(alias)).join('\n')}`,
+          `fragment fields on ${type} { ${fields(abilities)} }`,
+        ),
+      read: (whole) => ({
+        viewer: findAt<ActorNode>(whole, 'viewer'),
+        results: part.map(({ alias }) => unlessCutShort(findAt<SearchResult<Node>>(whole, alias))),
+      }),
+    })
+    return { viewer: github.valueOf(answer.viewer), results: answer.results.map((found) => github.valueOf(found)) }
   })
-  const data = Object.assign({}, ...(await Promise.all(parts))) as { viewer: ActorNode }
-  return { viewer: data.viewer, results: data as unknown as Partial<Record<string, SearchResult<Node>>> }
+  const read = await Promise.all(parts)
+  return { viewer: read[0]?.viewer, results: read.flatMap(({ results }) => results) }
 }

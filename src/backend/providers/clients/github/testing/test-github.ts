@@ -5,6 +5,7 @@ import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
 import { createGitHubApi } from '../app/github-api.ts'
 import type { GitHubCall } from '../app/requesters.ts'
+import { createGitHubInstallations } from '../host/installations.ts'
 import { createGitHubProviderApi } from '../provider/github-provider-api.ts'
 
 export const adasToken = 'ghp_adasMarkedToken'
@@ -29,12 +30,16 @@ export async function startGitHub({ origin, timeoutMs }: { origin?: string; time
     session: toTokenWithInfo(id, { id: 'first', accessToken: adasToken, type: 'pat', scopes: ['repo', 'read:user'] }),
     baseUrl,
   }
+  const installations = createGitHubInstallations()
   return {
     github,
     hosts,
     call,
-    api: createGitHubApi(hosts.context),
-    provider: createGitHubProviderApi({ request: createProviderRequest(hosts.http), token: adasToken, baseUrl }),
+    api: createGitHubApi(hosts.context, installations),
+    provider: createGitHubProviderApi(
+      { request: createProviderRequest(hosts.http), token: adasToken, baseUrl },
+      installations,
+    ),
     async [Symbol.asyncDispose]() {
       await hosts[Symbol.asyncDispose]()
       expect(github.faults).toEqual([])

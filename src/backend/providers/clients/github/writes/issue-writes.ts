@@ -1,6 +1,7 @@
 /** A write to an issue goes the way of one to a pull request: a fresh read, one mutation, a check of its answer. */
 import type { IssueWriteInput, IssueWriteRecord, IssueWriteResult } from '#common/providers/issue-writes.ts'
 import { GitHubGraphQLError, isErrorBeneath } from '../model/graphql-errors.ts'
+import { knownFields } from '../model/selections.ts'
 import { issueWriteFailureOf, refuse } from './write-failures.ts'
 import {
   acceptsWrites,
@@ -26,10 +27,10 @@ interface WrittenIssueNode {
   repository: { id: string; name: string; owner: { login: string } }
 }
 
-type TargetIssueNode = WrittenIssueNode & { __typename: string } & Record<
-    `viewerCan${'Update' | 'Close' | 'Reopen' | 'Delete'}`,
-    boolean
-  >
+type TargetIssueNode = WrittenIssueNode & { __typename: string; viewerCanUpdate: boolean } & {
+  /** Absent where an older Enterprise Server doesn't tell; it refuses by itself. */
+  [Right in `viewerCan${'Close' | 'Reopen' | 'Delete'}`]?: boolean
+}
 
 interface IssueMutation {
   field: string
@@ -98,11 +99,14 @@ async function planChange(
 ): Promise<IssueWriteResult | IssueMutation | WrittenIssueNode> {
   const { owner, repo, expectedNodeId } = input
   const { repository, node } = await graphql<{ repository: WriteRepositoryNode | null; node: TargetIssueNode | null }>(
-    `query IssueWriteTarget($owner: String!, $repo: String!, $expectedNodeId: ID!) {
+    (abilities) => `query IssueWriteTarget($owner: String!, $repo: String!, $expectedNodeId: ID!) {
       ${selectWriteRepository()}
       node(id: $expectedNodeId) {
         __typename
-        ... on Issue { ${issueWriteFields} viewerCanUpdate viewerCanClose viewerCanReopen viewerCanDelete }
+        ... on Issue {
+          ${issueWriteFields} viewerCanUpdate
+          ${knownFields(abilities, 'Issue', 'viewerCanClose', 'viewerCanReopen', 'viewerCanDelete')}
+        }
       }
     }`,
     { owner, repo, expectedNodeId },
@@ -110,7 +114,8 @@ async function planChange(
   if (!isRequestedRepository(repository, input) || node?.__typename !== 'Issue') return refuse('not-found')
   if (node.number !== input.number || node.repository.id !== repository.id) return refuse('not-found')
 
-  const allowed = <Plan>(may: boolean, plan: Plan) => (may && acceptsWrites(repository) ? plan : refuse('forbidden'))
+  const allowed = <Plan>(may: boolean | undefined, plan: Plan) =>
+    may !== false && acceptsWrites(repository) ? plan : refuse('forbidden')
   const mutation = (field: string, fields: object, state?: string): IssueMutation => ({
     field,
     input: fields,

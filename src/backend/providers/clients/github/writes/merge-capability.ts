@@ -4,13 +4,13 @@ import {
   type PullRequestWriteFailure,
 } from '#common/providers/pull-request-writes.ts'
 import type { PagedConnection } from '../model/nodes.ts'
-import { pageInfoFields } from '../model/selections.ts'
+import { knownFields, pageInfoFields, type GitHubAbilities } from '../model/selections.ts'
 import { pullRequestWriteFailureOf } from './write-failures.ts'
 import { acceptsWrites, type PullRequestWriteTarget, type WriteGraphql } from './write-target.ts'
 
 interface BranchRule {
   type: string
-  parameters: { allowedMergeMethods?: string[] | null } | null
+  parameters?: { allowedMergeMethods?: string[] | null } | null
 }
 
 const unavailable = (reason: PullRequestWriteFailure): PullRequestMergeCapability => ({ kind: 'unavailable', reason })
@@ -59,14 +59,15 @@ export async function readPullRequestMergeCapability(
  * Whether checks or reviews are missing that the base branch requires. GitHub merges it all the same for whoever may bypass that.
  * An older Enterprise Server can't tell, which keeps nobody from a merge.
  */
-export const lacksMergeRequirements = (id: string, { graphql }: WriteGraphql): Promise<boolean> =>
-  graphql<{ node: { mergeStateStatus?: string } | null }>(
-    'query PullRequestMergeState($id: ID!) { node(id: $id) { ... on PullRequest { mergeStateStatus } } }',
+export async function lacksMergeRequirements(id: string, { graphql }: WriteGraphql): Promise<boolean> {
+  const { node } = await graphql<{ node: { mergeStateStatus?: string } | null }>(
+    (abilities) => `query PullRequestMergeState($id: ID!) {
+      node(id: $id) { ... on PullRequest { id ${knownFields(abilities, 'PullRequest', 'mergeStateStatus')} } }
+    }`,
     { id },
-  ).then(
-    ({ node }) => node?.mergeStateStatus === 'BLOCKED',
-    () => false,
   )
+  return node?.mergeStateStatus === 'BLOCKED'
+}
 
 interface RulesAnswer {
   node: {
@@ -76,31 +77,30 @@ interface RulesAnswer {
   } | null
 }
 
+function selectBranchRules(abilities: GitHubAbilities): string {
+  const methods = knownFields(abilities, 'PullRequestParameters', 'allowedMergeMethods')
+  const parameters = methods && `parameters { ... on PullRequestParameters { ${methods} } }`
+  const hasRules = abilities.has('Ref.rules')
+  const rules = `rules(first: 100, after: $cursor) { nodes { type ${parameters} } ${pageInfoFields} }`
+  return `query PullRequestBranchRules($id: ID! ${hasRules ? ', $cursor: String' : ''}) {
+    node(id: $id) { ... on Ref { id refUpdateRule { requiresLinearHistory } ${hasRules ? rules : ''} } }
+  }`
+}
+
 /** Nothing unless every rule was read: one that was missed could be the one that forbids a method. */
 async function readPullRequestBranchRules(id: string, { graphql }: WriteGraphql) {
   const rules: BranchRule[] = []
   const usedCursors = new Set<string>()
   let requiresLinearHistory = false
   for (let cursor: string | undefined; ;) {
-    const { node }: RulesAnswer = await graphql<RulesAnswer>(
-      `query PullRequestBranchRules($id: ID!, $cursor: String) {
-        node(id: $id) {
-          ... on Ref {
-            id
-            refUpdateRule { requiresLinearHistory }
-            rules(first: 100, after: $cursor) {
-              nodes { type parameters { ... on PullRequestParameters { allowedMergeMethods } } }
-              ${pageInfoFields}
-            }
-          }
-        }
-      }`,
-      { id, cursor },
-    )
-    const page = node?.id === id ? node.rules : undefined
+    const { node }: RulesAnswer = await graphql<RulesAnswer>(selectBranchRules, { id, cursor })
+    if (node?.id !== id) return undefined
+    requiresLinearHistory ||= node.refUpdateRule?.requiresLinearHistory === true
+    const page = node.rules
+    // Nobody can have made a rule where there are none.
+    if (page === undefined) return { rules, requiresLinearHistory }
     if (!page?.nodes?.every((rule) => rule !== null)) return undefined
     rules.push(...page.nodes)
-    requiresLinearHistory ||= node?.refUpdateRule?.requiresLinearHistory === true
     const { hasNextPage, endCursor } = page.pageInfo
     if (!hasNextPage) return { rules, requiresLinearHistory }
     if (!endCursor || usedCursors.has(endCursor)) return undefined

@@ -1,4 +1,5 @@
 import type { MergeQueueEntry } from '#common/providers/models/pull-request.ts'
+import { writeDocument, type GitHubQuery } from '../host/read.ts'
 import { graphQLFailureOf, isErrorBeneath } from '../model/graphql-errors.ts'
 import { mapGitHubMergeQueueEntry } from '../model/item-models.ts'
 import type { MergeQueueEntryNode } from '../model/nodes.ts'
@@ -14,7 +15,7 @@ export interface MergeQueueRefusal {
 export type EnqueueAnswer = { status: 'queued'; entry?: MergeQueueEntry } | MergeQueueRefusal
 
 type EnqueueData = { enqueuePullRequest?: { mergeQueueEntry?: MergeQueueEntryNode | null } | null } | null | undefined
-type Runner = <Data>(document: string, variables: Record<string, unknown>) => Promise<Data | null | undefined>
+type Runner = <Data>(mutation: GitHubQuery) => Promise<Data | null | undefined>
 
 /** Nothing for a failure that is no answer of the queue: a lost connection, a rate limit, a missing pull request. */
 export function classifyMergeQueueRefusal(error: unknown): MergeQueueRefusal | undefined {
@@ -31,14 +32,14 @@ export function classifyMergeQueueRefusal(error: unknown): MergeQueueRefusal | u
 }
 
 export async function enqueuePullRequestCore(id: string, expectedHeadOid: string, run: Runner): Promise<EnqueueAnswer> {
-  const data = await run<EnqueueData>(
-    `mutation enqueuePullRequest($id: ID!, $expectedHeadOid: GitObjectID!) {
-      enqueuePullRequest(input: { pullRequestId: $id, expectedHeadOid: $expectedHeadOid }) {
-        mergeQueueEntry { ${mergeQueueEntryFields} }
-      }
+  const mutation = writeDocument(
+    'mutation enqueuePullRequest',
+    { id: ['ID!', id], expectedHeadOid: ['GitObjectID!', expectedHeadOid] },
+    `enqueuePullRequest(input: { pullRequestId: $id, expectedHeadOid: $expectedHeadOid }) {
+      mergeQueueEntry { ${mergeQueueEntryFields} }
     }`,
-    { id, expectedHeadOid },
   )
+  const data = await run<EnqueueData>(mutation)
   const entry = data?.enqueuePullRequest?.mergeQueueEntry
   return { status: 'queued', entry: entry ? mapGitHubMergeQueueEntry(entry) : undefined }
 }

@@ -2,13 +2,12 @@
 import type { PullRequestWriteIdentity, WriteRepository } from '#common/providers/pull-request-writes.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import type { GitHubPullRequestState, RepositoryPermission } from '../model/nodes.ts'
+import { knownFields, knowsStacks, type Selection } from '../model/selections.ts'
 
 /** One connection's way to GitHub for a write. */
 export interface WriteGraphql {
   /** Answers `data`. Fails with the HTTP error, or with the GraphQL errors and the partial data. */
-  graphql: <Data>(query: string, variables: Record<string, unknown>) => Promise<Data>
-  /** An Enterprise Server refuses a query that names them. */
-  knowsStacks: boolean
+  graphql: <Data>(query: string | Selection, variables: Record<string, unknown>) => Promise<Data>
 }
 
 export interface WriteContext extends WriteGraphql {
@@ -71,8 +70,8 @@ export interface PullRequestWriteTarget {
     viewerCanClose: boolean
     viewerCanReopen: boolean
     isDraft: boolean
-    isInMergeQueue: boolean
-    isMergeQueueEnabled: boolean
+    isInMergeQueue?: boolean
+    isMergeQueueEnabled?: boolean
     stack?: { id: string } | null
     baseRef: { id: string } | null
   }
@@ -81,19 +80,20 @@ export interface PullRequestWriteTarget {
 /** Nothing unless the node is the pull request with that number in that repository. */
 export async function readPullRequestWriteTarget(
   identity: PullRequestWriteIdentity,
-  { graphql, knowsStacks }: WriteGraphql,
+  { graphql }: WriteGraphql,
 ): Promise<PullRequestWriteTarget | undefined> {
   const { owner, repo, expectedNodeId } = identity
   const { repository, node } = await graphql<{
     [Key in keyof PullRequestWriteTarget]: PullRequestWriteTarget[Key] | null
   }>(
-    `query PullRequestWriteTarget($owner: String!, $repo: String!, $expectedNodeId: ID!) {
+    (abilities) => `query PullRequestWriteTarget($owner: String!, $repo: String!, $expectedNodeId: ID!) {
       ${selectWriteRepository('mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed viewerDefaultMergeMethod')}
       node(id: $expectedNodeId) {
         __typename
         ... on PullRequest {
-          ${pullRequestWriteFields} viewerCanUpdate viewerCanClose viewerCanReopen
-          isDraft isInMergeQueue isMergeQueueEnabled baseRef { id } ${knowsStacks ? 'stack { id }' : ''}
+          ${pullRequestWriteFields} viewerCanUpdate viewerCanClose viewerCanReopen isDraft baseRef { id }
+          ${knownFields(abilities, 'PullRequest', 'isInMergeQueue', 'isMergeQueueEnabled')}
+          ${knowsStacks(abilities) ? 'stack { id }' : ''}
         }
       }
     }`,

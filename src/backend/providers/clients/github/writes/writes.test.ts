@@ -192,7 +192,10 @@ test('a required check that is missing is told before the merge, which GitHub ma
   expect(await resolve()).toMatchObject({ lacksRequirements: true, capabilities: { merge: { kind: 'direct' } } })
   check.conclusion = 'SUCCESS'
   expect(await resolve()).toMatchObject({ lacksRequirements: false })
-  hosts.intercept('mergeStateStatus', { json: { errors: [{ message: "Field 'mergeStateStatus' doesn't exist" }] } })
+  const end = hosts.intercept('mergeStateStatus', { status: 500 })
+  expect(await resolve()).toMatchObject({ ok: false })
+  end()
+  github.lackedFields.add('PullRequest.mergeStateStatus')
   expect(await resolve()).toMatchObject({ lacksRequirements: false, capabilities: { merge: { kind: 'direct' } } })
 })
 
