@@ -318,6 +318,8 @@ export function createCheckoutWriter({
       if (left.length === 0) return rm(journalOf(folder), { force: true })
       logger.warn('what was written while files were replaced is kept', { left, ...(await keepFolder(folder)) })
     }
+    // Files go back only with index and refs: a half, or its next commit, would undo the other half.
+    let isStuck = false
     try {
       const job = { swap, hashLength, edited, journal: JSON.stringify(journal) }
       const { refused } = await thread.run('carryOut', job, { files: steps.length, indexBytes: size })
@@ -354,12 +356,14 @@ export function createCheckoutWriter({
           await copyOperation(`${folder}/operation`, gitDir, git)
         }
       } catch (err) {
+        isStuck = true
         for (const takeStepBack of done.toReversed()) await takeStepBack()
         await (hadIndex ? placeIndex(`${folder}/before`, gitDir) : rm(`${gitDir}/index`))
+        isStuck = false
         throw err
       }
     } catch (err) {
-      await takeAllBack()
+      if (!isStuck) await takeAllBack()
       throw err
     }
     // Old files in the trash are nobody's loss, so no start needs to look at them.

@@ -272,6 +272,30 @@ test('a branch that gets a commit while it is being checked out is not checked o
   expect([await repository.git('symbolic-ref', 'HEAD'), await status()]).toEqual(['refs/heads/main', ''])
 })
 
+test('a change that can neither go on nor back stays locked, and is whole once git lets it be', async () => {
+  const { repository, path, checkouts, sha, status } = await openCheckout({ a: 'old' })
+  const [from, to] = [await sha('HEAD'), await repository.commit({ a: 'new' })]
+  await repository.git('reset', '--quiet', '--hard', from)
+  const stuck = join(path, '.git/stuck')
+  const hook = join(path, '.git/hooks/reference-transaction')
+  // The branch moves; from then on nothing does.
+  writeFiles(path, {
+    '.git/hooks/reference-transaction': `#!/bin/sh\n[ $1 = prepared ] && [ -e '${stuck}' ] && exit 1\n[ $1 = committed ] && : > '${stuck}'\n:`,
+  })
+  chmodSync(hook, 0o755)
+  const changing = checkouts.change(path, {
+    reason: 'move',
+    refs: [{ ref: 'refs/heads/main', from, to }],
+    head: to,
+    prepare: bringTree(from, to),
+  })
+  await expect(changing).rejects.toThrow('aborted by hook')
+  await expect(repository.git('commit', '--quiet', '--all', '--message', 'Half')).rejects.toThrow('index.lock')
+  rmSync(hook)
+  await vi.waitUntil(() => !existsSync(join(path, '.git/index.lock')), { timeout: 30_000 })
+  expect([await sha('HEAD'), await sha('main'), await status()]).toEqual([to, to, ''])
+})
+
 test('another branch that is checked out right after a change keeps its own index', async () => {
   const { repository, path, sha, move, status } = await openCheckout({ a: 'old' })
   await repository.git('branch', 'other')
