@@ -236,15 +236,8 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await page.getByText('>>>>>>> origin/main').waitFor()
   await page.getByRole('button', { name: 'sale', exact: true }).waitFor()
   await picture('region')
-  await press('Prepare update')
-  await page.getByText('so nothing was changed').waitFor()
-  expect(await repository.git('status', '--porcelain')).toBe('')
-  await picture('failed')
-  // A page that hasn't heard the answer tells the reason, too.
-  await page.reload()
-  await press('Review conflicts')
-  await page.getByText('so nothing was changed').waitFor()
-
+  // It would stop at what is named already.
+  expect(await page.getByRole('button', { name: 'Prepare update' }).count()).toBe(0)
   await press('Rebase with Git')
   await area.getByText('Rebase paused, 2 conflicts').waitFor()
   await picture('paused')

@@ -126,11 +126,15 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
 
     // The work comes from a host, and goes back there.
     github.addIssue('ada/shop', { title: 'The footer jumps', assignees: ['ada'] })
-    await press('Push and pull options', branch)
-    await choose('menuitem', 'Create pull request Connect GitHub')
+    await press('Create pull request', branch)
     await page.getByRole('dialog', { name: 'Connect GitHub' }).getByRole('textbox').fill(machine.token)
     await page.keyboard.press('Enter')
-    await page.getByRole('dialog', { name: 'Connect GitHub' }).waitFor({ state: 'detached' })
+    const proposal = page.getByRole('dialog', { name: 'Create pull request' })
+    await proposal.getByLabel('Title').fill('Round the total')
+    await press('Create pull request', proposal)
+    await press('Merge…', branch)
+    await press('Merge', page.getByRole('dialog', { name: 'Manage pull request' }))
+    await branch.getByText('Merged into origin/main').waitFor()
     await page.getByRole('tab', { name: 'To do' }).click()
     await press(/^#1 The footer jumps/)
     await press('Implement')

@@ -25,7 +25,7 @@ function Page() {
   }
   return (
     <main>
-      <SyncArea taskId={null} worktree={worktree} onSeeIncoming={() => setSeen(true)} />
+      <SyncArea taskId={null} worktree={worktree} onSeeIncoming={() => setSeen(true)} onResolve={null} />
       {seen && <output>Incoming</output>}
       <ToastHost />
     </main>

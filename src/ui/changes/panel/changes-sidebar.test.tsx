@@ -51,6 +51,7 @@ async function openCommitPanel(files = nothingChanged, answer: object = status) 
         onOpenComment={() => {}}
         closeView={undefined}
         list={{ current: null }}
+        nextStep={null}
         onOpen={() => {}}
       />
     </div>

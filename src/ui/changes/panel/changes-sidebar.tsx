@@ -26,6 +26,8 @@ import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx
 import { changeCommitDraft, commitDraftOf, openCommitForm } from './commit/commit-drafts.ts'
 import { CommitActionButton } from './commit/commit-button.tsx'
 import { CommitForm } from './commit/commit-form.tsx'
+import { findFilesStep } from '../sync/status/next-step.ts'
+import { NextStepButton } from '../sync/next-step-button.tsx'
 import { AllFilesList } from './list/all-files-list.tsx'
 import { ChangeList, type FileListProps } from './list/change-list.tsx'
 import { listLayout } from './list-layout.ts'
@@ -37,10 +39,32 @@ import { useWorkingTree } from './staging/use-working-tree.tsx'
 interface PanelBodyProps extends ChangesSidebarProps {
   /** By Enter, Space or a plain click. */
   onOpen: (key: FileKey) => void
+  /** Beside the button that commits. */
+  nextStep: ReactNode
 }
 
 /** The list of a viewer that shows whatever is selected. */
-export const ChangesSidebar = (props: ChangesSidebarProps) => <PanelBody {...props} onOpen={() => {}} />
+export function ChangesSidebar(props: ChangesSidebarProps) {
+  const { taskId, worktree, state, dispatch, selection, select } = props
+  function showConflict(path: string) {
+    if (state.scope.kind !== 'working') dispatch({ type: 'set-scope', scope: { kind: 'working' } })
+    select({ type: 'reset', to: { path, section: 'working' } })
+  }
+  return (
+    <PanelBody
+      {...props}
+      onOpen={() => {}}
+      nextStep={
+        <NextStepButton
+          taskId={taskId}
+          worktree={worktree}
+          shownPaths={selection.selection.map(({ path }) => path)}
+          onResolve={showConflict}
+        />
+      }
+    />
+  )
+}
 
 /** The files of a worktree: what has changed and is to be committed, and all that there is. */
 export function PanelBody(props: PanelBodyProps) {
@@ -161,10 +185,11 @@ export function PanelBody(props: PanelBodyProps) {
           ) : (
             status && (
               <footer className={styles.footer}>
+                {props.nextStep}
                 <CommitActionButton
                   ref={commitButton}
                   branch={branch}
-                  isMain={actions.staging.total > 0}
+                  isMain={findFilesStep(status) === 'commit'}
                   onClick={startCommit}
                 />
               </footer>

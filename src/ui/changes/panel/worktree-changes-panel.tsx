@@ -82,7 +82,12 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
     onOpenChanges({ worktreeResourceId: worktree.resourceId, scope, selection: [], ...more })
   return (
     <>
-      <SyncArea taskId={taskId} worktree={worktree} onSeeIncoming={() => open({ kind: 'all' }, { incoming: true })} />
+      <SyncArea
+        taskId={taskId}
+        worktree={worktree}
+        onSeeIncoming={() => open({ kind: 'all' }, { incoming: true })}
+        onResolve={(path) => open({ kind: 'working' }, { selection: [{ path, section: 'working' }] })}
+      />
       <PanelBody
         taskId={taskId}
         worktree={worktree}
@@ -100,6 +105,8 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
         }
         closeView={undefined}
         list={list}
+        // Above the files.
+        nextStep={null}
         onOpen={(key) =>
           open(state.scope, {
             selection: [key],

@@ -5,22 +5,18 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useRepositoryRemoteFetch, wasFetched } from '../data/remote-fetches.ts'
 import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
 import { useWorktreeStatuses } from '../data/worktree-reads.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
 import { RenameBranchDialog } from './rename-branch-dialog.tsx'
-import { summarizeBranch } from './status/branch-summary.ts'
-import { useOwnPullRequests } from './status/own-pull-requests.ts'
-import { chooseSyncLayout } from './status/sync-layout.ts'
+import { RemoteStepButton } from './step-buttons.tsx'
 import { SyncMenu } from './sync-menu.tsx'
-import { UpdateView } from './update/update-view.tsx'
-import { NextRemoteStep, PausedOperationNotice, ReadProblem, RemoteRow, SyncRow, TargetRow } from './sync-rows.tsx'
+import { PausedOperationNotice, PullRequestRow, ReadProblem, RemoteRow, SyncRow, TargetRow } from './sync-rows.tsx'
 import { useUpdateRequests } from './update/update-requests.ts'
-import { useRepositoryForPath } from './use-repository-for-path.ts'
-import { useSyncActions } from './use-sync-actions.tsx'
+import { UpdateView } from './update/update-view.tsx'
+import { useBranchRoad } from './use-branch-road.ts'
 import styles from './sync-area.module.css'
 
 export interface SyncAreaProps {
@@ -29,6 +25,8 @@ export interface SyncAreaProps {
   worktree: ChangesWorktree
   /** Shows what came onto the branch's target. Null where that can't be shown. */
   onSeeIncoming: (() => void) | null
+  /** Shows a conflicting file where it can be resolved. Null where that can't be shown. */
+  onResolve: ((path: string) => void) | null
 }
 
 /** How a worktree's branch stands to its remote and its target, above its changes, and what to do about that. */
@@ -68,25 +66,22 @@ interface LoadedProps extends SyncAreaProps {
 }
 
 function LoadedSyncArea(props: LoadedProps) {
-  const { worktree, status, detection, detectError, onRetryDetect, onSeeIncoming } = props
+  const { taskId, worktree, status, detection, detectError, onRetryDetect, onSeeIncoming, onResolve } = props
   const { path, repoId } = worktree
   const t = useTranslation()
-  const repo = useRepositoryForPath(repoId, path)
-  const isMain = repo?.path === path
-  const { data: defaultBranch } = useDefaultBranch(repo?.path ?? '', isMain)
-  const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
+  const road = useBranchRoad({ taskId, worktree, status, detection, detectFailed: detectError !== null })
+  const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, next } = road
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
-  const actions = useSyncActions(worktree, status, detection)
   const operations = useOperationActions(path, { showsFiles: true })
-  const update = useUpdateRequests(worktree.worktreeId)
+  const area = useRef<HTMLElement>(null)
+  const update = useUpdateRequests(worktree.worktreeId, area)
   const [isRenaming, setRenaming] = useState(false)
   const [showsLast, setShowsLast] = useState(false)
   const openUpdate = (last: boolean) => {
     setShowsLast(last)
     update.open('rebase')
   }
-  const area = useRef<HTMLElement>(null)
   const focused = useRef<Element>(null)
   useEffect(() => {
     if (focused.current?.isConnected !== false) return
@@ -94,23 +89,14 @@ function LoadedSyncArea(props: LoadedProps) {
     // A step that is done takes its button along. What else there is to do stands in the menu.
     if (isFocusLost()) area.current?.querySelector<HTMLElement>('[aria-haspopup="menu"]')?.focus()
   })
-  const summary = summarizeBranch(status, detection, { detectFailed: detectError !== null })
-  const layout = chooseSyncLayout({
-    status,
-    summary,
-    detection,
-    detectFailed: detectError !== null,
-    operationStopped: status.operation !== undefined,
-    ownPullRequests,
-    mainOnDefaultBranch: isMain && defaultBranch === status.branch,
-  })
+  // What git has stopped comes first.
+  const isUpdating = update.operation !== null && !status.detached && !status.operation
   // Without a remote there is only the target to tell of.
   const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (
     <SyncMenu
       path={path}
       actions={actions}
-      hasPullRequest={ownPullRequests.some(({ open }) => open)}
       onUpdate={() => openUpdate(actions.canUndoUpdate)}
       onRename={() => setRenaming(true)}
     />
@@ -127,6 +113,7 @@ function LoadedSyncArea(props: LoadedProps) {
         <PausedOperationNotice
           path={path}
           status={status}
+          onResolve={onResolve}
           onContinue={operations.onContinue}
           onAbort={() => operations.onAbort(() => area.current?.querySelector('button')?.focus())}
         />
@@ -141,7 +128,7 @@ function LoadedSyncArea(props: LoadedProps) {
           }
           actions={
             <>
-              <NextRemoteStep actions={actions} onlyPull />
+              {next === 'remote' && <RemoteStepButton actions={actions} isNext />}
               {menu}
             </>
           }
@@ -149,7 +136,7 @@ function LoadedSyncArea(props: LoadedProps) {
       ) : (
         <>
           {!status.detached && !isLocal && (
-            <RemoteRow remoteFetch={remoteFetch} actions={actions} menu={menu} isUpdating={update.operation !== null} />
+            <RemoteRow remoteFetch={remoteFetch} actions={actions} menu={menu} isUpdating={isUpdating} next={next} />
           )}
           {status.detached && !status.operation && (
             <SyncRow
@@ -165,15 +152,17 @@ function LoadedSyncArea(props: LoadedProps) {
               isFetched={wasFetched(summary.mergeTarget.target, remoteFetch.failures, actions.remotes)}
               isLocal={isLocal}
               onSeeIncoming={onSeeIncoming}
-              onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
-              isOpen={update.operation !== null}
+              onUpdate={status.operation ? null : () => (isUpdating ? update.close() : openUpdate(false))}
+              isOpen={isUpdating}
               menu={isLocal && menu}
+              next={next}
             />
           )}
+          {pullRequest && <PullRequestRow pullRequest={pullRequest} next={next} />}
           {detectError && <ReadProblem title={t('sync.detectFailed')} error={detectError} onRetry={onRetryDetect} />}
         </>
       )}
-      {update.operation !== null && !status.detached && (
+      {isUpdating && update.operation !== null && (
         <UpdateView
           key={`${status.branch} ${showsLast}`}
           showsLast={showsLast}
@@ -188,7 +177,7 @@ function LoadedSyncArea(props: LoadedProps) {
       {isRenaming && (
         <RenameBranchDialog
           path={path}
-          repoPath={repo?.path ?? path}
+          repoPath={repoPath}
           branch={status.branch}
           upstream={actions.remote.upstream}
           openPullRequest={ownPullRequests.find(({ open }) => open)?.number ?? null}

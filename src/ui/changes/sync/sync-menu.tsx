@@ -2,7 +2,6 @@ import {
   CloudUpload,
   Ellipsis,
   GitMerge,
-  GitPullRequestCreate,
   Pencil,
   RefreshCw,
   Upload,
@@ -10,18 +9,12 @@ import {
   TriangleAlert,
   Undo2,
 } from 'lucide-react'
-import { useRef, useState, type RefObject } from 'react'
-import { providerNames } from '#common/providers/provider-ids.ts'
+import { useState } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
-import { useConnectableByToken } from '#ui/providers/connect/use-connectable.ts'
-import { findPullRequestConnection, useGitHubProvider } from '#ui/providers/data/connections/connection-choice.ts'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { useTargetRemote } from '../data/hosted-repository.ts'
-import { openPullRequestDialog } from '../dialogs/github/open-dialogs.ts'
+import { findUpdateBlock } from '../worktrees/paused-operation.ts'
 import { MergeTargetMenuEntry, UpstreamMenuEntry } from './pickers/menu-entries.tsx'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import { SyncMenuItem } from './status/sync-menu-item.tsx'
@@ -30,8 +23,6 @@ import type { SyncActions } from './use-sync-actions.tsx'
 interface SyncMenuProps {
   path: string
   actions: SyncActions
-  /** An open one, from this branch. */
-  hasPullRequest: boolean
   onUpdate: () => void
   onRename: () => void
 }
@@ -40,29 +31,26 @@ interface SyncMenuProps {
 export function SyncMenu(props: SyncMenuProps) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  const trigger = useRef<HTMLButtonElement>(null)
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <IconButton ref={trigger} size="xs" label={t('worktreeTab.sync.options')}>
+        <IconButton size="xs" label={t('worktreeTab.sync.options')}>
           <Ellipsis aria-hidden />
         </IconButton>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <SyncMenuBody {...props} trigger={trigger} closeMenu={() => setOpen(false)} />
+        <SyncMenuBody {...props} closeMenu={() => setOpen(false)} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
 interface SyncMenuBodyProps extends SyncMenuProps {
-  trigger: RefObject<HTMLElement | null>
   closeMenu: () => void
 }
 
-function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigger, closeMenu }: SyncMenuBodyProps) {
+function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenuBodyProps) {
   const t = useTranslation()
-  const pullRequest = usePullRequestStart(path, actions.remote.upstream)
   const parts = dropdownMenuParts
   const { Item, Separator } = parts
   const { status, remote, tips, target, remotes, run, busy } = actions
@@ -70,6 +58,7 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
   const isDetached = status.detached
   const hasDiverged = ahead > 0 && behind > 0
   const detachedTip = isDetached ? t('git.pullDetachedTooltip') : undefined
+  const updateBlock = findUpdateBlock(t, status)
   const pushBlockKey = rebased ? 'worktreeTab.sync.rebasedForcePushHintNoTarget' : 'worktreeTab.sync.pushBehindHint'
   const pushBlock = behind > 0 && upstream !== null ? t(pushBlockKey, { upstream }) : undefined
   const publish = () => actions.push.publishTo({ branch: status.branch, replaceUpstream: status.upstream !== null })
@@ -91,8 +80,8 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
         label={t('git.pull')}
         hint={tips.pull}
         trailing={behind > 0 && <AheadBehindLabel verb="" ahead={0} behind={behind} />}
-        tip={detachedTip ?? (upstream === null ? t('git.pullNoUpstreamTooltip') : undefined)}
-        locked={busy || isDetached || upstream === null}
+        tip={updateBlock ?? (upstream === null ? t('git.pullNoUpstreamTooltip') : undefined)}
+        locked={busy || updateBlock !== undefined || upstream === null}
         onSelect={() => run('pull')}
       />
       {upstream !== null && (
@@ -129,29 +118,14 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
           onSelect={publish}
         />
       )}
-      {pullRequest && !hasPullRequest && (
-        <SyncMenuItem
-          Item={Item}
-          icon={GitPullRequestCreate}
-          label={t('githubPullRequests.create')}
-          hint={pullRequest.connectionId ? undefined : t('providers.connect.title', { provider: providerNames.github })}
-          handsOffFocus
-          onSelect={() => {
-            const { connectionId, branch } = pullRequest
-            const opener = trigger.current
-            if (connectionId) openPullRequestDialog({ kind: 'create', connectionId, branch, opener })
-            else openConnectDialog('github', opener)
-          }}
-        />
-      )}
       <Separator />
       {target && (
         <SyncMenuItem
           Item={Item}
           icon={actions.canUndoUpdate ? Undo2 : GitMerge}
           label={actions.canUndoUpdate ? t('sync.update.reopen') : t('worktreeTab.sync.title.update', { target })}
-          tip={detachedTip}
-          locked={isDetached}
+          tip={updateBlock}
+          locked={updateBlock !== undefined}
           onSelect={onUpdate}
         />
       )}
@@ -162,20 +136,4 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
       )}
     </>
   )
-}
-
-/**
- * What a pull request of a published branch begins with. Null where GitHub has no place for one. Without a connection, the
- * person has to connect GitHub first.
- */
-function usePullRequestStart(path: string, upstream: string | null) {
-  const { isPending } = useProvidersQuery()
-  const isConnectable = useConnectableByToken()
-  const connectionId = findPullRequestConnection(useGitHubProvider())
-  const { hosted, remote, branch } = useTargetRemote(path) ?? {}
-  if (isPending || !(connectionId || isConnectable('github'))) return null
-  if (hosted?.providerId !== 'github' || !branch || !upstream?.startsWith(`${remote}/`)) return null
-  const headRef = upstream.slice(`${remote}/`.length)
-  const repository = new URL(hosted.webUrl).pathname.slice(1)
-  return headRef === branch ? null : { connectionId, branch: { repository, headRef, baseRef: branch } }
 }

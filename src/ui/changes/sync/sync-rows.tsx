@@ -1,4 +1,4 @@
-import { Cloud, CloudUpload, Eye, GitMerge, TriangleAlert } from 'lucide-react'
+import { Cloud, CloudUpload, Eye, GitMerge, GitPullRequest, TriangleAlert } from 'lucide-react'
 import { useRef, type ReactNode } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
@@ -21,8 +21,10 @@ import { useIsGitWriting } from '../data/git-writes.ts'
 import { operationNameKeys } from '../data/worktree-git-state.ts'
 import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
 import { useMergeTargetAnnouncements } from './pickers/merge-target-change.ts'
-import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
+import type { BranchPullRequest } from './status/branch-pull-request.ts'
 import type { MergeTargetSummary } from './status/branch-summary.ts'
+import type { NextStep } from './status/next-step.ts'
+import { PullRequestButton, RemoteStepButton } from './step-buttons.tsx'
 import type { SyncAction, SyncActions } from './use-sync-actions.tsx'
 import styles from './sync-area.module.css'
 
@@ -72,10 +74,11 @@ interface RemoteRowProps {
   menu: ReactNode
   /** The view of the update pushes too, and takes that back. */
   isUpdating: boolean
+  next: NextStep | null
 }
 
 /** The branch's own place on a remote. */
-export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowProps) {
+export function RemoteRow({ remoteFetch, actions, menu, isUpdating, next: nextStep }: RemoteRowProps) {
   const t = useTranslation()
   const now = useNow()
   const { checkedAt, failures, fetching, fetch } = remoteFetch
@@ -102,6 +105,8 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
       detail={remoteDetail(t, actions, wasFetched(upstream ?? '', failures, remotes))}
       actions={
         <>
+          {/* Before the others, which stay where they are when it comes and goes. */}
+          {!isPushedBelow && <RemoteStepButton actions={actions} isNext={nextStep === 'remote'} />}
           {remotes.length > 0 && (
             <RefreshButton
               label={[tips.fetch ?? t('git.fetch'), checked && t('worktreeTab.sync.checked', { time: checked })]
@@ -112,7 +117,6 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
               onClick={() => void refresh()}
             />
           )}
-          {!isPushedBelow && <NextRemoteStep actions={actions} />}
           {menu}
         </>
       }
@@ -145,41 +149,6 @@ function remoteDetail(t: Translator, { remote, stateOf }: SyncActions, isFetched
   return parted.length > 0 ? parted.join(' · ') : levelText(t, isFetched)
 }
 
-/** The one thing that brings branch and remote together, if they aren't. */
-export function NextRemoteStep({ actions, onlyPull = false }: { actions: SyncActions; onlyPull?: boolean }) {
-  const t = useTranslation()
-  const { remote, tips, stateOf, run, busy, target } = actions
-  const { next, ahead, behind, upstream, rebased } = remote
-  if (next === null || (onlyPull && next !== 'pull')) return null
-  const verb = {
-    push: t('git.push'),
-    pull: t('git.pull'),
-    publish: t('worktreeTab.sync.publish'),
-    'force-push': t('worktreeTab.sync.forcePush'),
-  }[next]
-  const rebasedHint =
-    rebased && upstream
-      ? target
-        ? t('worktreeTab.sync.rebasedForcePushHint', { target, upstream })
-        : t('worktreeTab.sync.rebasedForcePushHintNoTarget', { upstream })
-      : undefined
-  const tip = rebasedHint ?? (next === 'pull' ? tips.pull : tips.push)
-  const state = stateOf(next)
-  return (
-    <Button
-      size="xs"
-      variant="outline"
-      title={tip}
-      aria-description={tip}
-      disabled={busy && state !== 'loading'}
-      loading={state === 'loading'}
-      onClick={() => run(next)}
-    >
-      <AheadBehindLabel verb={verb} ahead={ahead} behind={behind} />
-    </Button>
-  )
-}
-
 interface TargetRowProps {
   path: string
   target: MergeTargetSummary
@@ -187,14 +156,16 @@ interface TargetRowProps {
   /** The repository has no remote, so no host merges the branch. */
   isLocal: boolean
   onSeeIncoming: (() => void) | null
-  onUpdate: () => void
+  /** Null while git has something else to finish first. */
+  onUpdate: (() => void) | null
   isOpen: boolean
   menu: ReactNode
+  next: NextStep | null
 }
 
 /** The branch that this one is to land on. */
 export function TargetRow(props: TargetRowProps) {
-  const { path, target: summary, isFetched, isLocal, onSeeIncoming, onUpdate, isOpen, menu } = props
+  const { path, target: summary, isFetched, isLocal, onSeeIncoming, onUpdate, isOpen, menu, next } = props
   const t = useTranslation()
   const { target, ahead, behind, conflicts, conflictFiles } = summary
   const level = isLocal && ahead > 0 ? t('sync.mergeWithGit') : levelText(t, isFetched)
@@ -232,8 +203,14 @@ export function TargetRow(props: TargetRowProps) {
                 <ProviderMark providerId={providerId} />
               </IconButton>
             )}
-            {(behind > 0 || conflicts) && (
-              <Button ref={button} size="xs" variant="outline" aria-expanded={isOpen} onClick={onUpdate}>
+            {onUpdate && (behind > 0 || conflicts) && (
+              <Button
+                ref={button}
+                size="xs"
+                variant={next === 'update' && !isOpen ? 'primary' : 'outline'}
+                aria-expanded={isOpen}
+                onClick={onUpdate}
+              >
                 {t(conflicts ? 'worktreeTab.sync.reviewConflicts' : 'worktreeTab.sync.update')}
               </Button>
             )}
@@ -245,15 +222,35 @@ export function TargetRow(props: TargetRowProps) {
   )
 }
 
+interface PullRequestRowProps {
+  pullRequest: BranchPullRequest
+  next: NextStep | null
+}
+
+/** Where the branch is proposed to its target. */
+export function PullRequestRow({ pullRequest, next }: PullRequestRowProps) {
+  const t = useTranslation()
+  const { title, number } = pullRequest.kind === 'open' ? pullRequest.entry.pullRequest : {}
+  return (
+    <SyncRow
+      icon={<GitPullRequest aria-hidden className={iconClass()} />}
+      name={title === undefined ? t('sync.pullRequest.none') : `#${number} ${title}`}
+      actions={<PullRequestButton pullRequest={pullRequest} isNext={next === 'propose' || next === 'merge'} />}
+    />
+  )
+}
+
 interface PausedOperationNoticeProps {
   path: string
   status: StatusAnswer
+  /** Shows the file where the person can. Null where no file can be shown. */
+  onResolve: ((path: string) => void) | null
   onContinue: () => void
   onAbort: () => void
 }
 
 /** A rebase, merge, cherry-pick or revert that waits for the person. Git's files are the same while it goes on. */
-export function PausedOperationNotice({ path, status, onContinue, onAbort }: PausedOperationNoticeProps) {
+export function PausedOperationNotice({ path, status, onResolve, onContinue, onAbort }: PausedOperationNoticeProps) {
   const t = useTranslation()
   const isGoingOn = useIsGitWriting(path)
   const { operation: type, conflicted } = status
@@ -268,7 +265,8 @@ export function PausedOperationNotice({ path, status, onContinue, onAbort }: Pau
     )
   }
   const conflicts = conflicted.length
-  const blocked = conflicts > 0 ? t('sync.update.git.pausedHint') : undefined
+  const [first] = conflicted
+  const blocked = first ? t('sync.update.git.pausedHint') : undefined
   return (
     <div role="status" className={styles.paused}>
       <TriangleAlert aria-hidden className={iconClass()} />
@@ -280,9 +278,21 @@ export function PausedOperationNotice({ path, status, onContinue, onAbort }: Pau
         <Button size="xs" variant="ghost" onClick={onAbort}>
           {t('worktreePill.operationAbort', { operation })}
         </Button>
-        <Button size="xs" aria-disabled={Boolean(blocked)} aria-description={blocked} onClick={onContinue}>
-          {t('worktreePill.operationContinue', { operation })}
-        </Button>
+        {first && onResolve ? (
+          <Button size="xs" variant="primary" onClick={() => onResolve(first.path)}>
+            {t('worktreeTab.sync.reviewConflicts')}
+          </Button>
+        ) : (
+          <Button
+            size="xs"
+            variant={blocked ? 'secondary' : 'primary'}
+            aria-disabled={Boolean(blocked)}
+            aria-description={blocked}
+            onClick={onContinue}
+          >
+            {t('worktreePill.operationContinue', { operation })}
+          </Button>
+        )}
       </span>
     </div>
   )

@@ -7,7 +7,9 @@ import type { BranchComparison } from '../data/sync-reads.ts'
 import { buildResolutionTimeline } from './conflicts/resolution-timeline.ts'
 import { buildBaseCandidateItems, buildBaseCandidateRows, buildUpstreamCandidateRows } from './pickers/ref-rows.ts'
 import { hunkSources, placeHunks } from './resolutions/hunk-placement.ts'
+import type { BranchPullRequest } from './status/branch-pull-request.ts'
 import { publishedUpstreamOf, summarizeBranch } from './status/branch-summary.ts'
+import { findNextStep } from './status/next-step.ts'
 import { readRemoteState } from './status/remote-state.ts'
 import { chooseSyncLayout } from './status/sync-layout.ts'
 import { syncTips } from './status/sync-tips.ts'
@@ -66,6 +68,46 @@ test.each<[UpdateView, Partial<ActionPlanFacts>, string]>([
   })
   const { primary = '', secondary = [], menu = [] } = plan ?? {}
   expect([primary, ...secondary, ...menu.map((action) => `menu:${action}`)].join(' ')).toBe(expected)
+})
+
+const mergeTarget = { target: 'origin/main', ahead: 1, behind: 0, conflicts: false, conflictFiles: 0 }
+const unproposed = { kind: 'none', connectionId: undefined } as BranchPullRequest
+const proposed = { kind: 'open', isBehind: false, isMergeable: true } as BranchPullRequest
+const file = { path: 'a', status: 'M' } as never
+
+test.each<{ name: string; facts: Partial<Parameters<typeof findNextStep>[0]>; next: string | null }>([
+  { name: 'a conflict comes before all else', facts: { status: { ...clean, conflicted: [file] } }, next: 'resolve' },
+  { name: 'and then what git has stopped', facts: { status: { ...clean, operation: 'merge' } }, next: 'continue' },
+  { name: 'changes are committed first', facts: { status: { ...clean, untracked: ['a'] } }, next: 'commit' },
+  { name: 'commits are published', facts: { remote: { upstream: null, next: 'publish' } }, next: 'remote' },
+  {
+    name: 'a branch that nobody else has resolves its conflicts before',
+    facts: {
+      remote: { upstream: null, next: 'publish' },
+      summary: { mergeTarget: { ...mergeTarget, conflicts: true } },
+    },
+    next: 'update',
+  },
+  { name: 'a published branch is proposed', facts: { pullRequest: unproposed }, next: 'propose' },
+  { name: 'and merged', facts: { pullRequest: proposed }, next: 'merge' },
+  {
+    name: 'but not before its conflicts are resolved',
+    facts: { pullRequest: proposed, summary: { mergeTarget: { ...mergeTarget, conflicts: true } } },
+    next: 'update',
+  },
+  {
+    name: 'nor while its host refuses',
+    facts: { pullRequest: { ...proposed, isMergeable: false } as never },
+    next: null,
+  },
+  {
+    name: 'nothing is left of a merged one',
+    facts: { pullRequest: unproposed, layout: { kind: 'one-line', oneLine: 'merged' } },
+    next: null,
+  },
+])('$name', ({ facts, next }) => {
+  const road = { status: clean, summary: { mergeTarget }, layout: { kind: 'full' }, pullRequest: null } as const
+  expect(findNextStep({ ...road, remote: { upstream: 'origin/topic', next: null }, ...facts })).toBe(next)
 })
 
 test('git is the way on when conflicts are expected that no model decides', () => {

@@ -1,4 +1,4 @@
-import type { PausedOperationType } from '#common/git/status.ts'
+import type { PausedOperationType, StatusAnswer } from '#common/git/status.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { PausedOperation } from '../data/worktree-git-state.ts'
@@ -18,4 +18,11 @@ const titleKeys = {
 export function pausedOperationTitle(t: Translator, { type, conflicts }: PausedOperation): string {
   const [plain, conflicting] = titleKeys[type]
   return conflicts > 0 ? t(conflicting, { count: conflicts }) : t(plain)
+}
+
+/** Why nothing can be brought into a branch now; undefined where it can. */
+export function findUpdateBlock(t: Translator, status: StatusAnswer): string | undefined {
+  const { operation: type, conflicted, detached } = status
+  if (type) return pausedOperationTitle(t, { type, conflicts: conflicted.length })
+  return detached ? t('git.pullDetachedTooltip') : undefined
 }

@@ -64,7 +64,13 @@ test.each(['Continue rebase', 'Pull'])('what %s has going on is not said to be p
     const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
     return (
       <>
-        <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+        <PausedOperationNotice
+          onResolve={null}
+          path="/shop"
+          status={status}
+          onContinue={onContinue}
+          onAbort={() => {}}
+        />
         <button type="button" onClick={() => run('pull')}>
           Pull
         </button>
@@ -90,7 +96,9 @@ test('the notice of a rebase that could not go on leaves its buttons free', asyn
   const status = statusOf({ operation: 'rebase' })
   function Notice() {
     const { onContinue } = useOperationActions('/shop')
-    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+    return (
+      <PausedOperationNotice onResolve={null} path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+    )
   }
   let tries = 0
   const continueOperation = async () => {
@@ -148,7 +156,9 @@ test.each([
   function Changes() {
     useWorkingSummary('/shop')
     const { onContinue } = useOperationActions('/shop', { showsFiles })
-    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+    return (
+      <PausedOperationNotice onResolve={null} path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+    )
   }
   function Page() {
     return useWorktreeStatus('/shop') && <Changes />

@@ -26,7 +26,11 @@ test.each([
     const requests: RegistrationRequest[] = []
     const connection = { tokenId: 'old', type: 'pat', accountName: 'Ada', status: 'auth-failed', ...place }
     await openTestWindow({
-      pages: { dashboard: () => <ConnectDialog request={{ providerId, opener: null }} onClose={() => {}} /> },
+      pages: {
+        dashboard: () => (
+          <ConnectDialog request={{ providerId, opener: null, onConnected: () => {} }} onClose={() => {}} />
+        ),
+      },
       client: {
         provider: {
           listProviders: async () => [{ id: providerId, connected: true, connections: [connection] }],
@@ -47,7 +51,11 @@ test('whoever connects a second organization is told that lists show one at a ti
   const connection = { tokenId: 'first', type: 'pat', accountName: 'Ada', resourceName: 'acme' }
   const azure = { id: 'azure', connected: true, connections: [connection] }
   await openTestWindow({
-    pages: { dashboard: () => <ConnectDialog request={{ providerId: 'azure', opener: null }} onClose={() => {}} /> },
+    pages: {
+      dashboard: () => (
+        <ConnectDialog request={{ providerId: 'azure', opener: null, onConnected: () => {} }} onClose={() => {}} />
+      ),
+    },
     client: { provider: { listProviders: async () => [azure] } as never },
   })
   await expect.element(page.getByText('one account at a time')).toBeVisible()
@@ -56,7 +64,9 @@ test('whoever connects a second organization is told that lists show one at a ti
 test('whoever leaves out the address that goes with a token is asked for it, and not for the token again', async () => {
   await openTestWindow({
     pages: {
-      dashboard: () => <ConnectDialog request={{ providerId: 'bitbucket', opener: null }} onClose={() => {}} />,
+      dashboard: () => (
+        <ConnectDialog request={{ providerId: 'bitbucket', opener: null, onConnected: () => {} }} onClose={() => {}} />
+      ),
     },
     client: { provider: { listProviders: async () => [] } as never },
   })

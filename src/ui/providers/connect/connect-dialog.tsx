@@ -28,7 +28,7 @@ interface ConnectDialogProps {
 }
 
 /** The connections of one provider, and the form that adds another. */
-export function ConnectDialog({ request: { providerId, opener }, onClose }: ConnectDialogProps) {
+export function ConnectDialog({ request: { providerId, opener, onConnected }, onClose }: ConnectDialogProps) {
   const t = useTranslation()
   const { data: providers = [] } = useProvidersQuery()
   const connections = providers.find(({ id }) => id === providerId)?.connections ?? []
@@ -69,6 +69,7 @@ export function ConnectDialog({ request: { providerId, opener }, onClose }: Conn
             onConnected={() => {
               toast.success({ title: t('providers.connect.done', { provider }) })
               onClose()
+              onConnected()
             }}
             onClose={onClose}
           />

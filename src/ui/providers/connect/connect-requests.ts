@@ -5,10 +5,15 @@ export interface ConnectRequest {
   providerId: ProviderId
   /** Gets the focus back. */
   opener: HTMLElement | null
+  /** Goes on with what the person came for. */
+  onConnected: () => void
 }
 
 export const connectRequest = createPageValue<ConnectRequest | null>(null)
 
 /** Lets the person connect a provider, or look after its connections. */
-export const openConnectDialog = (providerId: ProviderId, opener: HTMLElement | null): void =>
-  connectRequest.set({ providerId, opener })
+export const openConnectDialog = (
+  providerId: ProviderId,
+  opener: HTMLElement | null,
+  onConnected: () => void = () => {},
+): void => connectRequest.set({ providerId, opener, onConnected })

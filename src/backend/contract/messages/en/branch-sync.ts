@@ -39,6 +39,9 @@ export const branchSync = {
     '{remote} already has a branch named {branch}. Enter another name, or choose that branch as the upstream.',
   'sync.pullDiverged':
     'Your branch and {upstream} both have new commits. A merge joins them and keeps yours as they are. A rebase puts yours on top.',
+  'sync.pullRequest.manage': 'Manage…',
+  'sync.pullRequest.merge': 'Merge…',
+  'sync.pullRequest.none': 'No pull request yet',
   'sync.rename.action': 'Rename branch…',
   'sync.rename.closesPullRequest':
     'Pull request #{number} is open for {upstream}, which gets deleted. That usually closes the pull request.',

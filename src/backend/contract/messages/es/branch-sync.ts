@@ -39,6 +39,9 @@ export const branchSync: TranslationOf<typeof english> = {
     '{remote} ya tiene una rama llamada {branch}. Escribe otro nombre o elige esa rama como rama remota.',
   'sync.pullDiverged':
     'Tu rama y {upstream} tienen commits nuevos. Una fusión los une y deja los tuyos como están. Un rebase pone los tuyos encima.',
+  'sync.pullRequest.manage': 'Gestionar…',
+  'sync.pullRequest.merge': 'Fusionar…',
+  'sync.pullRequest.none': 'Aún sin pull request',
   'sync.rename.action': 'Cambiar el nombre de la rama…',
   'sync.rename.closesPullRequest':
     'La pull request #{number} está abierta para {upstream}, que se elimina. Normalmente eso cierra la pull request.',

@@ -13,13 +13,14 @@ export interface OwnPullRequest {
   reviewDecision?: string | undefined
 }
 
+export const isOwnPullRequest = ({ source, branchMatched }: CorrelatedPullRequest): boolean =>
+  source === 'branch-match' || branchMatched === true
+
 export const ownPullRequestsOf = (pullRequests: readonly CorrelatedPullRequest[]): OwnPullRequest[] =>
-  pullRequests
-    .filter(({ source, branchMatched }) => source === 'branch-match' || branchMatched)
-    .map(({ entry: { pullRequest } }) => {
-      const { number, state, merged, headSha, reviewDecision } = pullRequest
-      return { number, open: state === 'open', merged, headSha, reviewDecision }
-    })
+  pullRequests.filter(isOwnPullRequest).map(({ entry: { pullRequest } }) => {
+    const { number, state, merged, headSha, reviewDecision } = pullRequest
+    return { number, open: state === 'open', merged, headSha, reviewDecision }
+  })
 
 const none: readonly OwnPullRequest[] = []
 

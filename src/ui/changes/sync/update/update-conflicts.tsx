@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { SyncRunAnswer, UnresolvedFile } from '#common/git/branch-sync.ts'
+import type { SyncOperation, SyncRunAnswer, UnresolvedFile } from '#common/git/branch-sync.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useConflictPreview } from '#ui/changes/data/sync-reads.ts'
@@ -32,7 +32,6 @@ export function UpdateConflicts({ path, base, update, predicted, answer, onHande
   const preview = useConflictPreview(path, chosen, { enabled: isConflict, operation })
   const stop = answer && update.progress.findLast((event) => event.type === 'conflict-stop')
   const stoppedAt = stop?.commit?.message?.split('\n', 1)[0]
-  const git = useGitUpdate(path)
   const [selected, select] = useState<string | null>(null)
   if (!isConflict) {
     return (
@@ -77,14 +76,29 @@ export function UpdateConflicts({ path, base, update, predicted, answer, onHande
         <ConflictRegionView key={region.startLine} region={region} base={base} />
       ))}
       <p className={styles.hint}>{t('sync.update.git.hint')}</p>
-      <Button
-        size="sm"
-        variant={needsGit(update) ? 'primary' : 'secondary'}
-        loading={git.isPending}
-        onClick={() => void git.start({ operation, base }).then((isHandedOver) => isHandedOver && onHandedOver())}
-      >
-        {t(`sync.update.git.${operation}`)}
-      </Button>
+      {!needsGit(update) && (
+        <GitUpdateButton path={path} base={base} operation={operation} isMain={false} onHandedOver={onHandedOver} />
+      )}
     </div>
+  )
+}
+
+interface GitUpdateButtonProps extends Pick<UpdateConflictsProps, 'path' | 'base' | 'onHandedOver'> {
+  operation: SyncOperation
+  isMain: boolean
+}
+
+export function GitUpdateButton({ path, base, operation, isMain, onHandedOver }: GitUpdateButtonProps) {
+  const t = useTranslation()
+  const git = useGitUpdate(path)
+  return (
+    <Button
+      size="sm"
+      variant={isMain ? 'primary' : 'secondary'}
+      loading={git.isPending}
+      onClick={() => void git.start({ operation, base }).then((isHandedOver) => isHandedOver && onHandedOver())}
+    >
+      {t(`sync.update.git.${operation}`)}
+    </Button>
   )
 }

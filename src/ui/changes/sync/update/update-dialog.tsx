@@ -21,7 +21,9 @@ export function UpdateDialog({ worktreePath, operation, onClose }: UpdateDialogP
   const [branch, keepBranch] = useState(current)
   const [isRunning, setRunning] = useState(false)
   if (branch === undefined && current !== undefined) keepBranch(current)
-  const isOver = Boolean(status && (status.detached || (branch !== undefined && branch !== current)))
+  const isOver = Boolean(
+    status && (status.detached || status.operation || (branch !== undefined && branch !== current)),
+  )
   const hasNoTarget = detection !== undefined && detection.target === null
   const close = useEffectEvent(onClose)
   useEffect(() => {

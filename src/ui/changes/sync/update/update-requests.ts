@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useState, type RefObject } from 'react'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 
 /** Answers whether it takes the request. */
@@ -10,17 +10,17 @@ const views = new Set<UpdateView>()
 export const requestUpdate = (worktreeId: string, operation: SyncOperation): boolean =>
   [...views].some((view) => view(worktreeId, operation))
 
-/** The update that a panel shows of its worktree. */
-export function useUpdateRequests(worktreeId: string) {
+/** The update that a panel shows of its worktree, as long as nothing lies over the panel. */
+export function useUpdateRequests(worktreeId: string, panel: RefObject<Element | null>) {
   const [operation, setOperation] = useState<SyncOperation | null>(null)
   useEffect(() => {
     const view: UpdateView = (requested, preferred) => {
-      if (requested !== worktreeId) return false
+      if (requested !== worktreeId || panel.current?.closest('[inert], [aria-hidden=true]')) return false
       setOperation(preferred)
       return true
     }
     views.add(view)
     return () => void views.delete(view)
-  }, [worktreeId])
+  }, [worktreeId, panel])
   return { operation, open: setOperation, close: useCallback(() => setOperation(null), []) }
 }

@@ -21,7 +21,7 @@ import { useWorktreePush } from '../push/use-worktree-push.tsx'
 import { reportPushFailure } from '../push/report-push-failure.ts'
 import { ResolutionTimeline, ResolvedConflicts } from '../resolutions/resolved-conflicts.tsx'
 import { needsGit, type UpdateAction } from './action-plan.ts'
-import { UpdateConflicts } from './update-conflicts.tsx'
+import { GitUpdateButton, UpdateConflicts } from './update-conflicts.tsx'
 import { PreparedChanges } from './prepared-changes.tsx'
 import { isUpdatePushed, missedSinceUpdate } from './update-state.ts'
 import { useBranchUpdate, type BranchUpdate } from './use-branch-update.tsx'
@@ -64,7 +64,7 @@ export function UpdateView(props: UpdateViewProps) {
       {dialog ? <DialogTitle>{title}</DialogTitle> : <h3 className={styles.title}>{title}</h3>}
       <UpdateChoices path={path} update={update} />
       <UpdateBody path={path} branch={branch} update={update} onClose={onClose} />
-      <UpdateFooter update={update} dialog={dialog} onClose={onClose} />
+      <UpdateFooter path={path} update={update} dialog={dialog} onClose={onClose} />
       {push.dialog}
     </section>
   )
@@ -296,13 +296,14 @@ const Option = ({ checked, onChange, children }: OptionProps) => (
 )
 
 interface UpdateFooterProps extends Pick<UpdateViewProps, 'onClose'> {
+  path: string
   update: BranchUpdate
   dialog: boolean
 }
 
-function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
+function UpdateFooter({ path, update, dialog, onClose }: UpdateFooterProps) {
   const t = useTranslation()
-  const { view, busy, isLocked, plan, shownBase, status, run, stop, discard } = update
+  const { view, busy, isLocked, plan, shownBase, status, operation, run, stop, discard } = update
   const [isStopping, setStopping] = useState(false)
   if (isStopping && !busy && !isLocked) setStopping(false)
   // With keys, the button that had the focus isn't taken for another one.
@@ -332,6 +333,8 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
   const shownPlan = isStale || (isPublishing && !dialog) ? undefined : plan
   const isBehindAgain = view === 'applied' && missedSinceUpdate(status) > 0
   const mayRun = isStale || isBehindAgain || view === 'idle' || view === 'failed' || view === 'empty'
+  // It would stop at the same conflicts again.
+  const isForGit = mayRun && needsGit(update)
   const isOff = busy !== null || isLocked
   const button = (action: UpdateAction, isMain: boolean) => (
     <Button
@@ -362,14 +365,11 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
       {shownPlan?.menu && <ActionMenu actions={shownPlan.menu} disabled={isOff} update={update} />}
       {shownPlan?.secondary?.map((action) => button(action, false))}
       {shownPlan && button(shownPlan.primary, isPlanMain)}
-      {mayRun && (
-        <Button
-          key="run"
-          size="sm"
-          variant={needsGit(update) ? 'secondary' : 'primary'}
-          disabled={isOff || shownBase === null}
-          onClick={run}
-        >
+      {isForGit && shownBase !== null && (
+        <GitUpdateButton key="git" path={path} base={shownBase} operation={operation} isMain onHandedOver={onClose} />
+      )}
+      {mayRun && !isForGit && (
+        <Button key="run" size="sm" variant="primary" disabled={isOff || shownBase === null} onClick={run}>
           {t(isStale || view === 'failed' ? 'sync.update.runAgain' : 'sync.update.run')}
         </Button>
       )}

@@ -1,15 +1,23 @@
+import { useQueryClient } from '@tanstack/react-query'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useProvidersQuery } from '../providers-query.ts'
 
 /** Without those that are still being set up. */
 export const listUsableConnections = ({ connections }: Pick<ProviderSummary, 'connections'>): ProviderConnection[] =>
   connections.filter(({ status }) => status !== 'pending')
 
-export function useGitHubProvider(): ProviderSummary | undefined {
-  const { data: providers } = useProvidersQuery()
-  return providers?.find(({ id, connected }) => id === 'github' && connected)
+const findGitHub = (providers: readonly ProviderSummary[] | undefined): ProviderSummary | undefined =>
+  providers?.find(({ id, connected }) => id === 'github' && connected)
+
+export const useGitHubProvider = (): ProviderSummary | undefined => findGitHub(useProvidersQuery().data)
+
+/** For whoever goes on once the person has connected it. */
+export function useReadGitHub(): () => ProviderSummary | undefined {
+  const queryClient = useQueryClient()
+  return () => findGitHub(queryClient.getQueryData(queryKeys.providers()))
 }
 
 /** The account that opens pull requests unless the person chooses another; nothing where none can. */

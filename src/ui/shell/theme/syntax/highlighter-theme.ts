@@ -25,6 +25,7 @@ export interface HighlighterTheme {
 const editorColors = [
   ['editor.foreground', 'foreground'],
   ['editor.background', 'background'],
+  ['element.selected', 'editor-selection'],
   ['search.match_background', 'editor-match'],
   ['editor.document_highlight.bracket_background', 'editor-bracket'],
   ['editor.active_line.background', 'editor-active-line'],

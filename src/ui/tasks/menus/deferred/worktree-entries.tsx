@@ -11,6 +11,7 @@ import {
   type PausedOperation,
 } from '#ui/changes/data/worktree-git-state.ts'
 import { WorktreeSyncEntry } from '#ui/changes/sync/menu-entry.tsx'
+import { findUpdateBlock } from '#ui/changes/worktrees/paused-operation.ts'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
@@ -118,7 +119,7 @@ export function TargetUpdateEntry({ path, mode, parts, separated, onSelect }: Ta
   const label = t(isRebase ? 'dashboard.preview.worktree.rebaseOnto' : 'dashboard.preview.worktree.mergeInto', {
     target,
   })
-  const reason = status ? status.detached && t('git.pullDetachedTooltip') : t('worktreeTab.sync.loading')
+  const reason = status ? findUpdateBlock(t, status) : t('worktreeTab.sync.loading')
   return (
     <>
       {separated && <parts.Separator />}

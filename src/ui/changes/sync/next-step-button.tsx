@@ -1,0 +1,70 @@
+import type { StatusAnswer } from '#common/git/status.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import { useSyncDetect } from '../data/sync-reads.ts'
+import { operationNameKeys, useWorktreeStatus } from '../data/worktree-git-state.ts'
+import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
+import { PullRequestButton, RemoteStepButton } from './step-buttons.tsx'
+import { useWorktreeUpdate } from './update/use-worktree-update.tsx'
+import { useBranchRoad, type BranchRoadFacts } from './use-branch-road.ts'
+
+interface NextStepButtonProps {
+  taskId: string | null
+  worktree: ChangesWorktree
+  /** The files that the person looks at. */
+  shownPaths: readonly string[]
+  /** Shows a conflicting file where it can be resolved. */
+  onResolve: (path: string) => void
+}
+
+/** What comes next for a branch, in a view that doesn't tell how the branch stands. A commit has its own button there. */
+export function NextStepButton(props: NextStepButtonProps) {
+  const { path } = props.worktree
+  const status = useWorktreeStatus(path)
+  const { data: detection, isError, isPending } = useSyncDetect(path)
+  if (!status || (isPending && !isError)) return null
+  return <LoadedStep {...props} status={status} detection={detection} detectFailed={isError} />
+}
+
+function LoadedStep({ shownPaths, onResolve, ...facts }: BranchRoadFacts & NextStepButtonProps) {
+  const { next, actions, pullRequest } = useBranchRoad(facts)
+  const { status, worktree } = facts
+  const updates = useWorktreeUpdate()
+  const conflict = status.conflicted.find(({ path }) => !shownPaths.includes(path))
+  return (
+    <>
+      {next === 'remote' && <RemoteStepButton actions={actions} isNext size="sm" />}
+      {(next === 'propose' || next === 'merge') && pullRequest && (
+        <PullRequestButton pullRequest={pullRequest} isNext size="sm" />
+      )}
+      {next === 'update' && <ReviewConflictsButton onClick={() => updates.update(worktree, 'rebase')} />}
+      {next === 'resolve' && conflict && <ReviewConflictsButton onClick={() => onResolve(conflict.path)} />}
+      {next === 'continue' && <ContinueButton path={worktree.path} status={status} />}
+      {actions.push.dialog}
+      {updates.dialog}
+    </>
+  )
+}
+
+function ReviewConflictsButton({ onClick }: { onClick: () => void }) {
+  const t = useTranslation()
+  return (
+    <Button size="sm" variant="primary" onClick={onClick}>
+      {t('worktreeTab.sync.reviewConflicts')}
+    </Button>
+  )
+}
+
+function ContinueButton({ path, status }: { path: string; status: StatusAnswer }) {
+  const t = useTranslation()
+  const { onContinue, dialog } = useOperationActions(path, { showsFiles: true })
+  return (
+    <>
+      <Button size="sm" variant="primary" onClick={onContinue}>
+        {t('worktreePill.operationContinue', { operation: t(operationNameKeys[status.operation!]) })}
+      </Button>
+      {dialog}
+    </>
+  )
+}

@@ -1,0 +1,42 @@
+import type { StatusAnswer } from '#common/git/status.ts'
+import { countUncommitted, type BranchStatusSummary } from './branch-summary.ts'
+import type { BranchPullRequest } from './branch-pull-request.ts'
+import type { RemoteState } from './remote-state.ts'
+import type { SyncLayout } from './sync-layout.ts'
+
+/**
+ * The road of a branch: `commit`, then `remote` (what `RemoteState.next` says), `propose` its pull request, and `merge` it.
+ * `resolve` and `continue` what git has stopped, and `update` from the target, where that is in the way.
+ */
+export type NextStep = 'resolve' | 'continue' | 'commit' | 'remote' | 'update' | 'propose' | 'merge'
+
+/** What the files of a checkout wait for, before anything is done with its branch. */
+export function findFilesStep(status: StatusAnswer): 'resolve' | 'continue' | 'commit' | null {
+  if (status.conflicted.length > 0) return 'resolve'
+  if (status.operation) return 'continue'
+  const { uncommittedFiles, uncountedFolders } = countUncommitted(status)
+  return uncommittedFiles > 0 || uncountedFolders ? 'commit' : null
+}
+
+interface RoadFacts {
+  status: StatusAnswer
+  summary: Pick<BranchStatusSummary, 'mergeTarget'>
+  layout: SyncLayout
+  remote: Pick<RemoteState, 'upstream' | 'next'>
+  pullRequest: BranchPullRequest | null
+}
+
+/** The one step that every view of a branch offers first; null where there is none, or nobody knows it yet. */
+export function findNextStep({ status, summary, layout, remote, pullRequest }: RoadFacts): NextStep | null {
+  const first = findFilesStep(status)
+  if (first) return first
+  if (layout.kind === 'one-line') return remote.next === 'pull' ? 'remote' : null
+  const collides = summary.mergeTarget?.conflicts === true
+  // As long as nobody else has its commits, a rebase replaces none of theirs.
+  if (collides && remote.upstream === null) return 'update'
+  if (remote.next !== null) return 'remote'
+  if (collides) return 'update'
+  if (pullRequest?.kind === 'none') return 'propose'
+  if (pullRequest?.isBehind) return 'update'
+  return pullRequest?.isMergeable ? 'merge' : null
+}
