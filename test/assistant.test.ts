@@ -27,6 +27,8 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
   const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
   await question.waitFor()
+  // It stands beside the page, and covers nothing of it.
+  expect(await panel.getAttribute('data-docked')).not.toBeNull()
   // The one key leads there and back again.
   const hasFocus = (field: Locator) => field.evaluate((element) => element === document.activeElement)
   await expect.poll(() => hasFocus(question)).toBe(true)
@@ -35,6 +37,9 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   await page.keyboard.press('Control+k')
   await panel.getByRole('button', { name: /Ada/ }).waitFor()
   await question.fill('Where am I?')
+  await page.keyboard.press('Escape')
+  await panel.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Control+k')
   await page.screenshot({ path: '.cache/screenshots/assistant-new.png' })
   await panel.getByRole('button', { name: 'Ask', exact: true }).click()
   await panel.getByText('On the dashboard.').waitFor()
@@ -63,7 +68,6 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   await page.getByRole('menuitemradio', { name: 'Where am I' }).click()
   await panel.getByText('On the dashboard.').waitFor()
 
-  await panel.getByRole('button', { name: 'Dock beside the page' }).click()
   await page.screenshot({ path: '.cache/screenshots/assistant-docked.png' })
   await page.reload()
   await panel.getByText('On the dashboard.').waitFor()

@@ -150,7 +150,7 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await creation.getByLabel('From branch').fill('1-the-footer-jumps')
     await creation.getByLabel('Title').fill('Hold the footer')
     await press('Create pull request', creation)
-    await press(/^#2 Hold the footer/)
+    await press(/^#3 Hold the footer/)
     await press('Manage pull request')
     await press('Merge')
     await page.getByRole('button', { name: /^#1 The footer jumps.*Done/ }).waitFor()

@@ -30,6 +30,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useLayerHandler } from '#ui/components/primitives/layers/use-layer-handler.ts'
 import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
 import {
   askOrvaneDraft,
@@ -81,6 +82,9 @@ export default function AssistantPanel() {
   const hidesItself = useHidesItself(open && !isDocked)
   const live = target.kind === 'live' ? target.chat : undefined
   const element = useFocusBeyond(open)
+  const [hasFocus, setHasFocus] = useState(false)
+  // What is written stays in its draft.
+  useLayerHandler(open && hasFocus ? closeAskOrvane : null, element)
   useGivesWay(open && isCompact)
 
   useEffect(() => {
@@ -146,6 +150,8 @@ export default function AssistantPanel() {
       data-docked={isDocked || undefined}
       hidden={!open}
       className={styles.panel}
+      onFocus={({ currentTarget, target }) => setHasFocus(currentTarget.contains(target))}
+      onBlur={() => setHasFocus(false)}
     >
       {isCompact ? (
         strip

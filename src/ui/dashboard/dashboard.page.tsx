@@ -39,6 +39,7 @@ import { HomeLists } from './home/home-lists.tsx'
 import { taskListGroupings, type TaskListGrouping } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
+import { archivedShown } from './page/archived-shown.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
 import { listHidden } from './page/list-hidden.ts'
 import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
@@ -74,6 +75,10 @@ function Segment({ search }: { search: DashboardSearch }) {
   const t = useTranslation()
   const flows = useFlows()
   const page = search.seg === 'tasks' || search.seg === 'todo' ? undefined : search.seg
+  const asksForList = page !== undefined || search.tab === undefined
+  useEffect(() => {
+    if (asksForList) archivedShown.set(false)
+  }, [asksForList, search])
   const Page = page && flows[page]
   if (Page) {
     return (
@@ -209,14 +214,14 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                     onStep={({ id }) => panels.replaceActive(id)}
                     onSort={(sort) => page.change({ sort })}
                     onSearch={(next) => page.change(toAddress(next))}
-                    toolbar={
+                    toolbar={(shown, onSearch) =>
                       page.isReady && (
                         <ListToolbar
-                          view={view}
-                          onChange={({ layout, together, search: next, ...changes }) =>
+                          view={{ ...view, search: shown }}
+                          onSearch={onSearch}
+                          onChange={({ layout, together, ...changes }) =>
                             page.change({
                               ...changes,
-                              ...(next && toAddress(next)),
                               ...(layout && { view: layout }),
                               ...(together !== undefined && { together: together || undefined }),
                             })

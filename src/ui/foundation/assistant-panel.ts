@@ -33,7 +33,7 @@ function readStored(): AssistantPanel {
     tab: tab === 'terminal' ? 'terminal' : 'chat',
     chatId: restoredChatId,
     restoredChatId,
-    docked: docked === true,
+    docked: docked !== false,
     openRequest: 0,
   }
 }

@@ -1,28 +1,35 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 
-// 2,000 lines of text, and nothing else: what a list costs at the very least.
+// 2,000 lines of text below a field that chooses among them, and nothing else: what a list costs at the very least.
+
+const lines = Array.from({ length: 2000 }, (_, at) => `Task ${at}`)
 
 function PlainList() {
   const scroller = useRef<HTMLDivElement>(null)
+  const [text, setText] = useState('')
+  const shown = text ? lines.filter((line) => line.toLowerCase().includes(text.toLowerCase())) : lines
   // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
   const virtualizer = useVirtualizer({
-    count: 2000,
+    count: shown.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => 50,
     overscan: 10,
   })
   return (
-    <div ref={scroller} data-scroller="" style={{ height: '100vh', overflow: 'auto' }}>
-      <div style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
-        {virtualizer.getVirtualItems().map(({ key, index, start }) => (
-          <div key={key} style={{ position: 'absolute', top: start, height: 50 }}>
-            Task {index}
-          </div>
-        ))}
+    <>
+      <input aria-label="Find" value={text} onChange={({ target }) => setText(target.value)} />
+      <div ref={scroller} data-scroller="" style={{ height: '95vh', overflow: 'auto' }}>
+        <div style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
+          {virtualizer.getVirtualItems().map(({ key, index, start }) => (
+            <div key={key} style={{ position: 'absolute', top: start, height: 50 }}>
+              {shown[index]}
+            </div>
+          ))}
+        </div>
       </div>
-    </div>
+    </>
   )
 }
 

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
 import { ArchiveRestore } from 'lucide-react'
-import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { useDeferredValue, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -16,7 +16,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { looseArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { archivedTaskCountQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLooseSessions } from '#ui/session/data/roster.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
@@ -51,8 +51,10 @@ import { useShownSearchAnswer } from '../model/search/use-shown-answer.ts'
 import { useHeldUnreadRows, useRunningPresence } from '../model/presence/running-presence.ts'
 import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
+import { archivedShown } from '../page/archived-shown.ts'
 import type { TaskListView } from '../page/list-toolbar.tsx'
 import { useRevealedTask } from '../page/use-revealed-task.ts'
+import { useTypedSearch } from '../page/use-typed-search.ts'
 import { useStoredFlags } from '../panels/stored-flags.ts'
 import styles from './home.module.css'
 
@@ -90,20 +92,20 @@ interface TasksProps {
   /** Shows a task in its place. */
   onStep: (row: DashboardTaskRow) => void
   onSort: (sort: TaskSortMode) => void
-  /** Chooses it. */
-  toolbar: ReactNode
+  /** Chooses what is listed, and how. */
+  toolbar: (search: TaskSearch, onSearch: (search: TaskSearch) => void) => ReactNode
   onSearch: (search: TaskSearch) => void
 }
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
 const noRows: readonly DashboardTaskRow[] = []
-/** The person looks at what they have put away. */
-const archivedShown = createPageValue(false)
 
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
-  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar, onSearch } = props
-  const { layout, sort, search } = view
+  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar } = props
+  const { layout, sort } = view
+  const { search: typed, change: onSearch, settle } = useTypedSearch(view.search, props.onSearch)
+  const search = useDeferredValue(typed)
   const t = useTranslation()
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
@@ -161,7 +163,15 @@ function Tasks(props: TasksProps) {
     // On a board, a card can be dropped where nothing stands yet.
     const keepsEmpty = isBoard && !isSearching
     const { blockedTerminalTaskIds } = names
-    const options = { runningPresence, heldUnread, blockedTerminalTaskIds, placements, keepEmptyStages: keepsEmpty }
+    const options = {
+      runningPresence,
+      heldUnread,
+      blockedTerminalTaskIds,
+      placements,
+      keepEmptyStages: keepsEmpty,
+      // Open tasks are put there by the bar that comes with a drag.
+      keepDispositionStages: keepsEmpty && showsArchived,
+    }
     const groupsShown = { taskGroups, ...(isSearching && { taskGroupSelection: searchedTaskGroups(search) }) }
     return {
       sections:
@@ -227,9 +237,13 @@ function Tasks(props: TasksProps) {
   const hasHeaders = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')
   return (
     <section aria-label={title} className={mergeClassNames(styles.section, isBoard && styles.wide)}>
-      <div data-drop-bar-place="" className={mergeClassNames(styles.heading, !hasHeaders && styles.apart)}>
+      <div
+        data-drop-bar-place=""
+        className={mergeClassNames(styles.heading, !hasHeaders && styles.apart)}
+        onBlur={settle}
+      >
         <h2>{title}</h2>
-        {rows.length > 0 && toolbar}
+        {rows.length > 0 && toolbar(typed, onSearch)}
         {hasArchived && (
           <Button
             variant="ghost"

@@ -86,5 +86,5 @@ test('rows are sorted by what the person chose', () => {
       .map(({ id }) => id)
       .join(''),
   )
-  expect(sorted).toEqual(['bac', 'cba', 'bca', 'bac'])
+  expect(sorted).toEqual(['bac', 'cba', 'bca', 'cba'])
 })

@@ -23,13 +23,13 @@ const byCreation: Order = (one, other) => compareText(other.task.createdAt, one.
 
 const noKeys: TaskOrderKeys = {}
 
-/** Tasks that nobody has put anywhere come behind those that have a place. */
+/** Tasks that nobody has put anywhere come first, the newest on top. */
 const byHand =
   (keys: TaskOrderKeys): Order =>
   (one, other) => {
     const [own, theirs] = [keys[one.id], keys[other.id]]
     if (own === undefined || theirs === undefined) {
-      return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
+      return Number(theirs === undefined) - Number(own === undefined) || byCreation(one, other)
     }
     return compareText(own, theirs) || byId(one, other)
   }

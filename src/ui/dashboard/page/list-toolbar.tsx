@@ -24,10 +24,11 @@ export interface TaskListView {
   search: TaskSearch
 }
 
-export type TaskListChanges = Partial<Omit<TaskListView, 'layout'>> & { layout?: DashboardLayout }
+type TaskListChanges = Partial<Omit<TaskListView, 'layout' | 'search'>> & { layout?: DashboardLayout }
 
 interface ListToolbarProps {
   view: TaskListView
+  onSearch: (search: TaskSearch) => void
   onChange: (changes: TaskListChanges) => void
 }
 
@@ -35,11 +36,12 @@ interface ListToolbarProps {
 const groupsAlone = 'none'
 
 /** Which tasks are shown, and in which order. */
-export function ListToolbar({ view: { groupBy, layout, sort, together, search }, onChange }: ListToolbarProps) {
+export function ListToolbar({ view, onSearch, onChange }: ListToolbarProps) {
+  const { groupBy, layout, sort, together, search } = view
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
   const source = useTaskFilterSource(useQueryNames(), search, sort)
-  const query = useQueryText(search, source.context, (next) => onChange({ search: next }))
+  const query = useQueryText(search, source.context, onSearch)
   const hasGroups = groups.length > 0
   const areGroupsAlone = hasGroups && groupBy === 'groups'
   const showsGroups = hasGroups && (together || areGroupsAlone)
@@ -79,9 +81,9 @@ export function ListToolbar({ view: { groupBy, layout, sort, together, search },
           filters: () => ({
             groups: source.groups(),
             selected: filters,
-            onChange: (next) => onChange({ search: { ...search, filters: next } }),
+            onChange: (next) => onSearch({ ...search, filters: next }),
             anyOf,
-            onClearAll: () => onChange({ search: words }),
+            onClearAll: () => onSearch(words),
             context: source.context,
           }),
         }}

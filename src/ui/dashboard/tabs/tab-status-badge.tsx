@@ -20,7 +20,7 @@ export function tabStatusMask(status: TabStatus, scale: BadgeScale): string {
     const shapes: Record<TabStatus, string> = {
       unread: `<circle cx="${box / 2}" cy="${box / 2}" r="${box / 2}"/>`,
       failed: `<rect width="${box}" height="${box}" rx="${2.5 * unit + gapPx}"/>`,
-      answer: `<rect width="${box}" height="${box}" rx="${gapPx}"/>`,
+      answer: `<path d="M${box / 2} 0L${box} ${box / 2} ${box / 2} ${box} 0 ${box / 2}z"/>`,
       working: `<g transform="translate(${gapPx} ${gapPx}) scale(${unit})" stroke="#000" stroke-linejoin="round" stroke-width="${2 + (2 * gapPx) / unit}">${working}</g>`,
     }
     const image = `<svg xmlns="http://www.w3.org/2000/svg" width="${box}" height="${box}">${shapes[status]}</svg>`
@@ -31,7 +31,7 @@ export function tabStatusMask(status: TabStatus, scale: BadgeScale): string {
 /** Its shape tells what the colour does. */
 export const TabStatusGlyph = ({ status }: { status: TabStatus }) => (
   <svg aria-hidden viewBox="0 0 8 8" data-tab-status={status} className={styles.glyph}>
-    {status === 'answer' && <path d="M0 0h2.8v8H0zM5.2 0H8v8H5.2z" />}
+    {status === 'answer' && <path d="M4-.6 8.6 4 4 8.6-.6 4z" />}
     {status === 'working' && <path d="M1.5 1 7 4 1.5 7z" strokeWidth="2" strokeLinejoin="round" />}
     {status === 'unread' && <rect width="8" height="8" rx="4" />}
     {status === 'failed' && <rect width="8" height="8" rx="2.5" />}

@@ -69,12 +69,13 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
+  const openId = selection.shownId ?? undefined
   const context = useQueryNames()
   const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
-  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
+  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs, openId), [tabs, openId]))
   const { statuses, counts, notes } = useMemo(
-    () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
-    [tabs, rows, showsCounts, context, asyncAnswers],
+    () => dashboardTabStatuses(tabs, rows, { openId, showCounts: showsCounts !== false, context, asyncAnswers }),
+    [tabs, rows, openId, showsCounts, context, asyncAnswers],
   )
   const { overflow, hidden } = useStripOverflow(strip, orientation, statuses)
   const { shownId, shownIndex } = selection

@@ -8,6 +8,7 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { archivedShown } from '../page/archived-shown.ts'
 import { readTabPanels } from '../page/tab-panels.ts'
 import { createAddPanelRequest, type AddPanelRequest } from '../panels/add-panel-request.ts'
 import { shownTabName } from './starter-names.ts'
@@ -97,6 +98,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
     // A new one is in the cache before it is drawn.
     const tab = [...tabs, ...(queryClient.getQueryData(queryKey) ?? [])].find((each) => each.id === id)
     store.flush()
+    archivedShown.set(false)
     void navigate({
       to: '/dashboard',
       search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id },

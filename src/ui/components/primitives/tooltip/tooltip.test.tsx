@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import { IconButton } from '../button/icon-button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../dialog/dialog.tsx'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '../hover-cards/hover-card.tsx'
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
 import { TruncationTooltip } from './truncation-tooltip.tsx'
@@ -37,6 +38,25 @@ test('Tab shows the tooltip of a button, code that moves the focus doesn’t', a
   await userEvent.keyboard('{Escape}')
   await expect.element(tooltip).not.toBeInTheDocument()
   expect(document.activeElement).toBe(second)
+})
+
+test('one Escape closes a tooltip and the dialog below it', async () => {
+  const onOpenChange = vi.fn<(open: boolean) => void>()
+  await render(
+    <TooltipProvider delayDuration={0}>
+      <Dialog open onOpenChange={onOpenChange}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Send</DialogTitle>
+          <IconButton label="Attach a file">1</IconButton>
+        </DialogContent>
+      </Dialog>
+    </TooltipProvider>,
+  )
+  await userEvent.hover(button('Attach a file'))
+  await expect.element(tooltip).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false)
+  await expect.element(tooltip).not.toBeInTheDocument()
 })
 
 test('after one tooltip the next ones show at once', async () => {

@@ -5,7 +5,9 @@ import {
   createContext,
   use,
   useCallback,
+  useEffect,
   useMemo,
+  useRef,
   useState,
   type ComponentProps,
   type FocusEvent,
@@ -15,11 +17,12 @@ import {
   type RefObject,
   type SyntheticEvent,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { mergeClassNames } from '../class-names.ts'
 import { pageHoverCards } from '../hover-cards/hover-card-coordinator.ts'
 import { BridgedRoot, ContextCapture, isSameBridge, type ContextBridge } from '../layers/context-bridge.tsx'
 import { isFocusMovedByKey } from '../layers/key-focus.ts'
-import { layerCollisionPadding, MenuEscapeContext, useLayerContainer } from '../layers/layer-contexts.ts'
+import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
 import { TriggerRelay, useTriggerRecord, type TriggerRecord } from '../layers/trigger-relay.tsx'
 import { TooltipProviderContext, useExclusiveTip, useTooltipScope } from './tooltip-provider.tsx'
 import styles from './tooltip.module.css'
@@ -36,6 +39,7 @@ interface TooltipParts {
   /** Null until somebody points at the trigger. */
   root: CapturedRoot | null
   arm: () => void
+  close: () => void
 }
 
 const TooltipPartsContext = createContext<TooltipParts | null>(null)
@@ -96,8 +100,16 @@ function ArmedTooltip({
   const [isArmed, setArmed] = useState(false)
   const [captured, setCaptured] = useState<CapturedRoot | null>(null)
   const hasRoot = isArmed || rootProps.open
+  const { onOpenChange } = rootProps
+  const request = useRef(onOpenChange)
+  useEffect(() => void (request.current = onOpenChange), [onOpenChange])
   const parts = useMemo<TooltipParts>(
-    () => ({ trigger, root: hasRoot ? captured : null, arm: () => setArmed(true) }),
+    () => ({
+      trigger,
+      root: hasRoot ? captured : null,
+      arm: () => setArmed(true),
+      close: () => request.current?.(false),
+    }),
     [trigger, captured, hasRoot],
   )
   return (
@@ -218,7 +230,7 @@ export function TooltipContent(props: TooltipContentProps) {
   if (!parts.root) return null
   return (
     <BridgedRoot bridge={parts.root.bridge}>
-      <ShownTooltip {...props} scope={parts.root.scope} trigger={parts.trigger} />
+      <ShownTooltip {...props} scope={parts.root.scope} trigger={parts.trigger} close={parts.close} />
     </BridgedRoot>
   )
 }
@@ -226,20 +238,36 @@ export function TooltipContent(props: TooltipContentProps) {
 interface ShownTooltipProps extends TooltipContentProps {
   scope?: CapturedRoot['scope']
   trigger?: TooltipParts['trigger']
+  close?: TooltipParts['close']
+}
+
+/** Escape is meant for what lies below a tooltip, which goes along. */
+function EscapePassing({ close }: { close: () => void }) {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing) return
+      flushSync(close)
+      // With it, the toolkit's layers find out which of them is on top now, and gets the key.
+      flushSync(() => document.dispatchEvent(new CustomEvent('dismissableLayer.update')))
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [close])
+  return null
 }
 
 function ShownTooltip({
   scope,
   trigger,
+  close,
   size,
   sideOffset = 6,
   collisionPadding = layerCollisionPadding,
   className,
   ref,
-  onEscapeKeyDown,
+  children,
   ...props
 }: ShownTooltipProps) {
-  const escapeMenu = use(MenuEscapeContext)
   const { shownTips } = use(TooltipProviderContext)
   const show = useCallback(
     (content: HTMLElement | null) => {
@@ -256,12 +284,13 @@ function ShownTooltip({
         collisionPadding={collisionPadding}
         {...props}
         ref={useComposedRefs(ref, show)}
-        onEscapeKeyDown={(event) => {
-          onEscapeKeyDown?.(event)
-          if (!event.defaultPrevented) escapeMenu?.(event)
-        }}
+        // It was asked to close before.
+        {...(close && { onEscapeKeyDown: (event) => event.preventDefault() })}
         className={mergeClassNames(styles.tooltip, size && styles[size], className)}
-      />
+      >
+        {close && <EscapePassing close={close} />}
+        {children}
+      </Toolkit.Content>
     </Toolkit.Portal>
   )
 }

@@ -35,6 +35,12 @@ test.each<{ name: string; given?: Partial<ManualOrderContext>; anchor: OrderAnch
     expected: { adopt: ['a', 'b', 'c', 'd', 'e', 'hidden'], replaces: false },
   },
   {
+    name: 'a search changes nothing for the tasks that it leaves out',
+    given: { sort: 'name', keys: {}, sections: [{ key: 'recent', items: [b!, d!] }] },
+    anchor: { after: 'd' },
+    expected: { adopt: ['a', 'b', 'c', 'd', 'e', 'hidden'], replaces: false },
+  },
+  {
     name: 'an order by hand that differs is only replaced when the person agrees',
     given: { sort: 'name', keys: { b: '1', a: '2' } },
     anchor: { after: 'd' },
@@ -44,7 +50,7 @@ test.each<{ name: string; given?: Partial<ManualOrderContext>; anchor: OrderAnch
     name: 'beside a new task the whole order is taken over, and what is filtered out keeps its place',
     given: { keys: { a: '1', b: '2', c: '3', e: '5', hidden: '25' } },
     anchor: { after: 'd' },
-    expected: { adopt: ['a', 'b', 'hidden', 'c', 'e', 'd'], replaces: false },
+    expected: { adopt: ['d', 'a', 'b', 'hidden', 'c', 'e'], replaces: false },
   },
 ])('$name', ({ given = {}, anchor, expected }) => {
   expect(placeManualOrderDrop(context(given), ['b'], 'recent', anchor)).toMatchObject(expected)

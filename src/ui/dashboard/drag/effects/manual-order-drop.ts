@@ -20,13 +20,12 @@ export interface ManualOrderDrop extends TaskReorder {
   replaces: boolean
 }
 
-/** The order in which the tasks stand now: first those on screen, then the others in the same sort. */
-function shownOrder({ keys, rows, sections, sort }: ManualOrderContext): string[] {
-  const others = rows.filter(({ task }) => task.status !== 'archived').toSorted(taskRowComparator(sort, keys))
-  // By hand, what is filtered out has its place between the others.
-  const shown = sort === 'manual' ? [] : sections.flatMap(({ items }) => items)
-  return [...new Set([...shown, ...others].filter(({ pendingLaunch }) => !pendingLaunch).map(({ id }) => id))]
-}
+/** The order in which all tasks stand now. What a search has filtered out keeps its place between the others. */
+const presentOrder = ({ keys, rows, sort }: ManualOrderContext): string[] =>
+  rows
+    .filter(({ task, pendingLaunch }) => task.status !== 'archived' && !pendingLaunch)
+    .toSorted(taskRowComparator(sort, keys))
+    .map(({ id }) => id)
 
 const isInOrder = (ids: readonly string[], keys: TaskOrderKeys) => {
   const placed = ids.flatMap((id) => keys[id] ?? [])
@@ -46,7 +45,7 @@ export function placeManualOrderDrop(
   const index = listed?.indexOf(anchorIdOf(anchor)) ?? -1
   if (!listed || index < 0 || taskIds.length === 0) return null
   const isUnplaced = [...taskIds, anchorIdOf(anchor)].some((id) => keys[id] === undefined)
-  const order = sort !== 'manual' || isUnplaced ? shownOrder(context) : null
+  const order = sort !== 'manual' || isUnplaced ? presentOrder(context) : null
   // Archived tasks have no place in it, and may be moved all the same.
   const adopt = order && [...new Set([...order, ...listed, ...taskIds])]
   return {

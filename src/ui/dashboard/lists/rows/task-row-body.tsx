@@ -17,19 +17,22 @@ interface TaskRowMetaProps {
   chips?: ReactNode
   /** Why it needs the person. */
   needs: readonly AttentionReason[]
+  /** The columns of a board tell how tasks stand, so a card first says where it belongs. */
+  isCard?: boolean
 }
 
 /**
  * All that a row says below its title. Short of room the repository goes first, and the facts' words last. The style sheet
  * decides that by the width of the list: measuring each row would cost more than drawing it.
  */
-export const TaskRowMeta = ({ row, live, status, places, chips, needs }: TaskRowMetaProps) => (
+export const TaskRowMeta = ({ row, live, status, places, chips, needs, isCard = false }: TaskRowMetaProps) => (
   <div className={styles.meta}>
     <div className={styles.about}>
       {live}
+      {isCard && row.repoText && <RowMeta>{row.repoText}</RowMeta>}
       {status && <span className={styles.status}>{status}</span>}
       {places}
-      {row.repoText && <RowMeta className={styles.repo}>{row.repoText}</RowMeta>}
+      {!isCard && row.repoText && <RowMeta className={styles.repo}>{row.repoText}</RowMeta>}
       {chips}
     </div>
     <RowFacts row={row} facts={needs} />
@@ -48,20 +51,25 @@ export const TaskRowBody = ({ weight, afterTitle, context, ...meta }: TaskRowBod
       <RowTitle weight={weight}>{meta.row.title}</RowTitle>
       {afterTitle}
     </span>
-    <time dateTime={meta.row.lastActivityAt} data-row-time="" className={styles.time}>
-      {shortAgeText(context.t, Date.parse(meta.row.lastActivityAt), context.now)}
-    </time>
+    <RowAge row={meta.row} context={context} />
     <TaskRowMeta {...meta} />
   </>
 )
 
+const RowAge = ({ row, context }: Pick<TaskRowBodyProps, 'row' | 'context'>) => (
+  <time dateTime={row.lastActivityAt} data-row-time="" className={styles.time}>
+    {shortAgeText(context.t, Date.parse(row.lastActivityAt), context.now)}
+  </time>
+)
+
 /** The same in a column of a board, which is narrow: the title has two lines. */
-export const TaskCardBody = ({ weight, afterTitle, context: _context, ...meta }: TaskRowBodyProps) => (
+export const TaskCardBody = ({ weight, afterTitle, context, ...meta }: TaskRowBodyProps) => (
   <>
     <span className={styles.cardTitle}>
       <RowTitleClamp weight={weight}>{meta.row.title}</RowTitleClamp>
       {afterTitle}
+      <RowAge row={meta.row} context={context} />
     </span>
-    <TaskRowMeta {...meta} />
+    <TaskRowMeta {...meta} isCard />
   </>
 )

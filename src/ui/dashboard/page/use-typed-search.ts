@@ -1,0 +1,54 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
+import type { TaskSearch } from '../model/search/task-filters.ts'
+
+/** Somebody who types a word makes shorter pauses between its letters. */
+const pauseMs = 250
+
+interface Typed {
+  search: TaskSearch
+  /** What was asked for last. */
+  seen: string
+  /** What it was to become. */
+  sent: string | null
+}
+
+export interface TypedSearch {
+  search: TaskSearch
+  change: (search: TaskSearch) => void
+  /** The person goes on elsewhere. */
+  settle: () => void
+}
+
+const keyOf = ({ filters = [], q = '', ...rest }: TaskSearch): string => taskFilterStateKey({ ...rest, filters, q })
+
+/**
+ * The search that a list shows. Each letter counts there at once, and `onSettled` takes it over when the person pauses: the
+ * address, the tab and all that follows them would be drawn anew for a word that isn't whole yet.
+ */
+export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch) => void): TypedSearch {
+  const [stored, setTyped] = useState<Typed | null>(null)
+  const key = keyOf(asked)
+  let typed = stored
+  if (typed && typed.seen !== key) {
+    // Another tab, or a choice in a menu, takes the place of what was typed.
+    const goesOn = typed.sent === key && keyOf(typed.search) !== key
+    typed = goesOn ? { ...typed, seen: key, sent: null } : null
+    setTyped(typed)
+  }
+  const settle = useEffectEvent(() => {
+    if (!typed || typed.sent === keyOf(typed.search)) return
+    setTyped({ ...typed, sent: keyOf(typed.search) })
+    onSettled(typed.search)
+  })
+  useEffect(() => {
+    if (!stored) return
+    const timer = setTimeout(settle, pauseMs)
+    return () => clearTimeout(timer)
+  }, [stored])
+  return {
+    search: typed?.search ?? asked,
+    change: (search) => setTyped({ search, seen: key, sent: typed?.sent ?? null }),
+    settle: () => settle(),
+  }
+}
