@@ -22,15 +22,16 @@ export function createRateLimitMemory(quota: RequestQuota) {
       const message = `The rate limit of ${providerNames[providerId]} is spent. It is read again when the limit ends.`
       return { providerId, tokenId, message, kind: 'rate-limit', isAuth: false }
     },
+    /** Of several waits the longest counts, whichever answer came last. */
     record(target: ConnectionTarget, warnings: readonly ProviderWarning[]): void {
-      const warning = warnings.find((candidate) => classifyProviderWarning(candidate) === 'rateLimit')
-      if (!warning || quota.sparesLists(targetKey(target))) return
+      if (quota.sparesLists(targetKey(target))) return
       const now = Date.now()
-      const end = rateLimitEndOf(warning) ?? 0
-      limits.set(targetKey(target), {
-        until: end > now ? Math.min(end, now + longestHoldMs) : now + defaultHoldMs,
-        warning,
-      })
+      for (const warning of warnings) {
+        if (classifyProviderWarning(warning) !== 'rateLimit') continue
+        const end = rateLimitEndOf(warning) ?? 0
+        const until = end > now ? Math.min(end, now + longestHoldMs) : now + defaultHoldMs
+        if (until > (limits.get(targetKey(target))?.until ?? 0)) limits.set(targetKey(target), { until, warning })
+      }
     },
     clear: (): void => {
       limits.clear()

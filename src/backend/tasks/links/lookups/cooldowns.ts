@@ -1,7 +1,10 @@
 export interface CooldownTracker {
   now: () => number
   remainingMs(key: string): number
-  /** `startedAt`: when the request began that failed. One that began before the last cooldown ended adds nothing. */
+  /**
+   * `startedAt`: when the request began that failed. One that began before the last cooldown ended is no further refusal, and
+   * adds only the time that the host itself asked for.
+   */
   trip(key: string, options?: { minCooldownMs?: number; startedAt?: number }): void
 }
 
@@ -22,9 +25,8 @@ export function createCooldownTracker({
     remainingMs: (key) => Math.max(0, (entries.get(key)?.until ?? 0) - now()),
     trip(key, { minCooldownMs = 0, startedAt } = {}) {
       const [time, least, entry] = [now(), Math.min(minCooldownMs, maxCooldownMs), entries.get(key)]
-      if (entry && startedAt !== undefined && startedAt < entry.until) return
-      if (entry && entry.until > time) {
-        if (time + least > entry.until) {
+      if (entry && (entry.until > time || (startedAt ?? Infinity) < entry.until)) {
+        if (least > 0 && time + least > entry.until) {
           entries.set(key, { until: time + least, cooldown: Math.max(entry.cooldown, least) })
         }
         return

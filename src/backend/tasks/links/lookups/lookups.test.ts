@@ -19,6 +19,8 @@ test('a cooldown doubles when it is tripped again soon, up to its limit', () => 
     100, 0, 200, 199, 300,
   ])
   expect([trip(404), trip(5000)]).toEqual([300, 100])
+  // The host asks for more time in an answer to a request that began before the cooldown did.
+  expect([trip(5001, { startedAt: 4999, minCooldownMs: 250 }), trip(5300, { startedAt: 4999 })]).toEqual([250, 0])
 })
 
 test('a forced lookup shares only with its own scope, and nothing is held of a failure or of no answer', async () => {
