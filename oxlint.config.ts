@@ -41,6 +41,18 @@ const plainReads: Ban = {
   message: 'Open files of others through #backend/foundation/files/outside-files.ts.',
 }
 
+const globalFetch = { name: 'fetch', message: "Take one that is passed in: Node's own knows no proxy." }
+
+/** The first adds the proxy itself. The others ask programs of this machine, or through a tunnel, and one is of tests alone. */
+const globalFetchUsers = [
+  'src/backend/providers/clients/core/http-client.ts',
+  'src/backend/agents/launch/sign-in/auth-callback.ts',
+  'src/backend/remote/server-health.ts',
+  'src/main/remote/**',
+  'src/platform/single-instance.ts',
+  'src/backend/agents/adapters/auggie/loader/confirm-package.ts',
+]
+
 /** A later override replaces the rule of an earlier one, so each names all of its bans. */
 const restrict = (files: string[], ...bans: Ban[]): OxlintOverride => ({
   files,
@@ -99,6 +111,14 @@ export default defineConfig({
     }),
     restrict(['src/ui/**'], pagesBan),
     ...pageFloorRules,
-    { files: ['**/*.test.ts', '**/*.test.tsx', '**/testing/**'], rules: { 'no-restricted-imports': 'off' } },
+    {
+      files: ['src/backend/**', 'src/main/**', 'src/platform/**'],
+      rules: { 'no-restricted-globals': ['error', globalFetch] },
+    },
+    {
+      files: ['**/*.test.ts', '**/*.test.tsx', '**/testing/**'],
+      rules: { 'no-restricted-imports': 'off', 'no-restricted-globals': 'off' },
+    },
+    { files: globalFetchUsers, rules: { 'no-restricted-globals': 'off' } },
   ],
 })

@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import { createFetchOpener } from '#backend/providers/clients/core/open-fetch.ts'
 import { desktopFolder } from '#platform/folders.ts'
 import { findQm, provisionQmCli, type QmCli, type QmOptions } from './provision-qm.ts'
 import { qmExecutable } from './qm-release.ts'
@@ -24,10 +25,7 @@ export function openDesktopQm(parent: ScopedLogger, env: NodeJS.ProcessEnv = pro
     folder: join(desktopFolder('appData', env), 'Orvane'),
     // A release may bring one.
     siblingPath: (platform) => join(dirname(process.execPath), qmExecutable(platform)),
-    async openFetch() {
-      const { createHttpClient } = await import('#backend/providers/clients/core/http-client.ts')
-      return createHttpClient({ env, timeoutMs: 30 * 60_000 }).fetch
-    },
+    openFetch: createFetchOpener(env, 30 * 60_000),
     processEnv: env,
     log: (line) => logger.info(line),
   }

@@ -5,6 +5,7 @@ import { Readable } from 'node:stream'
 import { randomUUID } from 'node:crypto'
 import type { FindSpeechModel } from '#common/records/speech-model.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
+import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { parseModelFileRequest, type ModelFileRequest } from '../resources/voice-files.ts'
 
 export interface ModelFilesOptions {
@@ -12,6 +13,8 @@ export interface ModelFilesOptions {
   /** The public model hub. */
   hub: string
   findModel: FindSpeechModel
+  /** Made when something has to be downloaded. */
+  openFetch: () => Promise<Fetch>
 }
 
 /** Files of speech models that all windows share. Only an install asks for one to be fetched. */
@@ -31,7 +34,7 @@ const headers = {
 }
 const refuse = () => new Response('Not Found', { status: 404, headers })
 
-export function createModelFiles({ folder, hub, findModel }: ModelFilesOptions): ModelFiles {
+export function createModelFiles({ folder, hub, findModel, openFetch }: ModelFilesOptions): ModelFiles {
   const downloads = new Map<string, Promise<unknown>>()
   const pathOf = ({ modelId, revision, file }: ModelFileRequest) => join(folder, modelId, revision, file)
 
@@ -49,7 +52,7 @@ export function createModelFiles({ folder, hub, findModel }: ModelFilesOptions):
     if (size) return answerFile(path, size, range)
     if (!searchParams.has('download')) return refuse()
     const address = `${hub}/${wanted.modelId}/resolve/${wanted.revision}/${wanted.file}`
-    return range === null ? download(address, path) : askSize(address, range)
+    return range === null ? download(address, path) : askSize(await openFetch(), address, range)
   }
 
   /** The page gets the file while it is written, and so sees how far it is. */
@@ -61,6 +64,7 @@ export function createModelFiles({ folder, hub, findModel }: ModelFilesOptions):
       resolve()
     }
     try {
+      const fetch = await openFetch()
       const source = await fetch(address)
       if (!source.ok || !source.body) {
         settle()
@@ -106,7 +110,7 @@ function answerFile(path: string, size: number, range: string | null): Response 
   return new Response(toBody(createReadStream(path)), { headers: { ...headers, 'Content-Length': String(size) } })
 }
 
-async function askSize(address: string, range: string): Promise<Response> {
+async function askSize(fetch: Fetch, address: string, range: string): Promise<Response> {
   const { status, headers: answered, body } = await fetch(address, { headers: { range } })
   await body?.cancel()
   const found = answered.get('content-range')

@@ -8,6 +8,7 @@ import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import { servedOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { startHosts } from '#test/kit/hosts/hosts.ts'
 import { skipWithout } from '#test/kit/system-programs.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
 import { recordSound } from '#test/kit/voice/speech.ts'
@@ -66,6 +67,17 @@ test('an install fetches a model once for all windows, and others read it withou
   await runtime.setActiveModel(record)
   await runtime.deleteModel(record)
   expect([await runtime.getActiveModel(), existsSync(join(models, modelId))]).toEqual([null, false])
+})
+
+test("a model is fetched through the person's proxy", async () => {
+  const file = `${modelId}/resolve/${revision}/config.json`
+  const hub = { hostNames: ['hub.test'], handle: () => ({ body: 'a model' }) }
+  await using hosts = await startHosts([hub])
+  using folder = temporaryFolder()
+  const env = { ...hosts.env, ORVANE_MODEL_HUB_URL: 'http://hub.test' }
+  const runtime = createVoiceRuntime({ dataDir: folder.path, uiDir: '', logger: createTestLogger(), env })
+  const request = new Request(`${servedOrigin(voiceModelsHost)}/${file}?download=1`)
+  expect(await (await runtime.serveModelFile(request)).text()).toBe('a model')
 })
 
 test('a file of a model is whole, whenever Node collects its garbage', async () => {

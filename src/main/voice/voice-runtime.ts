@@ -6,6 +6,7 @@ import { speechModelById } from '#contract/voice-models/whisper.ts'
 import { voiceModelsHost } from '#contract/desktop-channels/host-bridge.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { readModelSources } from '#backend/foundation/model-sources.ts'
+import { createFetchOpener } from '#backend/providers/clients/core/open-fetch.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Session } from '#platform/shell.ts'
 import { detectorFiles, detectorPath } from '#ui/voice/models/runtime-files.ts'
@@ -21,6 +22,9 @@ export interface VoiceRuntimeOptions {
   env?: NodeJS.ProcessEnv
 }
 
+/** A file can have a gigabyte, and may come slowly. */
+const downloadMs = 2 * 60 * 60_000
+
 /**
  * Keeps the speech model of all windows, and how fast models run here. Pages of other machines may ask for it, so what they
  * bring is held against the catalogue before it is stored or becomes a path.
@@ -31,6 +35,7 @@ export function createVoiceRuntime({ dataDir, uiDir, logger, env = process.env }
     folder: join(folder, 'models'),
     hub: readModelSources(env).hub,
     findModel: speechModelById,
+    openFetch: createFetchOpener(env, downloadMs),
   })
   const modelFile = join(folder, 'model.json')
   const profileFile = join(folder, 'gpu-profile.json')

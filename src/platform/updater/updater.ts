@@ -6,6 +6,7 @@ import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import { canListProcesses, readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import { createFetchOpener } from '#backend/providers/clients/core/open-fetch.ts'
 import { Events } from '../events.ts'
 import type { App } from '../services.ts'
 import { BrokenDownloadError, downloadFile, requestSafely } from './download.ts'
@@ -254,7 +255,7 @@ async function isRunningFrom(folder: string): Promise<boolean> {
   return (await readProcessTable()).some(({ args }) => args.includes(folder))
 }
 
-/** A request's limit includes the reading of its answer, and a package may come slowly. */
+/** A package may come slowly. */
 const requestMs = 2 * 60 * 60_000
 
 /** Null in a checkout, and for a release whose maker announces nothing. */
@@ -262,10 +263,5 @@ export function openUpdater(app: UpdaterOptions['app'], env: NodeJS.ProcessEnv =
   const release = readRelease()
   const feed = readMakerServices(env).updateFeed || release?.feed
   if (!release?.updateKey || !feed) return null
-  let fetch: Promise<Fetch> | undefined
-  const openFetch = async () => {
-    const { createHttpClient } = await import('#backend/providers/clients/core/http-client.ts')
-    return createHttpClient({ env, timeoutMs: requestMs }).fetch
-  }
-  return createUpdater({ release, app, feed, openFetch: () => (fetch ??= openFetch()) })
+  return createUpdater({ release, app, feed, openFetch: createFetchOpener(env, requestMs) })
 }

@@ -2,7 +2,7 @@ import { chmodSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
@@ -138,11 +138,8 @@ test.each([
   { expires_in: 60, isForgotten: true, expected: false },
 ])('a token with $expires_in seconds left', async ({ expires_in, isForgotten, expected }) => {
   const { env } = homeWith({ 'oauth_creds.json': stored })
-  const fetchFn = async () => (
-    isForgotten && forgetCredential(env),
-    Response.json({ expires_in, aud: 'a', scope: 's' })
-  )
-  expect(await isAuthenticated(env, { fetchFn })).toBe(expected)
+  const fetch = async () => (isForgotten && forgetCredential(env), Response.json({ expires_in, aud: 'a', scope: 's' }))
+  expect(await isAuthenticated(env, fetch)).toBe(expected)
 })
 
 const quota = (remainingFraction: number, more: object = {}) => ({
@@ -173,15 +170,16 @@ test('quotas become labelled windows', () => {
 })
 
 test('usage is offered only with a safe address, and gathers credits and quotas', async () => {
-  expect([usageMembers({}), usageMembers({ ORVANE_ANTIGRAVITY_QUOTA_URL: 'http://quota.test' })]).toEqual([{}, {}])
   const answers = [
     { planInfo: { monthlyPromptCredits: 10 }, availablePromptCredits: 4 },
     { groups: [{ displayName: 'Large', buckets: [quota(0.5, { window: '5h' }), quota(0, { disabled: true })] }] },
   ]
-  using _fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answers.shift()))
+  const membersAt = (ORVANE_ANTIGRAVITY_QUOTA_URL?: string) =>
+    usageMembers({ ORVANE_ANTIGRAVITY_QUOTA_URL }, async () => Response.json(answers.shift()))
+  expect([membersAt(), membersAt('http://quota.test')]).toEqual([{}, {}])
   const { env } = homeWith({ 'oauth_creds.json': stored })
   const read = (now: number) =>
-    usageMembers({ ORVANE_ANTIGRAVITY_QUOTA_URL: 'https://quota.test' }).fetchUsage!(env, {
+    membersAt('https://quota.test').fetchUsage!(env, {
       accountId: null,
       now,
       logger,

@@ -83,15 +83,15 @@ export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
     mcp: { ...mcp, transports: ['stdio', 'http'] },
 
     // There is no check before a launch: the program renews its token, and asks for a sign-in in its own terminal.
-    isAuthenticated: (env) => isAuthenticated(env),
-    verifyTerminalLogin: (env) => (forgetCredential(env), isAuthenticated(env)),
+    isAuthenticated: (env) => isAuthenticated(env, host.fetch),
+    verifyTerminalLogin: (env) => (forgetCredential(env), isAuthenticated(env, host.fetch)),
     filterAuthMethods: () => [{ id: 'antigravity-login', name: 'Sign in with Google', type: 'terminal', args: [] }],
     forgetSignInFacts: forgetCredential,
     async readIdentity(env) {
       const label = (await readCredential(env)).credential?.email
       return label ? { label } : null
     },
-    ...usageMembers(process.env),
+    ...usageMembers(process.env, host.fetch),
 
     externalTranscripts: {
       ...antigravityConversations,

@@ -3,6 +3,7 @@ import { isAbsolute, join } from 'node:path'
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
+import type { AdapterHost } from '../adapter-host.ts'
 import type { Environment } from '../agent-adapter.ts'
 import { SignInUnknownError } from '../shared/sign-in-unknown.ts'
 import { absoluteTimeOf } from '../shared/usage-errors.ts'
@@ -94,7 +95,8 @@ export async function readCredential(env: Environment) {
 /** Whether the stored token is valid now, and is still the stored one. */
 export async function isAuthenticated(
   env: Environment,
-  { fetchFn = fetch, timeoutMs = 10_000 } = {},
+  fetch: AdapterHost['fetch'],
+  timeoutMs = 10_000,
 ): Promise<boolean> {
   const { credential, isFresh } = await readCredential(env)
   if (!credential?.accessToken) return false
@@ -103,7 +105,7 @@ export async function isAuthenticated(
     'Content-Type': 'application/x-www-form-urlencoded;charset=UTF-8',
   }
   try {
-    const response = await fetchFn(tokenInfoAddress, {
+    const response = await fetch(tokenInfoAddress, {
       method: 'POST',
       headers,
       redirect: 'error',

@@ -1,5 +1,6 @@
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { AdapterHost } from '../adapter-host.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { FetchedUsage, UsageMembers } from '../members/usage.ts'
 import { failedUsage, mayCarryToken, usageFailureOf, type UsageFailure } from '../shared/usage-errors.ts'
@@ -14,7 +15,12 @@ async function isCredentialExpired(env: Environment, now: number): Promise<boole
   return credential !== null && (!credential.accessToken || (credential.expiresAt ?? Infinity) <= now)
 }
 
-async function fetchUsage(address: string, env: Environment, now: number): Promise<FetchedUsage> {
+async function fetchUsage(
+  fetch: AdapterHost['fetch'],
+  address: string,
+  env: Environment,
+  now: number,
+): Promise<FetchedUsage> {
   const fail = (failure: UsageFailure) => failedUsage(antigravityId, now, failure)
   const { credential, unsupported } = await readCredential(env)
   if (!credential)
@@ -56,11 +62,14 @@ async function fetchUsage(address: string, env: Environment, now: number): Promi
 }
 
 /** No usage is shown until the address of the quota service is set. Tokens go there: no page can set it. */
-export function usageMembers({ ORVANE_ANTIGRAVITY_QUOTA_URL: address = '' }: NodeJS.ProcessEnv): UsageMembers {
+export function usageMembers(
+  { ORVANE_ANTIGRAVITY_QUOTA_URL: address = '' }: NodeJS.ProcessEnv,
+  fetch: AdapterHost['fetch'],
+): UsageMembers {
   const url = URL.parse(address)
   if (!url || !mayCarryToken(url)) return {}
   return {
-    fetchUsage: (env, { now }) => fetchUsage(address.replace(/\/+$/, ''), env, now),
+    fetchUsage: (env, { now }) => fetchUsage(fetch, address.replace(/\/+$/, ''), env, now),
     isCredentialExpired,
     async observeUsageOwnership(env) {
       const { credential } = await readCredential(env)

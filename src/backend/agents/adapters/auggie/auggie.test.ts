@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { CapabilityView } from '#common/agents/capabilities.ts'
 import { launchSelectOption, valuesOf } from '#common/agents/selection/config-options.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
@@ -121,7 +121,7 @@ test('an update stays in its family, and is checked when it is installed', () =>
 
 test('a sign-in is prepared for its version, and shows only what the person needs', async () => {
   const prepare = (version: string) =>
-    signInMembers(async () => version).prepareAuthMethod({ id: 'augment_login_remote', name: '' })
+    signInMembers(async () => version, fetch).prepareAuthMethod({ id: 'augment_login_remote', name: '' })
   expect(await prepare('1.9.0')).toMatchObject({ args: ['auth', 'login', '--headless', '--json'], env: {} })
   expect(await prepare('0.36.0')).toMatchObject({
     args: ['login', '--headless'],
@@ -149,27 +149,25 @@ const balance = {
 /** Answers the requests with these statuses, in order. */
 function tenantAnswers(statuses: number[], meanwhile = () => {}) {
   const asked: string[] = []
-  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address) => {
+  const answer = async (address: string) => {
     meanwhile()
-    return Response.json(balance, { status: statuses[asked.push((address as URL).pathname) - 1] })
-  })
-  onTestFinished(() => spy.mockRestore())
-  return asked
+    return Response.json(balance, { status: statuses[asked.push(new URL(address).pathname) - 1] })
+  }
+  return { asked, answer }
 }
 
 test('the endpoint that answered is asked first the next time, and a token never travels in the clear', async () => {
   const env = dataFolderWith({ 'session.json': sessionOf() })
-  const asked = tenantAnswers([404, 200, 500, 200, 429])
-  expect((await fetchAuggieUsage(env)).result.snapshot?.planBalance).toMatchObject({ remaining: 7 })
-  expect((await fetchAuggieUsage(env)).result.snapshot?.planBalance).toMatchObject({
+  const { asked, answer } = tenantAnswers([404, 200, 500, 200, 429])
+  expect((await fetchAuggieUsage(answer, env)).result.snapshot?.planBalance).toMatchObject({ remaining: 7 })
+  expect((await fetchAuggieUsage(answer, env)).result.snapshot?.planBalance).toMatchObject({
     remaining: 5,
     unit: 'usd',
     grantedTotal: null,
   })
-  expect((await fetchAuggieUsage(env)).result.error?.code).toBe('rate-limited')
-  expect((await fetchAuggieUsage({ AUGMENT_SESSION_AUTH: sessionOf('http://tenant.test') })).result.error?.code).toBe(
-    'unauthenticated',
-  )
+  expect((await fetchAuggieUsage(answer, env)).result.error?.code).toBe('rate-limited')
+  const inTheClear = { AUGMENT_SESSION_AUTH: sessionOf('http://tenant.test') }
+  expect((await fetchAuggieUsage(answer, inTheClear)).result.error?.code).toBe('unauthenticated')
   expect(asked.map((path) => path.split('-')[1])).toEqual(['credit', 'billing', 'billing', 'credit', 'credit'])
 })
 
@@ -180,8 +178,8 @@ test.each([
   { statuses: [401, 401], isRewritten: true, verdict: 'inconclusive' },
 ])('a stored session is $verdict after $statuses', async ({ statuses, isRewritten, verdict }) => {
   const env = dataFolderWith({ 'session.json': sessionOf() })
-  tenantAnswers(statuses, () => isRewritten && writeFiles(env.AUGMENT_CACHE_DIR, { 'session.json': `${sessionOf()} ` }))
-  expect(await checkStoredSession(env)).toBe(verdict)
+  const rewrite = () => isRewritten && writeFiles(env.AUGMENT_CACHE_DIR, { 'session.json': `${sessionOf()} ` })
+  expect(await checkStoredSession(tenantAnswers(statuses, rewrite).answer, env)).toBe(verdict)
 })
 
 test('a hook event must name itself and its process', () => {

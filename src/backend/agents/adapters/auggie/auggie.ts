@@ -89,8 +89,8 @@ export function createAuggieAdapter(host: AdapterHost): AgentAdapter {
     launchCatalogIdentity: loginDigestOf,
     enrichCapabilities,
 
-    ...signInMembers(readVersion),
-    fetchUsage: async (env, { now, logger }) => (await fetchAuggieUsage(env, { now, logger })).result,
+    ...signInMembers(readVersion, host.fetch),
+    fetchUsage: async (env, { now, logger }) => (await fetchAuggieUsage(host.fetch, env, { now, logger })).result,
     readUsageIdentity: loginDigestOf,
     ...installMembers,
 

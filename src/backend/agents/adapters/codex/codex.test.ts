@@ -192,8 +192,8 @@ test.each([
   [503, '', 'Codex reset redemption failed (HTTP 503)'],
 ])('a redemption that the service answers with %i %s', async (status, body, expected) => {
   let sent: RequestInit | undefined
-  const fetchFn: typeof fetch = async (_address, request) => ((sent = request), new Response(body, { status }))
-  const members = usageMembers(async () => null, { address: 'https://service.test', fetchFn })
+  const fetch = async (_address: string, request: RequestInit) => ((sent = request), new Response(body, { status }))
+  const members = usageMembers(async () => null, { address: 'https://service.test', fetch })
   expect(await members.redeemUsageReset(homeWith(login), 'c', 'r').catch((err: Error) => err.message)).toEqual(expected)
   expect(sent).toMatchObject({
     body: '{"redeem_request_id":"r","credit_id":"c"}',

@@ -106,7 +106,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
     launchCatalogIdentity: (env) => readUsageIdentity(env) ?? '',
 
     ...signInMembers,
-    ...usageMembers(ask, findAccountService(process.env)),
+    ...usageMembers(ask, findAccountService(process.env, host.fetch)),
     ...npmPackageMembers(packageName, {
       darwin: [{ id: 'homebrew', command: 'brew install --cask codex', shell: 'sh', requires: ['brew'] }],
     }),

@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SignInMembers } from '#backend/agents/adapters/members/sign-in.ts'
 import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
@@ -69,6 +70,7 @@ export function createSignInOutputFilter(): (chunk: string) => string {
 
 /** Whether the service takes the stored session. A verdict counts only for the session that is still stored. */
 export async function checkStoredSession(
+  fetch: AdapterHost['fetch'],
   env: Environment,
 ): Promise<'absent' | 'inconclusive' | 'accepted' | 'rejected'> {
   const folder = dataFolderOf(env)
@@ -77,7 +79,7 @@ export async function checkStoredSession(
   // With another session in its environment, the program wouldn't use the stored one.
   const given = env.AUGMENT_SESSION_AUTH
   if (given && parseSession(given)?.accessToken !== parseSession(stored.raw)?.accessToken) return 'inconclusive'
-  const { result, bearerRefused } = await fetchAuggieUsage({
+  const { result, bearerRefused } = await fetchAuggieUsage(fetch, {
     ...env,
     ...dataFolderEnv(folder),
     AUGMENT_SESSION_AUTH: stored.raw,
@@ -90,11 +92,12 @@ export async function checkStoredSession(
 
 const hasSession = async (env: Environment) => (await readSession(env)) !== undefined
 
-/** A service that cannot be reached refuses nobody. */
-const hasLanded = async (env: Environment) => (await hasSession(env)) && (await checkStoredSession(env)) !== 'rejected'
+export function signInMembers(readVersion: () => Promise<string | null>, fetch: AdapterHost['fetch']) {
+  /** A service that cannot be reached refuses nobody. */
+  const hasLanded = async (env: Environment) =>
+    (await hasSession(env)) && (await checkStoredSession(fetch, env)) !== 'rejected'
 
-export const signInMembers = (readVersion: () => Promise<string | null>) =>
-  ({
+  return {
     checkAuthenticated: async (env) =>
       Boolean(env.AUGMENT_SESSION_AUTH) || (await readStoredSession(dataFolderOf(env))).status !== 'absent',
     isAuthenticated: hasSession,
@@ -139,4 +142,5 @@ export const signInMembers = (readVersion: () => Promise<string | null>) =>
       const { status } = await readStoredSession(dataFolderOf(env))
       if (status === 'present') throw signOutFailure('Auggie', `auggie ${args.join(' ')}`)
     },
-  }) satisfies SignInMembers
+  } satisfies SignInMembers
+}

@@ -3,6 +3,7 @@ import type { UsageBalance, UsageErrorCode } from '#common/agents/usage.ts'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { FetchedUsage } from '#backend/agents/adapters/members/usage.ts'
 import {
@@ -58,6 +59,7 @@ function readSecondaryBalance(body: JsonRecord): UsageBalance | undefined {
 }
 
 async function askBalance(
+  fetch: AdapterHost['fetch'],
   source: Source,
   url: URL,
   token: string,
@@ -71,7 +73,7 @@ async function askBalance(
   try {
     const json = 'application/json'
     const headers = { Authorization: `Bearer ${token}`, 'User-Agent': 'orvane', 'Content-Type': json, Accept: json }
-    const response = await fetch(url, { method: 'POST', headers, body: '{}', redirect: 'error', signal })
+    const response = await fetch(url.href, { method: 'POST', headers, body: '{}', redirect: 'error', signal })
     const { status } = response
     const text = await response.text()
     if (!response.ok) {
@@ -97,6 +99,7 @@ async function askBalance(
 
 /** Never fails. `bearerRefused`: the service does not know the session. */
 export async function fetchAuggieUsage(
+  fetch: AdapterHost['fetch'],
   env: Environment,
   { now = Date.now(), timeoutMs = 10_000, logger }: UsageOptions = {},
 ): Promise<{ result: FetchedUsage; bearerRefused: boolean }> {
@@ -121,7 +124,8 @@ export async function fetchAuggieUsage(
   }
   for (const source of prefersSecondary ? (['secondary', 'primary'] as const) : (['primary', 'secondary'] as const)) {
     if (signal.aborted) break
-    const answer = await askBalance(source, new URL(balancePaths[source], tenant), session.accessToken, signal, logger)
+    const address = new URL(balancePaths[source], tenant)
+    const answer = await askBalance(fetch, source, address, session.accessToken, signal, logger)
     if ('balance' in answer) {
       if (source === 'primary') preferences.delete(digest)
       else if (!prefersSecondary) preferences.set(digest, now + preferenceMs)

@@ -1,5 +1,6 @@
 import { planWindowKinds, type UsageResetOutcome } from '#common/agents/usage.ts'
 import { finiteNumberOf, parseJson, recordOf, recordsOf } from '#common/json/read.ts'
+import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { FetchedUsage, UsageRequest } from '#backend/agents/adapters/members/usage.ts'
 import { failedUsage, usageFailureOf } from '#backend/agents/adapters/shared/usage-errors.ts'
@@ -9,7 +10,7 @@ import { buildUsageWindow, kindOfMinutes, lengthOfWindow } from './windows.ts'
 
 export interface AccountService {
   address: string
-  fetchFn?: typeof fetch
+  fetch: AdapterHost['fetch']
   timeoutMs?: number
 }
 
@@ -17,7 +18,7 @@ export const resetCodes = ['reset', 'nothing_to_reset', 'no_credit', 'already_re
 
 /** Undefined without a stored login. With a body, it is a POST. */
 function ask(env: Environment, service: AccountService, path: string, body?: object): Promise<Response> | undefined {
-  const { address, fetchFn = fetch, timeoutMs = 15_000 } = service
+  const { address, fetch, timeoutMs = 15_000 } = service
   const { access, accountId } = readTokens(env)
   if (!access) return undefined
   const headers = {
@@ -29,7 +30,7 @@ function ask(env: Environment, service: AccountService, path: string, body?: obj
     ...(accountId && { 'chatgpt-account-id': accountId }),
   }
   const sent = body && { method: 'POST', body: JSON.stringify(body) }
-  return fetchFn(address + path, { headers, redirect: 'error', signal: AbortSignal.timeout(timeoutMs), ...sent })
+  return fetch(address + path, { headers, redirect: 'error', signal: AbortSignal.timeout(timeoutMs), ...sent })
 }
 
 export async function fetchServiceUsage(

@@ -9,10 +9,11 @@ import { fetchServiceUsage, redeemAtService, resetCodes, type AccountService } f
 import { parsePlanUsage } from './windows.ts'
 
 /** Its address isn't published, so the program is asked unless one is set. Tokens go there: no page can set it. */
-export function findAccountService({
-  ORVANE_CODEX_ACCOUNT_URL: address,
-}: NodeJS.ProcessEnv): AccountService | undefined {
-  return address ? { address: address.replace(/\/+$/, '') } : undefined
+export function findAccountService(
+  { ORVANE_CODEX_ACCOUNT_URL: address }: NodeJS.ProcessEnv,
+  fetch: AccountService['fetch'],
+): AccountService | undefined {
+  return address ? { address: address.replace(/\/+$/, ''), fetch } : undefined
 }
 
 export const usageMembers = (ask: AskCodex, service: AccountService | undefined) =>
