@@ -89,7 +89,10 @@ export type PullRequestWriteTargetResult =
     }
   | PullRequestWriteRefusal
 
-/** `canCreate` is absent when the host did not report the viewer's permission. */
+/**
+ * `canCreate` is absent when the host did not report the viewer's permission. `renamedTo`: what the repository is called by
+ * now, and must be called in a write.
+ */
 export type PullRequestCreateCapabilityResult =
-  | { ok: true; repositoryId: string; canCreate?: boolean }
+  | { ok: true; repositoryId: string; canCreate?: boolean; renamedTo?: WriteRepository }
   | PullRequestWriteRefusal

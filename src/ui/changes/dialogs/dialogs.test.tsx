@@ -211,6 +211,39 @@ test('a pull request is created between two branches of a chosen repository, fir
   })
 })
 
+test.each([
+  { remote: 'O/R', renamedTo: undefined, repo: 'r' },
+  { remote: 'o/old', renamedTo: { owner: 'o', repo: 'r' }, repo: 'r' },
+  { remote: 'other/unlisted', renamedTo: undefined, repo: 'unlisted' },
+])('a pull request is created from a branch on $remote', async ({ remote, renamedTo, repo }) => {
+  await page.viewport(1280, 800)
+  const listed = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
+  const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
+  const branch = { repository: remote, headRef: 'wheels', baseRef: 'main' }
+  await openTestWindow({
+    hosts: [githubDialogs],
+    pages: {
+      dashboard: () => (
+        <Opener open={(opener) => openPullRequestDialog({ kind: 'create', connectionId: '1', branch, opener })} />
+      ),
+    },
+    client: {
+      app: { getAuthState: async () => withoutAccounts, getRepos: async () => [] },
+      provider: {
+        listProviders,
+        writePullRequest,
+        listIssueWriteRepositories: async () => ({ repos: [listed], warnings: [] }),
+        getPullRequestCreateCapability: async () => ({ ok: true, repositoryId: 'R', renamedTo }),
+      },
+    },
+  })
+  await button('Open').click()
+  await page.getByLabelText('Title').fill('Wheels')
+  await button('Create pull request').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(writePullRequest.mock.calls).toMatchObject([[{ repo, headRef: 'wheels', baseRef: 'main' }]])
+})
+
 test('a branch leads to its issue, and a chip that goes away hands its focus on', async () => {
   const url = 'https://jira.test/browse/AB-1'
   const link = { providerId: 'jira' as const, connectionId: '3', instanceUrl: 'https://jira.test', label: 'AB-1', url }

@@ -437,10 +437,11 @@ export function createGraph(state: GitHubState, viewer: GitHubViewer) {
       if (state.users.has(login.toLowerCase())) return user(login)
       throw refusal('NOT_FOUND', `Could not resolve to a User with the login of '${login}'.`)
     },
-    repository: ({ owner, name }: { owner: string; name: string }) => {
+    repository: ({ owner, name, followRenames = true }: { owner: string; name: string; followRenames?: boolean }) => {
       const path = `${owner}/${name}`
       const missing = `Could not resolve to a Repository with the name '${path}'.`
-      return repository(visible(state.findRepository(path), missing))
+      const present = (followRenames && state.renamed.get(path.toLowerCase())) || path
+      return repository(visible(state.findRepository(present), missing))
     },
     node: ({ id }: { id: string }) => node(id),
     search,

@@ -29,6 +29,8 @@ const wholeSecond = (ms: number) => new Date(Math.floor(ms / 1000) * 1000).toISO
 export class GitHubState {
   readonly users = new Map<string, GitHubUser>()
   readonly repositories = new Map<string, GitHubRepository>()
+  /** By a repository's old path in lower case, its present one. */
+  readonly renamed = new Map<string, string>()
   readonly tokens = new Map<string, GitHubViewer>()
   /** Fields that an older installation doesn't know, as `PullRequest.isDraft`. */
   readonly lackedFields = new Set<string>()

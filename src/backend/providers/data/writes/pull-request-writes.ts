@@ -1,6 +1,9 @@
-import type { PullRequestWriteResult } from '#common/providers/pull-request-writes.ts'
+import { parseDomain } from '#common/providers/addresses/hosts.ts'
+import { integrationIdOf } from '#common/providers/integration-ids.ts'
+import type { PullRequestWriteResult, WriteRepository } from '#common/providers/pull-request-writes.ts'
 import type { PullRequestWriteAnswer, WriteTarget } from '#common/providers/write-requests.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { RoutedWrite } from '#backend/providers/integrations/github/write-routing.ts'
 import type { ConnectionAccess } from '../connections/access.ts'
 import { refuse, validateItemIdentity, validatePullRequestWrite, validatePullRequestWriteTarget } from './validation.ts'
@@ -24,14 +27,34 @@ export function createPullRequestWrites({ access, logger, afterWrite }: Neighbou
     return answer && lease?.isCurrent() ? answer : refuse('no-connection')
   }
 
+  /** The remotes of a renamed repository keep its old name, which a write must not go by. */
+  async function findPresentName({
+    providerId,
+    connectionId,
+    domain = 'https://github.com',
+    owner,
+    repo,
+  }: WriteTarget) {
+    const { resolution } = await access.manager.resolveRepository({
+      providerId: integrationIdOf(providerId)!,
+      connectionId,
+      remoteUrl: parseDomain(domain)!.origin + path`/${owner}/${repo}`,
+    })
+    const identity = resolution.status === 'resolved' && resolution.identity.renamed && resolution.identity
+    return identity && { owner: identity.owner, repo: identity.name }
+  }
+
   return {
     async getPullRequestCreateCapability(this: void, request: unknown) {
       const target = validatePullRequestWriteTarget(request)
       if ('ok' in target) return target
       const { connectionId, owner, repo } = target
-      return prepare(target, (github, expected) =>
-        github.getPullRequestCreateCapability(connectionId, { owner, repo }, expected),
-      )
+      const ask = (repository: WriteRepository) =>
+        prepare(target, (github, expected) => github.getPullRequestCreateCapability(connectionId, repository, expected))
+      const answer = await ask({ owner, repo })
+      const renamedTo = !answer.ok && answer.reason === 'not-found' && (await findPresentName(target))
+      const atPresentName = renamedTo && (await ask(renamedTo))
+      return atPresentName && atPresentName.ok ? { ...atPresentName, renamedTo } : answer
     },
 
     async resolvePullRequestWriteTarget(this: void, request: unknown) {

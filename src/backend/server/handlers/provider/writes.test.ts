@@ -60,6 +60,17 @@ describe.each([undefined, 'https://git.example.com'])('pull requests on %s', (or
     expect([await countOpen(), github.faults]).toEqual([2, []])
   })
 
+  test('a pull request can be opened from a branch whose remote has the old name of its repository', async () => {
+    const { provider, github, target } = await start(origin)
+    github.renamed.set('ada/old', 'ada/app')
+    const ofRemote = { ...target, owner: 'Ada', repo: 'Old' }
+    expect(await provider.getPullRequestCreateCapability(ofRemote)).toMatchObject({
+      ok: true,
+      renamedTo: { owner: 'ada', repo: 'app' },
+    })
+    expect(await provider.getPullRequestCreateCapability({ ...target, repo: 'gone' })).toMatchObject({ ok: false })
+  })
+
   test('a write whose answer is lost is not sent again', async () => {
     const { provider, hosts, merge } = await start(origin)
     hosts.intercept('mutation ', 'cut-after')

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
-import type { PullRequestWriteFailure } from '#common/providers/pull-request-writes.ts'
+import type { PullRequestWriteFailure, WriteRepository } from '#common/providers/pull-request-writes.ts'
 import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
@@ -38,20 +38,31 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     queryFn: () => provider.listIssueWriteRepositories(connectionId),
     enabled: connectionId !== '',
   })
-  const repos = new Map(listed.data?.repos.map((repo) => [`${repo.owner}/${repo.repo}`, repo]))
+  const repos = new Map<string, ShownRepository>(listed.data?.repos.map((repo) => [keyOf(repo), repo]))
   const [onlyRepo = ''] = repos.size === 1 ? repos.keys() : []
-  const repoKey = chosenRepo || onlyRepo
-  const repo = repos.get(repoKey)
-  const baseRef = enteredBase ?? repo?.defaultBranch ?? ''
-  const published = usePublishedBranches(repo).filter((branch) => branch !== baseRef)
-  const headRef = enteredHead ?? published[0] ?? ''
-  const target = repo && { providerId: 'github' as const, connectionId, owner: repo.owner, repo: repo.repo }
+  const askedKey = chosenRepo.toLowerCase() || onlyRepo
+  // The remote of a branch may know its repository by a name that the list doesn't have.
+  const asked = repos.get(askedKey) ?? parseRepository(chosenRepo)
   const checked = useQuery({
-    queryKey: ['pullRequestCreateCapability', connectionId, repoKey],
-    queryFn: () => orUnknown(provider.getPullRequestCreateCapability(target!)),
-    enabled: target !== undefined,
+    queryKey: ['pullRequestCreateCapability', connectionId, askedKey],
+    queryFn: () =>
+      orUnknown(
+        provider.getPullRequestCreateCapability({
+          providerId: 'github',
+          connectionId,
+          owner: asked!.owner,
+          repo: asked!.repo,
+        }),
+      ),
+    enabled: asked !== undefined && connectionId !== '',
   })
   const capability = checked.data
+  const repo = (capability?.ok && capability.renamedTo) || asked
+  const repoKey = repo ? keyOf(repo) : ''
+  if (repo) repos.getOrInsert(repoKey, repo)
+  const baseRef = enteredBase ?? repos.get(repoKey)?.defaultBranch ?? ''
+  const published = usePublishedBranches(asked).filter((branch) => branch !== baseRef)
+  const headRef = enteredHead ?? published[0] ?? ''
   const mayNotCreate = capability?.ok && capability.canCreate === false
 
   const branchProblem = (name: string) =>
@@ -74,7 +85,10 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     send: () =>
       orUnconfirmed(
         provider.writePullRequest({
-          ...target!,
+          providerId: 'github',
+          connectionId,
+          owner: repo!.owner,
+          repo: repo!.repo,
           action: 'create',
           title,
           headRef,
@@ -133,9 +147,9 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
             <SelectValue placeholder={t('githubPullRequests.chooseRepository')} />
           </SelectTrigger>
           <SelectContent>
-            {[...repos.keys()].map((key) => (
+            {[...repos].map(([key, { owner, repo: name }]) => (
               <SelectItem key={key} value={key}>
-                {key}
+                {`${owner}/${name}`}
               </SelectItem>
             ))}
           </SelectContent>
@@ -188,6 +202,18 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       </DialogFooter>
     </GitHubDialog>
   )
+}
+
+interface ShownRepository extends WriteRepository {
+  defaultBranch?: string
+}
+
+/** GitHub ignores the case of names, and remotes are written by hand. */
+const keyOf = ({ owner, repo }: WriteRepository) => `${owner}/${repo}`.toLowerCase()
+
+function parseRepository(path: string): ShownRepository | undefined {
+  const [owner, repo] = path.split('/')
+  return owner && repo ? { owner, repo } : undefined
 }
 
 /** A suggestion that comes once somebody is in the field would mix with what they type. */
