@@ -2,6 +2,7 @@
 import { isPathPrefixedProvider, isProviderId, type ProviderId } from '../provider-ids.ts'
 import { installationKey, pathSegments, rawSegments } from './base-urls.ts'
 import { azureOrganizationOfHost, normalizeHost, parseWebUrl } from './hosts.ts'
+import { leaveOpenPanel } from './open-panel.ts'
 
 export interface ProviderItemAddress {
   /** `url` when nothing more could be read. */
@@ -27,15 +28,16 @@ type Item = Omit<ProviderItemAddress, 'provider'> | undefined
 
 /** The page of the repository in which an item lies. Every git host puts it in front of these. */
 export const repositoryPageOfItem = (itemUrl: string): string | undefined =>
-  /^(.+?)\/(?:-\/)?(?:issues|work_items|pulls?|merge_requests|pull-requests|pullrequest)\/\d+(?:[/?#]|$)/.exec(
+  /^(.+?)\/(?:-\/)?(?:issues(?:\/incident)?|work_items|pulls?|merge_requests|pull-requests|pullrequest)\/\d+(?:[/?#]|$)/.exec(
     itemUrl,
   )?.[1]
 
 const isNumber = (segment: string | undefined): segment is string => /^\d+$/.test(segment ?? '')
 const withoutGit = (name: string) => name.replace(/\.git$/, '')
 
-export function parseProviderItemUrl(url: URL, providerId: string): ProviderItemAddress {
+export function parseProviderItemUrl(link: URL, providerId: string): ProviderItemAddress {
   if (!isProviderId(providerId)) return { kind: 'url' }
+  const url = leaveOpenPanel(link)
   const segments = pathSegments(url.pathname)
   return { kind: 'url', provider: providerId, ...(segments && readItem(url, segments, providerId)) }
 }
@@ -76,7 +78,9 @@ function readRepositoryPath([owner, repo, section = '', identifier]: string[]): 
 
 function readGitLabPath(segments: string[]): Item {
   const dash = segments.indexOf('-')
-  const [section, identifier] = segments.slice(dash + 1)
+  const [section, ...rest] = segments.slice(dash + 1)
+  // An incident is an issue with a page of its own.
+  const identifier = section === 'issues' && rest[0] === 'incident' ? rest[1] : rest[0]
   const kind =
     section === 'merge_requests' ? 'pr' : section === 'issues' || section === 'work_items' ? 'issue' : undefined
   if (segments[0] === 'groups' || dash < 1 || !kind || !isNumber(identifier)) return undefined

@@ -61,6 +61,18 @@ test.each<[string, string | undefined, object]>([
     { kind: 'issue', owner: 'a/b', repo: 'app', host: 'h.test' },
   ],
   ['https://gitlab.com/groups/a/-/work_items/5', undefined, { kind: 'url' }],
+  ['https://gitlab.com/a/app/-/issues/incident/5/timeline', undefined, { kind: 'issue', repo: 'app', identifier: '5' }],
+  [
+    `https://h.test/lab/a/app/-/issues?show=${btoa('{"iid":"6","full_path":"a/app","id":7}')}`,
+    'gitlabSelfHosted',
+    { kind: 'issue', owner: 'lab/a', repo: 'app', identifier: '6' },
+  ],
+  [
+    'https://github.com/orgs/acme/projects/4/views/1?pane=issue&itemId=9&issue=acme%7Capp%7C12',
+    undefined,
+    { kind: 'issue', owner: 'acme', repo: 'app', identifier: '12' },
+  ],
+  ['https://github.com/acme/app/issues/1?issue=acme%7Cweb%7C2', undefined, { repo: 'web', identifier: '2' }],
   ['https://acme.visualstudio.com/Web/_workitems/edit/6', undefined, { kind: 'issue', owner: 'acme', project: 'Web' }],
   [
     'https://dev.azure.com/acme/_git/app/pullRequest/7',
@@ -105,6 +117,14 @@ test.each([
   ['jira', 'https://a.atlassian.net/issues/?selectedIssue=AB-2', 'https://a.atlassian.net/browse/AB-2'],
   ['jira', 'https://a.atlassian.net/issues/AB-2?filter=-1', 'https://a.atlassian.net/browse/AB-2'],
   ['jira', 'https://a.atlassian.net/browse/AB', null],
+  [
+    'jira',
+    'https://a.atlassian.net/jira/servicedesk/projects/HELP/queues/custom/12/HELP-3',
+    'https://a.atlassian.net/browse/HELP-3',
+  ],
+  ['jira', 'https://a.atlassian.net/servicedesk/customer/portal/2/HELP-3', 'https://a.atlassian.net/browse/HELP-3'],
+  ['jira', 'https://a.atlassian.net/jira/servicedesk/projects/HELP/queues/custom/12', null],
+  ['jiraServer', 'https://h.test/jira/projects/HELP/queues/issue/HELP-3', 'https://h.test/jira/browse/HELP-3'],
   ['jiraServer', 'https://h.test/jira/secure/RapidBoard.jspa?selectedIssue=AB-2', 'https://h.test/jira/browse/AB-2'],
   ['linear', 'https://linear.app/Acme/issue/ab-2/a-title', 'https://linear.app/acme/issue/AB-2'],
   ['trello', 'https://trello.com/c/aB3/1-title', 'https://trello.com/c/aB3'],

@@ -21,6 +21,14 @@ function otherIssuePath(providerId: string, [first, second, third]: string[]) {
   return providerId === 'trello' && first === 'c' ? [first, second] : undefined
 }
 
+/** Of Atlassian's own addresses, where the issue's page lies without it. */
+const isCloudPrefix = (providerId: string, { hostname }: URL, context: readonly string[]) =>
+  providerId === 'jira' && cloudTrackerOfHost(hostname) === 'jira' && context.join('/') === 'jira'
+
+/** A service desk shows an issue beside its queue, and to customers in their portal. */
+const serviceDeskPage =
+  /^((?:[^/]+\/)*?)(?:servicedesk\/)?(?:projects\/[^/]+\/queues\/.+|customer\/portal\/\d+)\/([^/]+)$/
+
 function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: string[]) {
   const selected = issueKeyOf(url.searchParams.get('selectedIssue'))
   const [marker, last] = [segments.at(-2), segments.at(-1)]
@@ -32,9 +40,13 @@ function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: st
     (marker === 'issues' || marker === 'boards')
   ) {
     const context = segments.slice(0, product)
-    const isCloudPrefix =
-      providerId === 'jira' && cloudTrackerOfHost(url.hostname) === 'jira' && context.join('/') === 'jira'
-    return [...(isCloudPrefix ? [] : context), 'browse', marker === 'issues' ? issueKeyOf(last) : selected]
+    const own = isCloudPrefix(providerId, url, context) ? [] : context
+    return [...own, 'browse', marker === 'issues' ? issueKeyOf(last) : selected]
+  }
+  const [, desk, key] = serviceDeskPage.exec(segments.join('/')) ?? []
+  if (desk !== undefined && issueKeyOf(key)) {
+    const context = desk.split('/').filter(Boolean)
+    return [...(isCloudPrefix(providerId, url, context) ? [] : context), 'browse', issueKeyOf(key)]
   }
   if (providerId === 'jiraServer') {
     if (marker === 'secure' && last === 'RapidBoard.jspa') return [...segments.slice(0, -2), 'browse', selected]

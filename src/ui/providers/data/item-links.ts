@@ -4,6 +4,7 @@ import { issueIdentity, parseItemLink } from '#common/providers/addresses/link-k
 import { canonicalTrackerIssueUrl } from '#common/providers/addresses/tracker-urls.ts'
 import { isSelfHostedProvider, isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssueLookup } from '#common/providers/read-requests.ts'
+import type { ProviderIssue } from '#common/providers/rows.ts'
 import { issueKeyProject } from './resource-refs.ts'
 
 /** An issue or a pull request, as far as its link names it. */
@@ -49,9 +50,15 @@ export function linkedIssueRead(
   }
 }
 
-/** An issue that moved has another number than its link, and is still the one that is meant. */
-export function itemAnswersLink(providerId: ProviderId, link: string, item: { url: string }): boolean {
+/** An issue that moved has another number or key than its link, and is still the one that is meant. */
+export function itemAnswersLink(
+  providerId: ProviderId,
+  link: string,
+  { url, redirectedFrom }: Pick<ProviderIssue, 'url' | 'redirectedFrom'>,
+): boolean {
   const isOfOneSite = isSelfHostedProvider(providerId) || providerId === 'jira'
-  if (isOfOneSite && normalizeDomain(link) !== normalizeDomain(item.url)) return false
-  return !isTrackerProvider(providerId) || issueKeyOf(providerId, link) === issueKeyOf(providerId, item.url)
+  if (isOfOneSite && normalizeDomain(link) !== normalizeDomain(url)) return false
+  if (!isTrackerProvider(providerId)) return true
+  const key = issueKeyOf(providerId, link)
+  return key === issueKeyOf(providerId, url) || (key !== undefined && key === redirectedFrom?.toUpperCase())
 }

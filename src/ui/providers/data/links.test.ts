@@ -66,6 +66,19 @@ test.each([
     lookup: { org: 'shop', project: 'web', identifier: '9' },
   },
   {
+    pasted: 'https://github.com/ada/shop/issues/1?issue=ada%7Ccart%7C2',
+    kind: 'issue',
+    link: { url: 'https://github.com/ada/cart/issues/2' },
+    repo: { url: 'https://github.com/ada/cart' },
+    lookup: { repo: 'cart', identifier: '2' },
+  },
+  {
+    pasted: 'https://gitlab.com/shop/cart/-/issues/incident/3/alerts',
+    kind: 'issue',
+    link: { url: 'https://gitlab.com/shop/cart/-/issues/incident/3', identifier: '3' },
+    repo: { url: 'https://gitlab.com/shop/cart' },
+  },
+  {
     pasted: 'https://git.shop.test/bb/projects/CART/repos/web/pull-requests/4/overview',
     kind: 'pr',
     repo: { url: 'https://git.shop.test/bb/scm/CART/web' },
@@ -133,12 +146,10 @@ test('a resource is named by a text, and read back from it', () => {
   expect(['ab_1-20 fixes it', '12-ab'].map(issueKeyProject)).toEqual(['AB_1', undefined])
 })
 
-test('an issue answers a link of its own site and key alone', () => {
+test('an issue answers a link of its own site and key alone, or of the key that it had before it moved', () => {
   const link = 'https://a.atlassian.net/browse/AB-1'
-  const answers = (url: string) => itemAnswersLink('jira', link, { url })
-  expect([link, 'https://b.atlassian.net/browse/AB-1', 'https://a.atlassian.net/browse/AB-2'].map(answers)).toEqual([
-    true,
-    false,
-    false,
-  ])
+  const other = 'https://a.atlassian.net/browse/AB-2'
+  const items = [{ url: link }, { url: 'https://b.atlassian.net/browse/AB-1' }, { url: other }]
+  const moved = { url: other, redirectedFrom: 'AB-1' }
+  expect([...items, moved].map((item) => itemAnswersLink('jira', link, item))).toEqual([true, false, false, true])
 })

@@ -2,6 +2,7 @@ import { connectionBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { azureOrganizationOfHost, parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import { parseItemAt } from '#common/providers/addresses/link-keys.ts'
+import { leaveOpenPanel } from '#common/providers/addresses/open-panel.ts'
 import { matchRemoteUrlToConnections } from '#common/providers/addresses/match-remote.ts'
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
@@ -16,8 +17,10 @@ export type PastedLink = Paste & {
 
 /** What was pasted, where it is the address of an issue or pull request, or a tracker's key, and nothing else. */
 export function recognizePastedLink(text: string, providers: readonly ProviderSummary[]): PastedLink | undefined {
-  const pasted = leaveBoard(text.trim())
-  if (pasted === '' || /\s/.test(pasted)) return undefined
+  const typed = text.trim()
+  if (typed === '' || /\s/.test(typed)) return undefined
+  const address = parseWebUrl(typed)
+  const pasted = address ? leaveOpenPanel(address).href : typed
   const connected = providers.filter((provider) => provider.connected)
   const { kind, provider, identifier } = classifyLink({ url: pasted }, connected)
   if (kind === 'url' || !identifier || !connected.some(({ id }) => id === provider)) {
@@ -41,19 +44,12 @@ export function recognizePastedLink(text: string, providers: readonly ProviderSu
   return { kind, ...shared, lookup: { providerId, url: link.url, visibility: 'repository', ...place } }
 }
 
-/** Boards of Azure DevOps show a work item over themselves, and name it behind their own address. */
-function leaveBoard(address: string): string {
-  const { origin, pathname = '', searchParams } = parseWebUrl(address) ?? {}
-  const [, project] = /^(.+?)\/_(?:boards|backlogs|sprints)\//.exec(pathname) ?? []
-  const number = searchParams?.get('workitem')
-  return project && number ? `${origin}${project}/_workitems/edit/${number}` : address
-}
-
 /** Without the tab, the comment or the title that a page of the item adds to its number. */
 export const withoutAnchor = ({ origin, pathname }: URL): string =>
   origin +
-  (/^.*?\/(?:issues|pulls?|pull-?requests?|merge_requests|work_items|edit)\/\d+(?=\/|$)/i.exec(pathname)?.[0] ??
-    pathname)
+  (/^.*?\/(?:issues(?:\/incident)?|pulls?|pull-?requests?|merge_requests|work_items|edit)\/\d+(?=\/|$)/i.exec(
+    pathname,
+  )?.[0] ?? pathname)
 
 /** Only trackers whose address is known: elsewhere a key leads nowhere. */
 function recognizeIssueKey(text: string, connected: readonly ProviderSummary[]): PastedLink | undefined {

@@ -67,4 +67,6 @@ export function useTypedIssueLookup({ text, settledText, providers }: TypedIssue
 }
 
 const answers = ({ lookup, providerId, url }: IssueReference, issue: ProviderIssue): boolean =>
-  url === undefined ? issue.identifier.toUpperCase() === lookup.identifier : itemAnswersLink(providerId, url, issue)
+  url === undefined
+    ? [issue.identifier, issue.redirectedFrom].some((key) => key?.toUpperCase() === lookup.identifier)
+    : itemAnswersLink(providerId, url, issue)
