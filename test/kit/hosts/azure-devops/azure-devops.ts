@@ -1,10 +1,12 @@
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
+import { createPublishedCheck } from '../published.ts'
 import { type HostAnswer, type HostRequest, pageOf, routes, type StandIn } from '../stand-in.ts'
 import { createAzureAnswers, emailOf, list, refusal } from './azure-answers.ts'
 import { gitRoutes } from './azure-git-routes.ts'
 import { createAzureState, type Grant, guidOf, identityIdOf, projectIdOf, sameName } from './azure-state.ts'
+import { readPublishedLocations, readPublishedRequests } from './published-requests.ts'
 import { findProject, noSuchProject, type Visit, workRoutes } from './azure-work-routes.ts'
+
+const refuseUnpublished = createPublishedCheck(readPublishedRequests, ['api-version'])
 
 export interface AzureDevOpsOptions {
   /** The address of an Azure DevOps Server above its collections, such as `https://tfs.example.com/tfs`. */
@@ -95,7 +97,7 @@ export function createAzureDevOps({ server, maxVersion = 7.1 }: AzureDevOpsOptio
   })
 
   function locationsOf(area: string) {
-    return (publishedLocations()[area] ?? []).map(([resource, id]) => ({
+    return (readPublishedLocations()[area] ?? []).map(([resource, id]) => ({
       id,
       routeTemplate: `${area === 'IMS' || (resource === 'workItems' && maxVersion < 6) ? '' : '{project}/'}_apis/${area}/${resource}`,
       minVersion: '1.0',
@@ -140,39 +142,14 @@ export function createAzureDevOps({ server, maxVersion = 7.1 }: AzureDevOpsOptio
         hasStateCategories: maxVersion >= 6,
       }
       const url = new URL((organization ? path.replace(/^\/[^/]+/, '') : path) + request.url.search, request.url)
-      return refuseVersion(request) ?? (organization ? organizationRoutes : topRoutes)({ ...request, url })
+      return (
+        refuseUnpublished(request, request.url.pathname.replace(/^.*\/_apis(?=\/)/, '')) ??
+        refuseVersion(request) ??
+        (organization ? organizationRoutes : topRoutes)({ ...request, url })
+      )
     },
   }
 
   const { repositoryUrl, pullRequestUrl, workItemUrl } = answers
   return { ...state, ...standIn, baseUrl, repositoryUrl, pullRequestUrl, workItemUrl }
-}
-
-let locations: Record<string, [resource: string, id: string][]> | undefined
-
-/** Read out of the vendor's own client, so that a mistyped id of ours finds no resource. */
-function publishedLocations() {
-  const idOf = (api: string, method: string) => {
-    const source = readFileSync(createRequire(import.meta.url).resolve(`azure-devops-node-api/${api}Api.js`), 'utf8')
-    return /getVersioningData\("[^"]+", "\w+", "([^"]+)"/.exec(source.slice(source.indexOf(`\n    ${method}(`)))![1]!
-  }
-  return (locations ??= {
-    git: [
-      ['pullRequests', idOf('Git', 'getPullRequest')],
-      ['pullRequestQuery', idOf('Git', 'getPullRequestQuery')],
-      ['repositories', idOf('Git', 'getRepository')],
-    ],
-    wit: [
-      ['workItems', idOf('WorkItemTracking', 'getWorkItem')],
-      ['workItemTypes', idOf('WorkItemTracking', 'getWorkItemTypes')],
-      ['workItemTypeStates', idOf('WorkItemTracking', 'getWorkItemTypeStates')],
-      ['fields', idOf('WorkItemTracking', 'getFields')],
-      ['wiql', idOf('WorkItemTracking', 'queryByWiql')],
-    ],
-    work: [['backlogConfiguration', idOf('Work', 'getBacklogConfigurations')]],
-    IMS: [
-      ['identities', '28010c54-d0c0-4c89-a5b0-1c9e188b9fb7'],
-      ['identityBatch', '299e50df-fe45-4d3a-8b5b-a5836fac74dc'],
-    ],
-  })
 }

@@ -69,9 +69,14 @@ export function gitRoutes(visit: () => Visit): Record<string, RouteHandler> {
       return project ? list(repositories.map((each) => visit().answers.repository(each))) : noSuchProject
     },
 
-    'GET /:project/_apis/git/pullrequests': (request) => {
-      const project = findProject(visit(), request.params.project)
-      const pullRequests = visit().state.pullRequests.filter((each) => each.repository.project === project)
+    'GET {/:project}?/_apis/git/pullrequests': (request) => {
+      const { params } = request
+      const ofOrganization = visit().state.pullRequests.filter(
+        ({ repository }) => repository.project.organization === visit().organization,
+      )
+      if (params.project === undefined) return search(ofOrganization, request)
+      const project = findProject(visit(), params.project)
+      const pullRequests = ofOrganization.filter(({ repository }) => repository.project === project)
       return project ? search(pullRequests, request) : noSuchProject
     },
 

@@ -1,3 +1,4 @@
+import { createPublishedCheck, readOpenApiTypes } from '../published.ts'
 import { basicAuthorization, type HostAnswer, pageOf, type RouteHandler, routes, type StandIn } from '../stand-in.ts'
 import {
   issueAnswer,
@@ -13,6 +14,15 @@ import { parseBitbucketQuery, pickFields } from './bitbucket-query.ts'
 import { createBitbucketState, fullNameOf, type PullRequest, type Repository, uuidOf } from './bitbucket-state.ts'
 
 type Request = Parameters<RouteHandler>[0]
+
+const refuseUnpublished = createPublishedCheck(
+  () => [
+    ...readOpenApiTypes('@coderabbitai/bitbucket/cloud/openapi'),
+    // Newer than the description.
+    { method: 'GET', path: '/user/workspaces', query: ['administrator'] },
+  ],
+  ['page', 'pagelen', 'fields', 'q', 'sort'],
+)
 
 const refusal = (status: number, message: string): HostAnswer => ({
   status,
@@ -76,9 +86,9 @@ export function createBitbucketCloud() {
         ([token]) => headers.authorization === (token.includes(':') ? basicAuthorization(token) : `Bearer ${token}`),
       )?.[1]
 
-  const workspaces = () => [...new Set(state.repositories.map(({ workspace }) => workspace))].map(workspaceAnswer)
   const withRole = (role = 'member') =>
     state.repositories.filter((each) => roles.indexOf(each.role) >= roles.indexOf(role))
+  const workspaces = () => [...new Set(withRole().map(({ workspace }) => workspace))].map(workspaceAnswer)
   const pullRequestsOf = (repository: Repository) => state.pullRequests.filter((each) => each.repository === repository)
   const issuesOf = (repository: Repository) => state.issues.filter((each) => each.repository === repository)
 
@@ -111,7 +121,7 @@ export function createBitbucketCloud() {
           workspaces().map((workspace) => ({ workspace: { ...workspace, name: workspace.slug } })),
         ),
       'GET /user/permissions/repositories': (request) => {
-        const permissions = { member: 'read', contributor: 'write', admin: 'admin' }
+        const permissions = { none: 'none', member: 'read', contributor: 'write', admin: 'admin' }
         return page(
           request,
           withRole().map((each) => ({ repository: repositoryAnswer(each), permission: permissions[each.role] })),
@@ -198,7 +208,8 @@ export function createBitbucketCloud() {
     hostNames: ['api.bitbucket.org', 'bitbucket.org'],
     handle(request) {
       if (request.url.hostname === 'bitbucket.org') return site(request)
-      return personOf(request) ? api(request) : refusal(401, 'Token is invalid, expired, or not supported.')
+      if (!personOf(request)) return refusal(401, 'Token is invalid, expired, or not supported.')
+      return refuseUnpublished(request, request.url.pathname.replace(/^\/2\.0/, '')) ?? api(request)
     },
   }
   return { ...state, ...standIn, repositoryUrl, pullRequestUrl, issueUrl }

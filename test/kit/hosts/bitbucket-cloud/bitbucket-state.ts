@@ -10,7 +10,8 @@ export interface Repository {
   /** The name shown to people. */
   name: string
   parent?: Repository
-  role: 'member' | 'contributor' | 'admin'
+  /** With `none`, the repository and its workspace are public, and the account lists neither. */
+  role: 'none' | 'member' | 'contributor' | 'admin'
   /** By commit id, the author. */
   commits: Record<string, { raw: string; person?: BitbucketPerson }>
   tags: string[]

@@ -1,8 +1,15 @@
+import { createPublishedCheck, readOpenApiTypes } from '../published.ts'
 import { type HostAnswer, pageOf, type RouteHandler, routes, type StandIn } from '../stand-in.ts'
 import { createBitbucketServerAnswers } from './bitbucket-server-answers.ts'
 import { createBitbucketServerState, type PullRequest, type Repository } from './bitbucket-server-state.ts'
 
 type Request = Parameters<RouteHandler>[0]
+
+const refuseUnpublished = createPublishedCheck(
+  () => readOpenApiTypes('@coderabbitai/bitbucket/server/openapi'),
+  // The last three are described in words: `username.N`.
+  ['start', 'limit', 'avatarSize', 'username.1', 'role.1', 'approved.1'],
+)
 
 const refusal = (status: number, message: string): HostAnswer => ({ status, json: { errors: [{ message }] } })
 const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
@@ -173,7 +180,8 @@ export function createBitbucketServer(options: BitbucketServerOptions = {}) {
       const person = personOf(request)
       if (!person) return { ...refusal(401, 'Authentication failed.'), headers: { 'x-ausername': 'anonymous' } }
       const headers = { 'x-auserid': String(person.id), 'x-ausername': encodeURIComponent(person.name) }
-      return { ...(await api(request)), headers }
+      const published = request.url.pathname.replace(/^.*\/rest\/api\/(1\.0|latest)/, '/api/latest')
+      return { ...(refuseUnpublished(request, published) ?? (await api(request))), headers }
     },
   }
   const { repositoryUrl, pullRequestUrl, cloneUrl } = answers

@@ -1,12 +1,17 @@
+import { createPublishedCheck } from '../published.ts'
 import type { HostHandler, StandIn } from '../stand-in.ts'
 import { createRoot } from './gitlab-graph.ts'
 import { createRestApi } from './gitlab-rest.ts'
 import { GitLabState } from './gitlab-state.ts'
+import { readPublishedRequests } from './published-requests.ts'
 import { selectFields } from './select-fields.ts'
 
+/** The library lacks the last: the documentation has it for lists of merge requests too. */
+const refuseUnpublished = createPublishedCheck(readPublishedRequests, ['page', 'per_page', 'non_archived'])
+
 /**
- * GitLab, or with an address a self-managed installation, which may lie under a context path. No schema of GitLab is at
- * hand: this proves our logic, and not that GitLab has the fields.
+ * GitLab, or with an address a self-managed installation, which may lie under a context path. No schema of its GraphQL
+ * API is at hand: there this proves our logic, and not that GitLab has the fields.
  *
  *     const gitlab = new GitLabStandIn('https://git.example.com/lab')
  *     const token = gitlab.addToken('glpat-ada', 'ada')
@@ -34,6 +39,8 @@ export class GitLabStandIn extends GitLabState implements StandIn {
       const { query, variables = {} } = request.json
       return { json: selectFields(createRoot(this, viewer), query, variables, this.lackedFields) }
     }
-    return this.#restApis.getOrInsertComputed(viewer, () => createRestApi(this, viewer, `${this.#apiPath}/v4`))(request)
+    const prefix = `${this.#apiPath}/v4`
+    const answer = this.#restApis.getOrInsertComputed(viewer, () => createRestApi(this, viewer, prefix))
+    return refuseUnpublished(request, request.url.pathname.replace(prefix, '')) ?? answer(request)
   }
 }

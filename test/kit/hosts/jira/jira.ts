@@ -1,4 +1,6 @@
+import * as vendor from 'jira.js/cloud'
 import { BulkIssueResultsSchema, PageProjectSchema, SearchAndReconcileResultsSchema } from 'jira.js/cloud'
+import { createPublishedCheck, requestsOfClient } from '../published.ts'
 import { basicAuthorization, pageOf, routes, type HostAnswer, type RouteHandler, type StandIn } from '../stand-in.ts'
 import { parseJql } from './jql.ts'
 
@@ -42,6 +44,9 @@ export interface JiraStandIn extends StandIn {
 }
 
 const sprintField = 'customfield_10020'
+/** The vendor publishes a client of the cloud only, and of its third version, whose paths are those of the second. */
+const refuseUnpublished = createPublishedCheck(() => requestsOfClient(vendor))
+
 const refusal = (status: number, message: string): HostAnswer => ({
   status,
   json: { errorMessages: [message], errors: {} },
@@ -145,7 +150,13 @@ export function createJira({ site = 'acme', server }: { site?: string; server?: 
         return { json: { ...toWire(issue, query.fields?.split(',') ?? []), ...expanded } }
       }),
       'GET /issue/:key/comment': withIssue(({ comments, created }, { query }) => {
-        const all = comments.map((body, index) => ({ id: String(index + 1), body, created, author: toUser(jira.me) }))
+        // Anybody may comment on a public project, and nobody then stands beside it.
+        const all = comments.map((body, index) => ({
+          id: String(index + 1),
+          body,
+          created,
+          ...(index % 3 > 0 && { author: toUser(jira.me) }),
+        }))
         const [startAt, maxResults] = [Number(query.startAt), Math.min(Number(query.maxResults), jira.pageSize)]
         return { json: { startAt, maxResults, total: all.length, comments: pageOf(all, startAt, maxResults).rows } }
       }),
@@ -193,7 +204,9 @@ export function createJira({ site = 'acme', server }: { site?: string; server?: 
     handle(request) {
       if (!server && request.url.href === `${url}/_edge/tenant_info`) return { json: { cloudId } }
       const expected = server ? `Bearer ${jira.token}` : basicAuthorization(jira.token)
-      return request.headers.authorization === expected ? rest(request) : refusal(401, 'You are not authenticated.')
+      if (request.headers.authorization !== expected) return refusal(401, 'You are not authenticated.')
+      const path = request.url.pathname.replace(/^.*\/rest\/api\/2/, '/rest/api/3')
+      return (server ? undefined : refuseUnpublished(request, path)) ?? rest(request)
     },
   }
   return jira

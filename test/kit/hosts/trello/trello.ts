@@ -1,5 +1,7 @@
+import * as vendor from 'trello.js'
 import { BoardSchema, CardSchema, MemberSchema, TrelloListSchema } from 'trello.js/models'
 import type { ZodObject } from 'zod'
+import { createPublishedCheck, requestsOfClient } from '../published.ts'
 import { routes, type HostAnswer, type StandIn } from '../stand-in.ts'
 
 interface Member {
@@ -17,7 +19,7 @@ export interface TrelloCardState {
   name: string
   url: string
   closed: boolean
-  dateLastActivity: string
+  dateLastActivity: string | undefined
   members: Member[]
 }
 
@@ -34,6 +36,10 @@ export interface TrelloStandIn extends StandIn {
 /** Made 1,600,000,000 seconds after the epoch. */
 const objectId = (number: number) => `5f5e1000${number.toString(16).padStart(16, '0')}`
 const doingList = { id: objectId(0xd0), name: 'Doing' }
+
+/** The guide names them for every list of cards. */
+const parametersOfCards = ['fields', 'members', 'limit', 'before', 'sort']
+const refuseUnpublished = createPublishedCheck(() => requestsOfClient(vendor), parametersOfCards)
 
 /** Holds the fields that are answered to Trello's published description. */
 function answer(schema: ZodObject, json: object | undefined): HostAnswer {
@@ -107,7 +113,8 @@ export function createTrello(): TrelloStandIn {
     handle(request) {
       const [key, token] = trello.token.split(':')
       const isKnown = request.headers.authorization === `OAuth oauth_consumer_key="${key}", oauth_token="${token}"`
-      return isKnown ? rest(request) : { status: 401, body: 'invalid token' }
+      if (!isKnown) return { status: 401, body: 'invalid token' }
+      return refuseUnpublished(request, request.url.pathname.replace(/^\/1/, '')) ?? rest(request)
     },
   }
   return trello

@@ -1,0 +1,120 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { PublishedRequest } from '../published.ts'
+
+/*
+ * The vendor's own client asks the server for its paths, so the client's source only tells the resources' ids and the
+ * names of the parameters.
+ */
+
+const sourceOf = (file: string) =>
+  readFileSync(createRequire(import.meta.url).resolve(`azure-devops-node-api/${file}`), 'utf8')
+
+function methodOf(api: string, name: string): string {
+  const source = sourceOf(`${api}Api.js`)
+  const start = source.indexOf(`\n    ${name}(`)
+  if (start < 0) throw new Error(`Azure DevOps' client has no ${name}`)
+  return source.slice(start, source.indexOf('\n    }\n', start))
+}
+
+function parametersOf(api: string, name: string): string[] {
+  const [, members = ''] = /queryValues = \{(.*?)\n\s*\};/s.exec(methodOf(api, name)) ?? []
+  return [...members.matchAll(/^\s*'?([\w$]+)'?:/gm)].flatMap(([, member = '']) => {
+    if (member === 'searchCriteria') return membersOf('GitPullRequestSearchCriteria').map((each) => `${member}.${each}`)
+    // The documentation writes these so.
+    if (member === 'versionDescriptor') return membersOf('GitVersionDescriptor').map((each) => `${member}[${each}]`)
+    return member
+  })
+}
+
+function membersOf(type: string): string[] {
+  const declarations = sourceOf('interfaces/GitInterfaces.d.ts')
+  const [, members = ''] = new RegExp(`interface ${type} \\{(.*?)\\n\\}`, 's').exec(declarations) ?? []
+  return [...members.matchAll(/^ {4}(\w+)\??:/gm)].map(([, member = '']) => member)
+}
+
+const repository = '/git/repositories/{}'
+const pullRequest = `${repository}/pullrequests/{}`
+
+const methods: Record<string, [api: string, name: string]> = {
+  'GET /projects': ['Core', 'getProjects'],
+  'GET /projects/{}': ['Core', 'getProject'],
+  'GET /git/pullrequests': ['Git', 'getPullRequestsByProject'],
+  'GET /git/repositories': ['Git', 'getRepositories'],
+  [`GET ${repository}`]: ['Git', 'getRepositoryWithParent'],
+  [`GET ${repository}/commits/{}`]: ['Git', 'getCommit'],
+  [`GET ${repository}/commits/{}/mergebases`]: ['Git', 'getMergeBases'],
+  [`GET ${repository}/items`]: ['Git', 'getItem'],
+  [`GET ${repository}/pullrequests`]: ['Git', 'getPullRequests'],
+  [`POST ${repository}/pullrequestquery`]: ['Git', 'getPullRequestQuery'],
+  [`GET ${pullRequest}`]: ['Git', 'getPullRequest'],
+  [`PATCH ${pullRequest}`]: ['Git', 'updatePullRequest'],
+  [`POST ${pullRequest}/labels`]: ['Git', 'createPullRequestLabel'],
+  [`DELETE ${pullRequest}/labels/{}`]: ['Git', 'deletePullRequestLabels'],
+  [`PUT ${pullRequest}/reviewers/{}`]: ['Git', 'createPullRequestReviewer'],
+  [`DELETE ${pullRequest}/reviewers/{}`]: ['Git', 'deletePullRequestReviewer'],
+  [`GET ${pullRequest}/threads`]: ['Git', 'getThreads'],
+  [`POST ${pullRequest}/threads`]: ['Git', 'createThread'],
+  [`PATCH ${pullRequest}/threads/{}/comments/{}`]: ['Git', 'updateComment'],
+  'GET /wit/fields': ['WorkItemTracking', 'getFields'],
+  'GET /wit/tags': ['WorkItemTracking', 'getTags'],
+  'POST /wit/wiql': ['WorkItemTracking', 'queryByWiql'],
+  'GET /wit/workitems': ['WorkItemTracking', 'getWorkItems'],
+  'GET /wit/workitems/{}': ['WorkItemTracking', 'getWorkItem'],
+  'PATCH /wit/workitems/{}': ['WorkItemTracking', 'updateWorkItem'],
+  'GET /wit/workitemtypes': ['WorkItemTracking', 'getWorkItemTypes'],
+  'GET /wit/workitemtypes/{}/states': ['WorkItemTracking', 'getWorkItemTypeStates'],
+  'GET /work/backlogconfiguration': ['Work', 'getBacklogConfigurations'],
+}
+
+const undescribed = [
+  'GET /connectiondata',
+  'GET /profile/profiles/me',
+  'GET /accounts',
+  'GET /projectcollections',
+  'GET /identities',
+  'POST /identitybatch',
+  'POST /security/permissionevaluationbatch',
+  'GET /graph/users',
+  // The client leaves out how this list goes on.
+  `GET ${repository}/refs`,
+  'OPTIONS /{}',
+]
+
+export function readPublishedRequests(): PublishedRequest[] {
+  const toRequest = (words: string, query?: string[]) => {
+    const [method = '', path = ''] = words.split(' ')
+    return { method, path, query }
+  }
+  return [
+    ...Object.entries(methods).map(([words, [api, name]]) => toRequest(words, parametersOf(api, name))),
+    ...undescribed.map((words) => toRequest(words)),
+  ]
+}
+
+let locations: Record<string, [resource: string, id: string][]> | undefined
+
+/** The ids of the resources, so that a mistyped one of ours finds none. */
+export function readPublishedLocations() {
+  const idOf = (api: string, name: string) =>
+    /getVersioningData\("[^"]+", "\w+", "([^"]+)"/.exec(methodOf(api, name))?.[1] ?? ''
+  return (locations ??= {
+    git: [
+      ['pullRequests', idOf('Git', 'getPullRequest')],
+      ['pullRequestQuery', idOf('Git', 'getPullRequestQuery')],
+      ['repositories', idOf('Git', 'getRepository')],
+    ],
+    wit: [
+      ['workItems', idOf('WorkItemTracking', 'getWorkItem')],
+      ['workItemTypes', idOf('WorkItemTracking', 'getWorkItemTypes')],
+      ['workItemTypeStates', idOf('WorkItemTracking', 'getWorkItemTypeStates')],
+      ['fields', idOf('WorkItemTracking', 'getFields')],
+      ['wiql', idOf('WorkItemTracking', 'queryByWiql')],
+    ],
+    work: [['backlogConfiguration', idOf('Work', 'getBacklogConfigurations')]],
+    IMS: [
+      ['identities', '28010c54-d0c0-4c89-a5b0-1c9e188b9fb7'],
+      ['identityBatch', '299e50df-fe45-4d3a-8b5b-a5836fac74dc'],
+    ],
+  })
+}
