@@ -45,8 +45,8 @@ const putBefore = (older: JsonRecord[], held: JsonRecord[]) => [
   ...held,
 ]
 
-/** GitHub's name for a deleted account. */
-const ghost = 'ghost'
+/** What the hosts themselves show in the place of somebody who has no account, or none any more. */
+const [ghost, gitLabGhost, anonymous] = ['ghost', 'Ghost User', 'Anonymous']
 
 /** GitHub's list is sorted oldest first, and only its links tell where it ends. */
 export async function readGitHubComments(
@@ -117,7 +117,7 @@ export async function readGitLabComments(
     const { name, username, avatar_url: avatarUrl } = recordOf(author) ?? {}
     return {
       id,
-      name: name || username,
+      name: name || username || gitLabGhost,
       avatarUrl,
       createdAt,
       body,
@@ -155,7 +155,7 @@ export async function readJiraComments(request: ApiRequest, { url, key }: JiraTa
     const { displayName, name, avatarUrls } = recordOf(author) ?? {}
     return {
       id,
-      name: displayName || name,
+      name: displayName || name || anonymous,
       avatarUrl: recordOf(avatarUrls)?.['48x48'],
       createdAt: created,
       body: typeof body === 'string' ? jiraWikiToMarkdown(body) : '',

@@ -47,7 +47,7 @@ function toIssueRow(
   options: IssueRowOptions,
 ): ProviderIssueRow | undefined {
   const [identifier, url, title] = [model.id, model.url, model.title].map((text) => text?.trim())
-  if (!identifier || !url || !title) return undefined
+  if (!identifier || !url) return undefined
   const viewer = viewerOf(model, options.viewer)
   const id = model.nodeId || identifier
   const assignees = model.assignees ?? []
@@ -70,7 +70,8 @@ function toIssueRow(
     githubIssueNodeId: isGitHubProvider(providerId) && gitHubNodeId.test(id) ? id : undefined,
     identifier,
     url,
-    title,
+    // A Trello card needs no name.
+    title: title || identifier,
     description,
     descriptionField: model.bodyField,
     state: typeof model.state === 'string' ? model.state : undefined,

@@ -25,16 +25,17 @@ const [ada, grace, linus] = ['ada', 'grace', 'linus'].map((username) => ({ id: u
 
 test('an issue says only what its read fetched, in markdown', async () => {
   const models: Issue[] = [
-    { ...issue, title: '  ' },
-    { ...issue, projection: 'search', nodeId: '123' },
+    { ...issue, url: '  ' },
+    { ...issue, projection: 'search', nodeId: '123', title: '' },
     { ...issue, projection: 'search', labels: [], assignees: [ada!], viewerUnresolved: true },
     { ...issue, assignees: [ada!], body: 'h1. Head', bodyFormat: 'jira-wiki' },
   ]
   const { rows, dropped } = await toIssueRows(models, 'github', { viewer: ada })
   const [bare, unresolved, mine] = rows.map((row) => row.issue)
-  expect([dropped, bare?.id, bare?.githubIssueNodeId, bare?.labels, bare?.hasAssignees]).toEqual([
+  expect([dropped, bare?.id, bare?.title, bare?.githubIssueNodeId, bare?.labels, bare?.hasAssignees]).toEqual([
     1,
     '123',
+    '7',
     undefined,
     undefined,
     undefined,

@@ -307,7 +307,7 @@ describe('Linear', () => {
 
 test("Trello lists the person's cards of all boards with their lists as states, and finds one by link or number", async () => {
   const trello = createTrello()
-  const card = trello.addCard('Roadmap')
+  const card = trello.addCard('Roadmap', { dateLastActivity: undefined })
   trello.addCard('Support')
   trello.addCard('Support', { members: [] })
   const archived = trello.addCard('Roadmap', { closed: true })

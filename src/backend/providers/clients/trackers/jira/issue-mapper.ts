@@ -36,12 +36,12 @@ const categories: Record<string, IssueStateCategory> = { new: 'TO_DO', indetermi
 export function toJiraIssueRecord(issue: JiraIssue, context: JiraIssueContext): JiraIssueRecord {
   const { id, key, fields } = issue
   const { project, comment } = fields
-  if (!key || typeof fields.summary !== 'string') throw new Error('it has no key or no summary')
+  if (!key) throw new Error('it has no key')
   const sprints = context.fields.sprint === undefined ? undefined : fields[context.fields.sprint]
   const record: JiraIssueRecord = {
     id,
     number: key,
-    title: fields.summary,
+    title: fields.summary ?? key,
     url: context.siteUrl ? `${context.siteUrl}/browse/${encodeURIComponent(key)}` : null,
     description: fields.description ?? null,
     createdDate: requireDate(fields.created),

@@ -28,7 +28,7 @@ export interface JiraIssue {
   key: string
   transitions?: { id: string; name: string; to?: JiraStatus }[]
   fields: {
-    summary: string
+    summary?: string | null
     description?: string | null
     created: string
     updated: string

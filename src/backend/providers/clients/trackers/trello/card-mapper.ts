@@ -23,7 +23,7 @@ export interface TrelloCard {
   name: string
   url: string
   closed?: boolean
-  dateLastActivity: string
+  dateLastActivity?: string
   badges?: { comments?: number; votes?: number }
   members?: TrelloMember[]
   labels?: { id: string; name: string; color: string | null }[]
@@ -39,6 +39,8 @@ export interface TrelloCardRecord extends ProviderIssueRecord {
 
 export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}): TrelloCardRecord {
   const place = { boardId: card.idBoard, listId: card.idList, isArchived: card.closed === true }
+  // An id begins with the second in which it was made.
+  const createdDate = new Date(Number.parseInt(card.id.slice(0, 8), 16) * 1000)
   const record: TrelloCardRecord = {
     id: card.id,
     ...place,
@@ -46,9 +48,8 @@ export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}
     title: card.name,
     url: card.url,
     description: null,
-    // An id begins with the second in which it was made.
-    createdDate: new Date(Number.parseInt(card.id.slice(0, 8), 16) * 1000),
-    updatedDate: requireDate(card.dateLastActivity),
+    createdDate,
+    updatedDate: card.dateLastActivity ? requireDate(card.dateLastActivity) : createdDate,
     closedDate: null,
     author: null,
     assignees: (card.members ?? []).map((member) => ({ ...toTrelloAccount(member), email: null })),
