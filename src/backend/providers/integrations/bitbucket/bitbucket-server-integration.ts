@@ -24,10 +24,9 @@ import { noCursor } from '#backend/providers/clients/facade/page-cursor.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import type { ProviderSession } from '../frame/session.ts'
 import type * as Hook from '../git-host/hook-types.ts'
-import { toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
+import { awaitsReviewOf, toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
 import { readScopesPage } from '../git-host/scope-pages.ts'
 import {
-  awaitsReviewOf,
   BitbucketIntegrationBase,
   branchCandidateLimit,
   type ClientAccess,

@@ -3,9 +3,8 @@ import type { PullRequestFilter, RepositoryInput } from '#common/providers/searc
 import type { TokenWithInfo } from '#backend/providers/clients/core/token.ts'
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import type { PullRequestListOptions } from '../git-host/hook-types.ts'
-import { toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
+import { awaitsReviewOf, toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
 import type { ScopeReader } from '../git-host/scope-pages.ts'
-import { awaitsReviewOf } from './bitbucket-integration-base.ts'
 
 /* Bitbucket Cloud lists what a person wrote by workspace, and what they review by repository only. */
 

@@ -175,6 +175,12 @@ export function fromProviderPullRequest(
 
 const isReviewRequest = ({ state }: PullRequestReviewer) => state === 'REVIEW_REQUESTED'
 
+/** Hosts also list a reviewer's pull requests once the review is done. */
+export const awaitsReviewOf = (
+  { reviews }: ProviderPullRequestRecord,
+  isMe: (person: { id: string; username: string | null }) => boolean,
+): boolean => reviews?.some(({ reviewer, state }) => isMe(reviewer) && state === 'REVIEW_REQUESTED') ?? false
+
 function toAuthor(author: ProviderAccountRecord, shared: SharedParts | undefined): ItemAccount {
   if (!shared || !author.username) return toItemAccount(author)
   return shared.people.getOrInsertComputed(author.username, () => toItemAccount(author))

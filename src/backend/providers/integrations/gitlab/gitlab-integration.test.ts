@@ -99,6 +99,27 @@ test('who approves a merge request counts, also without having been asked for a 
   expect(items).toMatchObject([{ unchanged: true }])
 })
 
+test('a merge request that the person has approved no longer waits for their review', async () => {
+  await using world = await start()
+  const { gitlab, service, on, integration } = world
+  const ask = (title: string, seed: object) => gitlab.addMergeRequest(path, { author: 'grace', title, ...seed })
+  ask('open', { reviews: { ada: 'UNREVIEWED' } })
+  ask('approved', { reviews: { ada: 'APPROVED' } })
+  // As older installations say it.
+  ask('approved long ago', { reviews: { ada: 'UNREVIEWED' }, unaskedApprovals: ['ada'] })
+  const titlesOf = (rows: readonly { title: string }[] = []) => rows.map(({ title }) => title).sort()
+  const list = async (options: object) =>
+    titlesOf((await service.listPullRequestsPage({ ...on, filters: ['review-requested'], ...options })).items)
+
+  expect([await list({}), await list({ repos })]).toEqual([['open'], ['open']])
+  expect(titlesOf((await integration.searchMyPullRequests())?.value)).toEqual(['Mend the door', 'open'])
+  const all = (await service.sweepPullRequests({ targets: [on] })).items
+  const requested = all.filter(({ reviewRequests = [] }) =>
+    reviewRequests.some(({ reviewer }) => reviewer.username === 'ada'),
+  )
+  expect([all.length, titlesOf(requested)]).toEqual([4, ['open']])
+})
+
 test('merge requests are read from an installation that has no detailed merge status', async () => {
   await using world = await start('https://git.acme.example/lab')
   world.gitlab.lackedFields.add('detailedMergeStatus')

@@ -259,7 +259,12 @@ export class GitLabIntegration extends GitHostIntegration {
   ) {
     const access = await this.#accessOf(session, signal)
     const read = await drainPages((cursor) =>
-      listMyMergeRequests(access, { state: options?.state, projection: 'search', cursor }),
+      listMyMergeRequests(access, {
+        state: options?.state,
+        filters: ['author', 'assignee', 'review-requested'],
+        projection: 'search',
+        cursor,
+      }),
     )
     const values = [...new Map(read.values.map((row) => [row.url, row])).values()]
     if (!repositories?.length) return values

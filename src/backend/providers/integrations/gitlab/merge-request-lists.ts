@@ -11,6 +11,7 @@ import { isRepositoryList, type PullRequestFilter, type RepositoriesInput } from
 import { failedReadMetadata } from '#backend/providers/clients/core/read-failure.ts'
 import type { PullRequestListOptions } from '../git-host/hook-types.ts'
 import {
+  awaitsReviewOf,
   createSharedParts,
   fromProviderPullRequest,
   toProviderPullRequestStates,
@@ -53,7 +54,8 @@ async function createMapper(
     withoutRepeats(records)
       .sort((a, b) => b.updatedDate.getTime() - a.updatedDate.getTime())
       .map((record) => fromProviderPullRequest(record, access.provider, mapping))
-  return { username: user.username, toModels }
+  const awaitsMine = (record: ProviderPullRequestRecord) => awaitsReviewOf(record, ({ id }) => id === user.id)
+  return { username: user.username, toModels, awaitsMine }
 }
 
 /** The next page of each association that has one. One that fails is asked for it again as long as the others go on. */
@@ -62,7 +64,7 @@ export async function listMyMergeRequests(
   options: PullRequestListOptions,
 ): Promise<PagedResult<PullRequest>> {
   const { api, token } = access
-  const { username, toModels } = await createMapper(access, options)
+  const { username, toModels, awaitsMine } = await createMapper(access, options)
   const position = parseAssociationCursor(options.cursor)
   const asked = options.filters?.length
     ? options.filters.flatMap((filter) => associationsByFilter[filter] ?? [])
@@ -91,8 +93,12 @@ export async function listMyMergeRequests(
     outcomes[i]?.status === 'rejected' ? [[name, position[name] ?? noCursor]] : [],
   )
   const more = cursors.length > 0
+  // Without filters, what the person has reviewed concerns them, too.
+  const ownRows = pages.map(({ values }, i) =>
+    options.filters?.length && open[i] === 'reviewRequested' ? values.filter(awaitsMine) : values,
+  )
   return {
-    values: toModels(pages.flatMap(({ values }) => values)),
+    values: toModels(ownRows.flat()),
     paging: {
       cursor: more
         ? JSON.stringify({ type: cursorType, cursors: Object.fromEntries([...cursors, ...failed]) })
@@ -119,7 +125,7 @@ export async function listProjectMergeRequests(
   options: PullRequestListOptions,
 ): Promise<PagedResult<PullRequest>> {
   const { api, token } = access
-  const { username, toModels } = await createMapper(access, options)
+  const { username, toModels, awaitsMine } = await createMapper(access, options)
   const people: Partial<Record<PullRequestFilter, object>> = {
     author: { authorLogin: username },
     assignee: { assigneeLogins: [username] },
@@ -135,8 +141,10 @@ export async function listProjectMergeRequests(
       return {
         key: `${repositoryId} ${filter ?? ''}`,
         scope: { providerId: token.providerId, repositoryId },
-        readPage: (cursor?: string) =>
-          api.getPullRequestsForRepo(token, repo, { ...list, ...(filter && people[filter]), cursor }),
+        async readPage(cursor?: string) {
+          const page = await api.getPullRequestsForRepo(token, repo, { ...list, ...(filter && people[filter]), cursor })
+          return filter === 'review-requested' ? { ...page, values: page.values.filter(awaitsMine) } : page
+        },
       }
     }),
   )

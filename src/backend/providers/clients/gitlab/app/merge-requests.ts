@@ -2,14 +2,15 @@ import type { ProviderPullRequestRecord, ProviderPullRequestState } from '#commo
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { namesEqual, selectBranchPullRequests } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
-import { mapGitLabState, splitFullPath, toGitLabState, toPullRequestRecord } from '../model/records.ts'
+import { mapGitLabState, mergeRequestOf, splitFullPath, toGitLabState, toPullRequestRecord } from '../model/records.ts'
 import { fromRestMergeRequest, type RestMergeRequest } from '../model/rest-records.ts'
 import {
   listedMergeRequestFields,
-  mergeRequestFields,
+  mergeRequestQuery,
   nodesOf,
   projectFields,
   type Connection,
+  type MergeRequestAnswer,
   type MergeRequestNode,
   type ProjectNode,
 } from '../model/selections.ts'
@@ -26,15 +27,11 @@ export async function getPullRequest(
   iid: number,
   { strict = false } = {},
 ) {
-  const read = gitlab.graphql<{ project: (ProjectNode & { mergeRequest: MergeRequestNode | null }) | null }>(
-    `query getMergeRequest($fullPath: ID!, $iid: String!) {
-      project(fullPath: $fullPath) { ${projectFields} mergeRequest(iid: $iid) { ${mergeRequestFields} } }
-    }`,
-    { fullPath: fullPathOf(project), iid: String(iid) },
-  )
+  const variables = { fullPath: fullPathOf(project), iid: String(iid) }
+  const read = gitlab.graphql<MergeRequestAnswer>(mergeRequestQuery, variables)
   const data = await (strict ? read : orWhenNotFound(read, undefined))
   if (!data && strict) throw new Error('GitLab returned no data for the merge request')
-  return data?.project?.mergeRequest ? toPullRequestRecord(data.project.mergeRequest, data.project) : undefined
+  return data ? mergeRequestOf(data) : undefined
 }
 
 /** The open one, else the latest. A branch of the same name in somebody's fork is another branch. */

@@ -20,6 +20,7 @@ import {
   type IssueNode,
   type JobNode,
   type LabelNode,
+  type MergeRequestAnswer,
   type MergeRequestEtagNode,
   type MergeRequestNode,
   type MilestoneNode,
@@ -223,10 +224,16 @@ function reviewsOf(node: MergeRequestNode): ProviderReviewRecord[] {
     state,
     ...whenReviewed(node, user.id, state),
   })
-  const asked = nodesOf(reviewers)
-  const unasked = nodesOf(approvedBy).filter(({ id }) => !asked.some((reviewer) => reviewer.id === id))
+  const [asked, approvers] = [nodesOf(reviewers), nodesOf(approvedBy)]
+  const isAmong = (people: readonly UserNode[], { id }: UserNode) => people.some((person) => person.id === id)
+  const unasked = approvers.filter((approver) => !isAmong(asked, approver))
   return [
-    ...asked.map((reviewer) => toReview(reviewer, reviewStateOf(reviewer))),
+    ...asked.map((reviewer) => {
+      const state = reviewStateOf(reviewer)
+      // Older installations don't count an approval as a review.
+      const hasApproved = state === 'REVIEW_REQUESTED' && isAmong(approvers, reviewer)
+      return toReview(reviewer, hasApproved ? 'APPROVED' : state)
+    }),
     ...unasked.map((approver) => toReview(approver, 'APPROVED')),
   ]
 }
@@ -307,3 +314,6 @@ export function toPullRequestRecord(
   }
   return carryReadProvenance(record, node)
 }
+
+export const mergeRequestOf = ({ project }: MergeRequestAnswer): ProviderPullRequestRecord | undefined =>
+  project?.mergeRequest ? toPullRequestRecord(project.mergeRequest, project) : undefined

@@ -172,3 +172,11 @@ export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
   commitCount?: number | null
   diffStatsSummary?: { additions: number; deletions: number; fileCount: number } | null
 }
+
+export const mergeRequestQuery = `query getMergeRequest($fullPath: ID!, $iid: String!) {
+  project(fullPath: $fullPath) { ${projectFields} mergeRequest(iid: $iid) { ${mergeRequestFields} } }
+}`
+
+export interface MergeRequestAnswer {
+  project: (ProjectNode & { mergeRequest: MergeRequestNode | null }) | null
+}

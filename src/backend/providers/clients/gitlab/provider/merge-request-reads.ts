@@ -12,6 +12,7 @@ import type { GitLabAssociation } from '#backend/providers/clients/facade/descri
 import {
   createSharedRecords,
   mapGitLabState,
+  mergeRequestOf,
   toDateOrNull,
   toGitLabState,
   toPullRequestRecord,
@@ -19,10 +20,11 @@ import {
 import { fromRestUser, pageInfoOfHeaders, type RestUser } from '../model/rest-records.ts'
 import {
   listedMergeRequestFields,
-  mergeRequestFields,
+  mergeRequestQuery,
   pageInfoFields,
   projectFields,
   type Connection,
+  type MergeRequestAnswer,
   type MergeRequestNode,
   type ProjectNode,
 } from '../model/selections.ts'
@@ -140,14 +142,9 @@ export const mergeRequestReads = {
   },
 
   async getPullRequestForRepo(gitlab: GitLabConnection, { repo, number }: { repo: RepositoryInput; number: number }) {
-    const answer = await gitlab.graphql<{ project: (ProjectNode & { mergeRequest: MergeRequestNode | null }) | null }>(
-      `query getPullRequestForRepo($fullPath: ID!, $iid: String!) {
-        project(fullPath: $fullPath) { ${projectFields} mergeRequest(iid: $iid) { ${mergeRequestFields} } }
-      }`,
-      { fullPath: pathOf(repo), iid: String(number) },
-    )
-    const { project } = dataOf(answer)
-    return { data: project?.mergeRequest ? toPullRequestRecord(project.mergeRequest, project) : null }
+    const variables = { fullPath: pathOf(repo), iid: String(number) }
+    const answer = await gitlab.graphql<MergeRequestAnswer>(mergeRequestQuery, variables)
+    return { data: mergeRequestOf(dataOf(answer)) ?? null }
   },
 
   /** What people wrote in the conversation: neither GitLab's own notes nor those on lines of the diff. */
