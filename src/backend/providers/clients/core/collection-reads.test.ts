@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { CancellationError } from '#common/async/cancellation.ts'
 import type { ProviderPageInfo } from '#common/providers/provider-records.ts'
+import { drainPages } from '../facade/drain-pages.ts'
 import { fanOutScopes, readAllProviderPages, runCollectionReads } from './collection-reads.ts'
 
 const toCollectionScope = (repositoryId: string) => ({ providerId: 'bitbucket', repositoryId })
@@ -16,6 +17,21 @@ test.each<{ name: string; steps: Omit<ProviderPageInfo, 'hasNextPage'>[]; pages:
     pageInfo: { hasNextPage: true, ...steps[index++] },
   }))
   expect([read.stalled, read.data.length]).toEqual([true, pages])
+})
+
+test('a walk that never gets further ends after a few pages, however the host counts them', async () => {
+  let page = 0
+  const read = await readAllProviderPages(async () => ({
+    data: [{ url: 'https://host.test/1' }],
+    pageInfo: { hasNextPage: true, nextPage: ++page },
+  }))
+  expect([read.stalled, page]).toEqual([true, 4])
+  const cursorOf = (value: number) => JSON.stringify({ type: 'page', value })
+  const drained = await drainPages(
+    async () => ({ values: [{ id: 1 }], paging: { more: true, cursor: cursorOf(++page) } }),
+    100,
+  )
+  expect([drained.truncated, drained.values.length]).toEqual([true, 4])
 })
 
 test('collections keep their order, and one that fails is named', async () => {

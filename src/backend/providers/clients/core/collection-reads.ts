@@ -7,7 +7,7 @@ import type {
   ReadCompleteness,
 } from '#common/providers/reads/read-metadata.ts'
 import { mapWithConcurrency } from './concurrency.ts'
-import { isPositiveInteger } from './paging.ts'
+import { createRepetitionTest, isPositiveInteger } from './paging.ts'
 import { readFailureEntry } from './read-failure.ts'
 
 /** Takes nothing for the first page, then each page's `endCursor` or `nextPage`. */
@@ -21,13 +21,14 @@ export async function readAllProviderPages<Item, Cursor extends string | number 
 ): Promise<{ data: Item[]; stalled: boolean }> {
   const data: Item[] = []
   const advances = createAdvanceTest()
+  const repeats = createRepetitionTest()
   let cursor: Cursor | undefined
   for (;;) {
     const page = await readPage(cursor)
     data.push(...page.data)
     if (!page.pageInfo?.hasNextPage) return { data, stalled: false }
     const next = continuationOf(page.pageInfo)
-    if (!advances(cursor, next)) return { data, stalled: true }
+    if (!advances(cursor, next) || repeats(page.data)) return { data, stalled: true }
     cursor = next as Cursor
   }
 }

@@ -7,6 +7,27 @@ export function assertPositiveInteger(name: string, value: unknown, method: stri
   if (!isPositiveInteger(value)) throw new Error(`${method}: ${name} must be a positive integer`)
 }
 
+/** How many pages in a row may hold only rows that were there before: lists shift while somebody reads them. */
+const repeatedPages = 3
+
+/** Notices a list whose next page never advances, however new the continuation looks. */
+export function createRepetitionTest(): (rows: readonly unknown[]) => boolean {
+  const seen = new Set<unknown>()
+  let repeats = 0
+  return (rows) => {
+    const before = seen.size
+    for (const row of rows) seen.add(identityOf(row))
+    // An empty page says nothing: its rows may have been filtered out.
+    if (rows.length > 0) repeats = seen.size === before ? repeats + 1 : 0
+    return repeats >= repeatedPages
+  }
+}
+
+function identityOf(row: unknown): unknown {
+  const { url, id } = recordOf(row) ?? {}
+  return url || id || JSON.stringify(row)
+}
+
 export function clampPageSize(requested: number | undefined, fallback: number, max: number): number {
   return requested !== undefined && requested >= 1 ? Math.min(Math.trunc(requested), max) : fallback
 }

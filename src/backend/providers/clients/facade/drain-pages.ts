@@ -1,6 +1,7 @@
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import { AuthenticationError, ProviderRateLimitError } from '../core/errors.ts'
+import { createRepetitionTest } from '../core/paging.ts'
 import { failedReadMetadata } from '../core/read-failure.ts'
 import { isUsableCursor, type PagedResult, type Paging } from './page-cursor.ts'
 
@@ -33,6 +34,7 @@ export async function drainPages<Item>(
   }
 
   const usedCursors = new Set<string>()
+  const repeats = createRepetitionTest()
   let cursor: string | undefined
   for (let pass = 1; ; pass++) {
     let page
@@ -50,7 +52,7 @@ export async function drainPages<Item>(
     if (page.truncated || page.paging?.truncated) read.truncated = true
     if (!page.paging?.more) return read
     cursor = page.paging.cursor
-    if (!isUsableCursor(cursor) || usedCursors.has(cursor)) return cutShort()
+    if (!isUsableCursor(cursor) || usedCursors.has(cursor) || repeats(page.values)) return cutShort()
     if (pass >= maxPages) return { ...cutShort(), paging: page.paging }
     usedCursors.add(cursor)
   }

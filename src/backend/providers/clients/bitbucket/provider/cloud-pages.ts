@@ -1,13 +1,13 @@
 import type { ProviderPage } from '#common/providers/provider-records.ts'
 import { withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { BitbucketPage } from '../model/cloud-wire.ts'
+import { nextPageOf } from '../model/pages.ts'
 import type { BitbucketConnection } from './connection.ts'
 
 export const commonPageSize = 100
 
 type Query = Parameters<typeof withQuery>[1]
 
-/** The `next` link is never followed as it stands: it would get the token wherever it leads. */
 export async function readNumberedPage<Raw, Row>(
   connection: BitbucketConnection,
   route: string,
@@ -15,11 +15,8 @@ export async function readNumberedPage<Raw, Row>(
   map: (raw: Raw) => Row,
 ): Promise<ProviderPage<Row[]>> {
   const answer = await connection.get<BitbucketPage<Raw>>(withQuery(route, { page, ...query }))
-  const hasNextPage = Boolean(answer.next)
-  return {
-    data: answer.values.map((raw) => map(raw)),
-    pageInfo: { hasNextPage, nextPage: hasNextPage ? (answer.page ?? page) + 1 : null },
-  }
+  const nextPage = nextPageOf(answer, page)
+  return { data: answer.values.map((raw) => map(raw)), pageInfo: { hasNextPage: nextPage !== null, nextPage } }
 }
 
 /** For lists whose position is no number. `cursorKey` is the query key that carries it. */
