@@ -81,7 +81,11 @@ export abstract class BitbucketIntegrationBase extends GitHostIntegration {
   }
 
   protected toModels(page: PagedResult<ProviderPullRequestRecord>, options: ModelOptions): PagedResult<PullRequest> {
-    return { ...page, values: page.values.map((record) => fromProviderPullRequest(record, this, options)) }
+    return { ...page, values: page.values.map((record) => this.toModel(record, options)) }
+  }
+
+  protected toModel(record: ProviderPullRequestRecord, options: ModelOptions): PullRequest {
+    return fromProviderPullRequest(record, this, options)
   }
 
   protected async getWorkspaceRepoInputs(): Promise<RepositoryInput[]> {
@@ -197,8 +201,3 @@ export function pickBranchPullRequest(
 
 /** How many of a branch's pull requests are looked at to pick one. */
 export const branchCandidateLimit = 25
-
-export const awaitsReviewOf = (
-  { reviews }: ProviderPullRequestRecord,
-  isMe: (person: { id: string; username: string | null }) => boolean,
-): boolean => reviews?.some(({ reviewer, state }) => isMe(reviewer) && state === 'REVIEW_REQUESTED') ?? false

@@ -3,6 +3,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
+import type { ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
@@ -12,20 +13,18 @@ import {
   BitbucketCommitLinksAppMissingError,
   BitbucketCommitNotFoundError,
 } from '#backend/providers/clients/bitbucket/app/cloud-commits.ts'
-import {
-  maxBranchesPerRequest,
-  maxPullRequestsPerRequest,
-} from '#backend/providers/clients/bitbucket/app/cloud-pull-requests.ts'
-import { bitbucketEtagFields } from '#backend/providers/clients/bitbucket/model/cloud-models.ts'
+import { maxBranchesPerRequest } from '#backend/providers/clients/bitbucket/app/cloud-pull-requests.ts'
+import { bitbucketEtagFields, toCloudPullRequest } from '#backend/providers/clients/bitbucket/model/cloud-models.ts'
 import {
   bitbucketApiUrl,
   bitbucketSiteUrl,
   toBitbucketIssue,
 } from '#backend/providers/clients/bitbucket/model/cloud-records.ts'
+import { mostPullRequestsPerPage } from '#backend/providers/clients/bitbucket/model/routes.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
-import type { BranchPullRequests } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
+import { type BranchPullRequests, namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { ProviderSession } from '../frame/session.ts'
 import { readPullRequestsBatched } from '../git-host/batches.ts'
@@ -160,6 +159,10 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     return client.getAccountForCommit(call, nameOf(repository), sha)
   }
 
+  protected override toModel(record: ProviderPullRequestRecord, options: ModelOptions): PullRequest {
+    return toCloudPullRequest(record, this, options)
+  }
+
   protected readPullRequest(
     { client, call }: ClientAccess,
     repository: RepositoryName,
@@ -179,7 +182,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     const options = { currentAccount, projection: 'batch' } as const
     const readChunk = async (repository: RepositoryName, numbers: number[]) =>
       byNumber(numbers, await client.getPullRequests(call, repository, numbers, options))
-    return readPullRequestsBatched(targets, maxPullRequestsPerRequest, readChunk, (pullRequest) => pullRequest)
+    return readPullRequestsBatched(targets, mostPullRequestsPerPage, readChunk, (pullRequest) => pullRequest)
   }
 
   protected override async getProviderPullRequestsEtagFields(
@@ -191,7 +194,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     const { client, call } = await this.clientOf(session, { signal, deferFailure: true })
     const readChunk = async (repository: RepositoryName, numbers: number[]) =>
       byNumber(numbers, await client.getPullRequestsEtagFields(call, repository, numbers, etagIncludes))
-    return readPullRequestsBatched(targets, maxPullRequestsPerRequest, readChunk, (raw) =>
+    return readPullRequestsBatched(targets, mostPullRequestsPerPage, readChunk, (raw) =>
       bitbucketEtagFields(raw, etagIncludes),
     )
   }
@@ -259,7 +262,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     )
   }
 
-  /** Reviews are found in the open repositories only. */
+  /** Reviews are found in the open repositories only, as is what the person wrote outside of their workspaces. */
   protected override async getProviderMyPullRequestsForUser(
     session: ProviderSession,
     options: Hook.PullRequestListOptions,
@@ -271,9 +274,14 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     const filters = options.filters?.length ? options.filters : undefined
     const workspaces =
       !filters || filters.includes('author') ? await this.getProviderResourcesForCurrentUser(session) : undefined
-    const reviewed = !filters || filters.includes('review-requested') ? await this.getWorkspaceRepoInputs() : []
+    const open = await this.getWorkspaceRepoInputs()
+    const elsewhere = open.filter(
+      ({ namespace }) => workspaces && !workspaces.values.some(({ slug }) => namesEqual(slug, namespace)),
+    )
+    const reviewed = !filters || filters.includes('review-requested') ? open : []
     const readers = [
       ...(workspaces?.values ?? []).map(({ slug }) => authoredInWorkspace(facade, id, slug, options)),
+      ...elsewhere.map((repo) => inRepository(facade, repo, { id, role: 'author' }, options)),
       ...reviewed.map((repo) =>
         inRepository(facade, repo, { id, role: filters ? 'review-requested' : 'reviewer' }, options),
       ),

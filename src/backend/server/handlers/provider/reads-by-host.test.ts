@@ -88,8 +88,51 @@ test.each(Object.keys(hostsWithOneItem) as ProviderId[])(
   },
 )
 
+const people = ['author', 'assignees', 'assignee', 'reviewers', 'participants', 'avatarUrl']
+
+test.each<[ProviderId, items: number, details: string[]]>([
+  [
+    'azure',
+    2,
+    ['reviewers', 'labels', 'lastMergeSourceCommit', 'System.AssignedTo', 'System.CreatedBy', 'System.Tags'],
+  ],
+  [
+    'gitlabSelfHosted',
+    2,
+    [...people, 'milestone', 'labels', 'approvedBy', 'headPipeline', 'diffRefs', 'userNotesCount'],
+  ],
+  ['bitbucket', 1, [...people, 'closed_by', 'commit', 'comment_count', 'draft', 'links.avatar']],
+  ['bitbucketServer', 1, ['reviewers', 'participants', 'properties', 'draft', 'displayName', 'emailAddress']],
+  ['jira', 1, ['summary', 'assignee', 'creator', 'issuetype', 'votes', 'labels', 'priority']],
+  ['linear', 1, ['creator', 'project', 'cycle']],
+  ['trello', 1, ['dateLastActivity', 'idShort']],
+])('the items of %s are listed without the details that it may leave out', async (providerId, items, details) => {
+  const [standIn, domain, pat] = hostsWithOneItem[providerId]!()
+  const { provider, connect, hosts } = await openProviderPage([standIn])
+  await connect(providerId, domain, pat)
+  hosts.intercept(
+    () => true,
+    async (_, usual) => {
+      const answer = await usual()
+      const text = JSON.stringify(answer.json)
+      // GraphQL answers null for what REST leaves out.
+      const none = text?.startsWith('{"data"') ? null : undefined
+      return { ...answer, json: text && JSON.parse(text, (name, value) => (details.includes(name) ? none : value)) }
+    },
+  )
+  await provider.refresh()
+  const [{ pullRequests, ...ofPullRequests }, { issues, ...ofIssues }] = await Promise.all([
+    provider.listAllPullRequests(),
+    provider.listAllIssues(),
+  ])
+  expect([...ofPullRequests.warnings, ...ofIssues.warnings]).toEqual([])
+  expect([...pullRequests, ...issues]).toHaveLength(items)
+})
+
 test('Bitbucket is paced, and a review in a repository that was not added follows after the sweep', async () => {
   const bitbucket = createBitbucketCloud()
+  // Each takes a request.
+  for (let n = 0; n < 10; n++) bitbucket.addRepository(`workspace-${n}/app`)
   bitbucket.addPullRequest('acme/app', { title: 'Mine' })
   bitbucket.addPullRequest('acme/other', {
     title: 'Review',
@@ -108,6 +151,27 @@ test('Bitbucket is paced, and a review in a repository that was not added follow
   bitbucket.addPullRequest('acme/app', { title: 'New' })
   await provider.refresh()
   expect((await listTitles()).sort()).toEqual(['Mine', 'New', 'Review'])
+})
+
+test('in a Bitbucket repository that was added and that the account does not list, my pull requests are found', async () => {
+  using repository = await createRepository()
+  await repository.git('remote', 'add', 'origin', 'https://bitbucket.org/other/library.git')
+  const bitbucket = createBitbucketCloud()
+  bitbucket.addRepository('acme/app')
+  bitbucket.addRepository('other/library', { role: 'none' })
+  bitbucket.addPullRequest('other/library', { title: 'Mine' })
+  const review = { author: { name: 'grace' }, reviewers: [{ person: bitbucket.me }] }
+  bitbucket.addPullRequest('other/library', { title: 'Review', ...review })
+  const { provider, connect, app } = await openProviderPage([bitbucket])
+  const { id } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(id, { trusted: true })
+  await connect('bitbucket', 'bitbucket.org', bitbucket.token)
+  const listTitles = async () =>
+    (await provider.listAllPullRequests()).pullRequests.map(({ pullRequest }) => pullRequest.title).sort()
+  await vi.waitFor(async () => expect(await listTitles()).toEqual(['Mine', 'Review']))
+  bitbucket.addPullRequest('other/library', { title: 'Later', ...review })
+  await provider.refresh()
+  expect(await listTitles()).toEqual(['Later', 'Mine', 'Review'])
 })
 
 test('when the search for reviews fails in the background, the next Bitbucket list says that it has a gap', async () => {

@@ -12,7 +12,7 @@ export type BitbucketApi = ReturnType<typeof createBitbucketApi>
 /** The reads of Bitbucket Cloud and Data Center that end in Orvane's own models. Only their integrations call it. */
 export function createBitbucketApi(context: ApiClientContext) {
   const frame = createClientFrame(context, 'bitbucket')
-  const get: Get = (call, route) => frame.request(call, `${call.baseUrl}/${route}`)
+  const get: Get = (call, route) => frame.request(call, call.baseUrl + route)
   const pullRequests = cloudPullRequestLookups(get)
 
   return {

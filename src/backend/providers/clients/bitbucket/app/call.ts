@@ -22,7 +22,7 @@ export interface ModelOptions {
   projection?: ReadProjection
 }
 
-/** Reads a route below the call's base. An empty answer is null. */
+/** `route` begins with a slash and lies below the call's base. An empty answer is null. */
 export type Get = <Body>(call: BitbucketCall, route: string) => Promise<Body | null>
 
 /** For reads that only decorate what is shown. */

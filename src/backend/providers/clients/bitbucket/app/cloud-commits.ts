@@ -8,6 +8,7 @@ import type { NoticeHooks } from '#backend/providers/clients/frame/context.ts'
 import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
 import { bitbucketSiteUrl } from '../model/cloud-records.ts'
 import type { BitbucketCommit, BitbucketPullRequest } from '../model/cloud-wire.ts'
+import { cloudRepositoryRoute } from '../model/routes.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
 
 class BitbucketCommitPullRequestsUnindexedError extends Error {
@@ -45,7 +46,8 @@ const pullRequestFields =
 const lacksCommitLinksApp = (err: unknown) =>
   (ProviderClientError.is(err) || ProviderNotFoundError.is(err)) && /invalid or unknown installation/i.test(err.message)
 
-const commitRoute = ({ owner, repo }: RepositoryName, sha: string) => path`repositories/${owner}/${repo}/commit/${sha}`
+const commitRoute = ({ owner, repo }: RepositoryName, sha: string) =>
+  cloudRepositoryRoute(owner, repo) + path`/commit/${sha}`
 
 export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
   const indexedRepositories = new Set<string>()

@@ -15,6 +15,8 @@ import { issueFromBitbucket } from '../model/cloud-models.ts'
 import { anyOf, quote } from '../model/cloud-query.ts'
 import { openIssueStates } from '../model/cloud-records.ts'
 import type { BitbucketIssue, BitbucketPage } from '../model/cloud-wire.ts'
+import { nextPageOf } from '../model/pages.ts'
+import { cloudRepositoryRoute } from '../model/routes.ts'
 import type { BitbucketCall, Get, ModelOptions, RepositoryName } from './call.ts'
 
 const closedIssueStates = ['resolved', 'invalid', 'duplicate', 'wontfix', 'closed']
@@ -33,7 +35,7 @@ type GetPullRequest = (
   options: ModelOptions,
 ) => Promise<PullRequest | undefined>
 
-const listRoute = ({ owner, repo }: RepositoryName) => path`repositories/${owner}/${repo}/issues`
+const listRoute = ({ owner, repo }: RepositoryName) => `${cloudRepositoryRoute(owner, repo)}/issues`
 
 function issueQuery({ state = 'open', concerning }: IssuePageOptions): string | undefined {
   const states = { open: openIssueStates, closed: closedIssueStates, all: [] }[state]
@@ -75,8 +77,9 @@ export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
     const answer = await orWhenNotFound(get<BitbucketPage<BitbucketIssue>>(call, route), undefined)
     if (answer === undefined && page === 1) return { values: [] }
     if (!answer?.values) throw new Error(`Bitbucket returned no issues for ${repository.owner}/${repository.repo}`)
-    const more = Boolean(answer.next)
-    return { values: answer.values, paging: { more, page, cursor: more ? encodePageCursor(page + 1) : noCursor } }
+    const next = nextPageOf(answer, page)
+    const more = next !== null
+    return { values: answer.values, paging: { more, page, cursor: more ? encodePageCursor(next) : noCursor } }
   }
 
   return {
@@ -101,7 +104,7 @@ export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
       const { values, truncated } = await drainPages((cursor) =>
         getIssuesPage(call, repository, { concerning, cursor }),
       )
-      return { values: values.map((raw) => issueFromBitbucket(raw, call.integration, 'account')), truncated }
+      return { values: values.flatMap((raw) => issueFromBitbucket(raw, call.integration, 'account') ?? []), truncated }
     },
   }
 }

@@ -11,10 +11,9 @@ import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
 import { anyOf, quote, stateClause } from '../model/cloud-query.ts'
 import { ownerAndNameOf, providerStates } from '../model/cloud-records.ts'
 import type { BitbucketPage, BitbucketPullRequest } from '../model/cloud-wire.ts'
+import { cloudRepositoryRoute, mostPullRequestsPerPage } from '../model/routes.ts'
 import type { BitbucketCall, Get, ModelOptions, RepositoryName } from './call.ts'
 
-/** Bitbucket refuses a longer page of pull requests. */
-export const maxPullRequestsPerRequest = 50
 /** Their names have to fit into an address, and their pull requests onto a page. */
 export const maxBranchesPerRequest = 20
 
@@ -44,7 +43,7 @@ interface Head {
 
 type Listed = Partial<BitbucketPage<BitbucketPullRequest>>
 
-const listRoute = ({ owner, repo }: RepositoryName) => path`repositories/${owner}/${repo}/pullrequests`
+const listRoute = ({ owner, repo }: RepositoryName) => `${cloudRepositoryRoute(owner, repo)}/pullrequests`
 
 export function cloudPullRequestLookups(get: Get) {
   async function readNumbers(
@@ -54,8 +53,8 @@ export function cloudPullRequestLookups(get: Get) {
     fields: string,
   ): Promise<(BitbucketPullRequest | undefined)[]> {
     if (numbers.length === 0) return []
-    if (numbers.length > maxPullRequestsPerRequest) {
-      throw new Error(`Cannot read more than ${maxPullRequestsPerRequest} Bitbucket pull requests in one request`)
+    if (numbers.length > mostPullRequestsPerPage) {
+      throw new Error(`Cannot read more than ${mostPullRequestsPerPage} Bitbucket pull requests in one request`)
     }
     const route = withQuery(listRoute(repository), {
       q: `id IN (${numbers.map(Number).join(',')})`,
@@ -85,7 +84,7 @@ export function cloudPullRequestLookups(get: Get) {
     const route = withQuery(listRoute(repository), {
       q: `${ofBranches} AND ${stateClause(['OPEN', 'MERGED', 'CLOSED'])}`,
       sort: '-updated_on',
-      pagelen: heads.length > 1 ? maxPullRequestsPerRequest : Math.min(limit, maxPullRequestsPerRequest),
+      pagelen: heads.length > 1 ? mostPullRequestsPerPage : Math.min(limit, mostPullRequestsPerPage),
       fields: peopleFields,
     })
     const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })

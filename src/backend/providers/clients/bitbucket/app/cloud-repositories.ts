@@ -2,6 +2,7 @@ import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import type { DefaultBranch, RepositoryMetadata } from '#backend/providers/integrations/git-host/hook-types.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { BitbucketPage, BitbucketRepository } from '../model/cloud-wire.ts'
+import { cloudRepositoryRoute } from '../model/routes.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
 
 function toMetadata(call: BitbucketCall, repository: BitbucketRepository): RepositoryMetadata {
@@ -18,7 +19,7 @@ function toMetadata(call: BitbucketCall, repository: BitbucketRepository): Repos
 
 export function cloudRepositoryLookups(get: Get) {
   const getRepository = (call: BitbucketCall, { owner, repo }: RepositoryName) =>
-    get<BitbucketRepository>(call, path`repositories/${owner}/${repo}`).catch(logAndAnswerNothing)
+    get<BitbucketRepository>(call, cloudRepositoryRoute(owner, repo)).catch(logAndAnswerNothing)
 
   return {
     async getRepositoryMetadata(call: BitbucketCall, name: RepositoryName): Promise<RepositoryMetadata | undefined> {
@@ -36,7 +37,7 @@ export function cloudRepositoryLookups(get: Get) {
       call: BitbucketCall,
       workspace: string,
     ): Promise<RepositoryMetadata[] | undefined> {
-      const route = path`repositories/${workspace}?role=contributor&fields=%2Bvalues.parent.workspace`
+      const route = path`/repositories/${workspace}?role=contributor&fields=%2Bvalues.parent.workspace`
       const answer = await get<BitbucketPage<BitbucketRepository>>(call, route).catch(logAndAnswerNothing)
       return answer?.values?.map((repository) => toMetadata(call, repository))
     },

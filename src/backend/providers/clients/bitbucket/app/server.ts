@@ -9,6 +9,7 @@ import {
   selectBranchPullRequests,
 } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { serverRepositoryRoute } from '../model/routes.ts'
 import { toServerPullRequest } from '../model/server-records.ts'
 import type { ServerCommit, ServerPage, ServerPullRequest } from '../model/server-wire.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type ModelOptions, type RepositoryName } from './call.ts'
@@ -17,7 +18,7 @@ type Listed = Partial<ServerPage<ServerPullRequest>>
 
 const noPullRequests: Listed = { values: [], isLastPage: true }
 
-const routeOf = ({ owner, repo }: RepositoryName) => path`projects/${owner}/repos/${repo}`
+const routeOf = ({ owner, repo }: RepositoryName) => serverRepositoryRoute(owner, repo)
 
 function toPullRequest(call: BitbucketCall, raw: ServerPullRequest, options: ModelOptions): PullRequest {
   try {

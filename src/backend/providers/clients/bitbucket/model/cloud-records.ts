@@ -7,6 +7,7 @@ import type {
   ProviderPullRequestState,
   ProviderRefRecord,
   ProviderRepositoryRecord,
+  ProviderReviewRecord,
   ProviderReviewState,
 } from '#common/providers/provider-records.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
@@ -20,7 +21,6 @@ import type {
   BitbucketRepository,
   BitbucketUser,
 } from './cloud-wire.ts'
-import { deriveReviewDecision } from './review-decision.ts'
 
 export const bitbucketApiUrl = 'https://api.bitbucket.org/2.0'
 export const bitbucketSiteUrl = 'https://bitbucket.org'
@@ -50,7 +50,7 @@ export function ownerAndNameOf({ full_name, name }: BitbucketRepository): { owne
 }
 
 const cloneLinkOf = ({ links }: BitbucketRepository, kind: 'https' | 'ssh') =>
-  links?.clone?.find(({ name }) => name === kind)?.href ?? null
+  links?.clone?.find(({ name }) => name === kind)?.href
 
 export function toBitbucketRepository(repository: BitbucketRepository): ProviderRepositoryRecord {
   const { owner, name } = ownerAndNameOf(repository)
@@ -60,8 +60,8 @@ export function toBitbucketRepository(repository: BitbucketRepository): Provider
     name,
     namespace: owner,
     webUrl: repository.links?.html?.href ?? null,
-    httpsUrl: cloneLinkOf(repository, 'https'),
-    sshUrl: cloneLinkOf(repository, 'ssh'),
+    httpsUrl: cloneLinkOf(repository, 'https') ?? null,
+    sshUrl: cloneLinkOf(repository, 'ssh') ?? null,
     defaultBranch: repository.mainbranch ? { name: repository.mainbranch.name } : null,
     isFork: Boolean(parent),
     parent: parent ? { namespace: parent.owner, name: parent.name } : null,
@@ -85,22 +85,55 @@ export function reviewStateOf({ approved, state, participated_on }: BitbucketPar
 export const reviewParticipantsOf = ({ participants, author }: Pick<BitbucketPullRequest, 'participants' | 'author'>) =>
   participants?.filter((each) => each.user.uuid !== author?.uuid || reviewStateOf(each) !== 'COMMENTED')
 
+/** The weightiest review of anybody decides, since Bitbucket names no required reviewers with a pull request. */
+export function reviewDecisionOf(
+  raw: Pick<BitbucketPullRequest, 'participants' | 'reviewers' | 'author'>,
+): ProviderReviewState | null {
+  const participants = reviewParticipantsOf(raw)
+  if (!participants?.length && raw.reviewers?.length) return 'REVIEW_REQUESTED'
+  if (!participants) return null
+  if (participants.some(({ state }) => state === 'changes_requested')) return 'CHANGES_REQUESTED'
+  if (participants.some(({ approved }) => approved)) return 'APPROVED'
+  return participants.some(({ participated_on }) => participated_on) ? 'COMMENTED' : 'REVIEW_REQUESTED'
+}
+
+function reviewsOf(raw: BitbucketPullRequest): ProviderReviewRecord[] {
+  const toReview = (participant: BitbucketParticipant): ProviderReviewRecord => {
+    const { user, approved, participated_on: submittedAt } = participant
+    // Declining is the strongest way to ask for changes.
+    const hasDeclined = raw.state === 'DECLINED' && raw.closed_by?.uuid === user.uuid && user.uuid !== raw.author?.uuid
+    return {
+      reviewer: toBitbucketAccount(user),
+      state: hasDeclined ? 'CHANGES_REQUESTED' : reviewStateOf(participant),
+      // Only of an approval is it the review's own time. Of others it is that of the last comment.
+      ...(approved && submittedAt && { reviewId: submittedAt, submittedAt }),
+    }
+  }
+  const asked = reviewParticipantsOf(raw)?.filter(
+    (each) => each.role !== 'PARTICIPANT' || reviewStateOf(each) !== 'REVIEW_REQUESTED',
+  )
+  return asked?.map(toReview) ?? []
+}
+
 function toRepositoryOfPullRequest(repository: BitbucketRepository): ProviderPullRequestRepository {
   const { owner, name } = ownerAndNameOf(repository)
-  const cloneUrlHTTPS = cloneLinkOf(repository, 'https')
-  const cloneUrlSSH = cloneLinkOf(repository, 'ssh')
-  const remoteInfo = cloneUrlHTTPS || cloneUrlSSH ? { cloneUrlHTTPS, cloneUrlSSH } : null
-  return { id: repository.uuid, name, owner: { login: owner }, remoteInfo }
+  const { full_name: path, uuid: id } = repository
+  // Bitbucket sends its clone links only when asked, and they are always these.
+  const remoteInfo = {
+    cloneUrlHTTPS: cloneLinkOf(repository, 'https') ?? `${bitbucketSiteUrl}/${path}.git`,
+    cloneUrlSSH: cloneLinkOf(repository, 'ssh') ?? `git@bitbucket.org:${path}.git`,
+  }
+  return { id, name, owner: { login: owner }, remoteInfo }
 }
 
 const toRef = ({ branch, commit }: BitbucketPullRequestEnd) => ({ name: branch.name, oid: commit?.hash ?? null })
 
+/** Bitbucket says nothing of conflicts. */
+export const mergeableState = 'UNKNOWN'
+
 export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullRequestRecord {
   const { source, destination } = raw
-  const reviews = (reviewParticipantsOf(raw) ?? []).map((participant) => ({
-    reviewer: toBitbucketAccount(participant.user),
-    state: reviewStateOf(participant),
-  }))
+  const updatedDate = new Date(raw.updated_on)
   const record: ProviderPullRequestRecord = {
     id: String(raw.id),
     number: raw.id,
@@ -112,9 +145,10 @@ export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullR
     upvoteCount: null,
     author: raw.author ? toBitbucketAccount(raw.author) : null,
     createdDate: new Date(raw.created_on),
-    updatedDate: new Date(raw.updated_on),
-    closedDate: null,
-    mergedDate: null,
+    updatedDate,
+    // Bitbucket tells no other time of it.
+    closedDate: raw.state === 'OPEN' ? null : updatedDate,
+    mergedDate: raw.state === 'MERGED' ? updatedDate : null,
     repository: toRepositoryOfPullRequest(destination.repository),
     headRepository: source.repository ? toRepositoryOfPullRequest(source.repository) : null,
     isCrossRepository: source.repository?.uuid !== destination.repository.uuid,
@@ -123,14 +157,13 @@ export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullR
     headCommit: { buildStatuses: null },
     url: raw.links.html.href,
     assignees: null,
-    reviews,
-    reviewDecision: deriveReviewDecision(reviews),
+    reviews: reviewsOf(raw),
+    reviewDecision: reviewDecisionOf(raw),
     additions: null,
     deletions: null,
     fileCount: null,
     commitCount: null,
-    // Bitbucket says nothing of conflicts.
-    mergeableState: 'UNKNOWN',
+    mergeableState,
     permissions: null,
   }
   return carryReadProvenance(record, raw)
@@ -140,6 +173,7 @@ export const openIssueStates = ['submitted', 'new', 'open', 'on hold']
 
 export function toBitbucketIssue(raw: BitbucketIssue): ProviderIssueRecord {
   const { owner, name } = ownerAndNameOf(raw.repository)
+  const { project } = raw.repository
   const record: ProviderIssueRecord = {
     id: String(raw.id),
     number: String(raw.id),
@@ -154,6 +188,13 @@ export function toBitbucketIssue(raw: BitbucketIssue): ProviderIssueRecord {
     labels: [],
     state: { name: raw.state, color: null, category: openIssueStates.includes(raw.state) ? 'TO_DO' : 'DONE' },
     type: null,
+    project: project && {
+      id: project.uuid,
+      key: null,
+      name: project.name,
+      namespace: project.name,
+      resourceId: project.uuid,
+    },
     repository: { id: raw.repository.uuid, name, owner: { login: owner } },
     commentCount: null,
     upvoteCount: raw.votes ?? null,

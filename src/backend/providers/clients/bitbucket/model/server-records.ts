@@ -6,8 +6,8 @@ import type {
   ProviderPullRequestState,
   ProviderRepositoryRecord,
   ProviderReviewRecord,
+  ProviderReviewState,
 } from '#common/providers/provider-records.ts'
-import { deriveReviewDecision } from './review-decision.ts'
 import type {
   ServerParticipant,
   ServerPullRequest,
@@ -29,6 +29,12 @@ export const serverStates: Record<ProviderPullRequestState, ServerPullRequestSta
 }
 
 const reviewStates = { APPROVED: 'APPROVED', NEEDS_WORK: 'CHANGES_REQUESTED', UNAPPROVED: 'REVIEW_REQUESTED' } as const
+
+const reviewsByWeight = ['CHANGES_REQUESTED', 'APPROVED', 'COMMENTED', 'REVIEW_REQUESTED'] as const
+
+/** The server names no required reviewers with a pull request, so the weightiest review of anybody decides. */
+const reviewDecisionOf = (reviews: readonly ProviderReviewRecord[]): ProviderReviewState | null =>
+  reviewsByWeight.find((state) => reviews.some((review) => review.state === state)) ?? null
 
 const mergeableStates: Record<string, ProviderMergeableState> = { CLEAN: 'MERGEABLE', CONFLICTED: 'CONFLICTS' }
 
@@ -113,7 +119,7 @@ export function toServerPullRequest(raw: ServerPullRequest): ProviderPullRequest
     url: raw.links.self?.[0]?.href ?? null,
     assignees: null,
     reviews,
-    reviewDecision: deriveReviewDecision(reviews),
+    reviewDecision: reviewDecisionOf(reviews),
     additions: null,
     deletions: null,
     fileCount: null,

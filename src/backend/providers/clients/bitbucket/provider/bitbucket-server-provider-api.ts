@@ -1,6 +1,7 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
+import { serverRepositoryRoute } from '../model/routes.ts'
 import { toServerRepository } from '../model/server-records.ts'
 import type { ServerRepository } from '../model/server-wire.ts'
 import { connectTo, type PullRequestReference } from './connection.ts'
@@ -13,7 +14,8 @@ type Write<Input = object> = Input & { pullRequest: PullRequestReference }
 /** The server refuses a write to a pull request that has changed since the person saw this version of it. */
 function targetOf({ id, repository, version }: PullRequestReference) {
   if (version === undefined) throw new Error('Bitbucket Server requires "version" for this function.')
-  return { route: path`/projects/${repository.owner.login}/repos/${repository.name}/pull-requests/${id}`, version }
+  const route = serverRepositoryRoute(repository.owner.login, repository.name) + path`/pull-requests/${id}`
+  return { route, version }
 }
 
 /** The REST API of Bitbucket Server and Data Center, answering the records that all hosts share. */
@@ -25,7 +27,7 @@ export function createBitbucketServerProviderApi(config: ProviderApiConfig) {
     ...bitbucketServerPullRequestReads(connect),
 
     async getRepo({ namespace, name }: RepositoryInput, options?: Options) {
-      const repository = await connect(options).get<ServerRepository>(path`/projects/${namespace}/repos/${name}`)
+      const repository = await connect(options).get<ServerRepository>(serverRepositoryRoute(namespace, name))
       return { data: toServerRepository(repository) }
     },
 

@@ -9,6 +9,7 @@ import { readAllProviderPages } from '#backend/providers/clients/core/collection
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { toBitbucketAccount, toBitbucketRef, toBitbucketRepository } from '../model/cloud-records.ts'
 import type { BitbucketRepository, BitbucketUser, BitbucketWorkspace } from '../model/cloud-wire.ts'
+import { cloudRepositoryRoute } from '../model/routes.ts'
 import { commonPageSize, readCursorPage, readNumberedPage } from './cloud-pages.ts'
 import type { Connect } from './connection.ts'
 
@@ -38,7 +39,7 @@ export function bitbucketDirectoryReads(connect: Connect) {
     },
 
     async getRepo({ namespace, name }: RepositoryInput, options?: Options) {
-      const repository = await connect(options).get<BitbucketRepository>(path`/repositories/${namespace}/${name}`)
+      const repository = await connect(options).get<BitbucketRepository>(cloudRepositoryRoute(namespace, name))
       return { data: toBitbucketRepository(repository) }
     },
 
@@ -72,12 +73,12 @@ export function bitbucketDirectoryReads(connect: Connect) {
     },
 
     async getBranches({ repo, page }: Paged<{ repo: RepositoryInput }>, options?: Options) {
-      const route = path`/repositories/${repo.namespace}/${repo.name}/refs/branches`
+      const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/refs/branches`
       return readNumberedPage(connect(options), route, { page, pagelen: commonPageSize }, toBitbucketRef)
     },
 
     async getTags({ repo, cursor }: { repo: RepositoryInput; cursor?: string }, options?: Options) {
-      const route = path`/repositories/${repo.namespace}/${repo.name}/refs/tags`
+      const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/refs/tags`
       return readCursorPage(connect(options), route, { pagelen: commonPageSize, page: cursor }, 'page', toBitbucketRef)
     },
 

@@ -9,11 +9,9 @@ import type { ProviderRequestOptions } from '#backend/providers/clients/core/req
 import type { PullRequestListInput } from '#backend/providers/clients/facade/descriptor.ts'
 import { anyOf, quote, stateClause, textClause } from '../model/cloud-query.ts'
 import { toBitbucketPullRequest } from '../model/cloud-records.ts'
+import { cloudRepositoryRoute, mostPullRequestsPerPage } from '../model/routes.ts'
 import { readNumberedPage } from './cloud-pages.ts'
 import { type Connect, type PullRequestReference, repositoryKey } from './connection.ts'
-
-/** The most that Bitbucket answers at once. */
-const pullRequestPageSize = 50
 
 const listFields =
   '+values.participants,+values.destination.repository.links.clone.*,+values.source.repository.links.clone.*'
@@ -34,14 +32,14 @@ type SeenHead = { headRef?: { oid: string | null } | null }
 type HeadAnswer = { source?: { commit?: { hash?: string } | null } | null }
 
 const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
-  path`/repositories/${repository.owner.login}/${repository.name}/pullrequests/${id}`
+  cloudRepositoryRoute(repository.owner.login, repository.name) + path`/pullrequests/${id}`
 
 export function bitbucketPullRequestOperations(connect: Connect) {
   function readList(route: string, input: PullRequestListInput, condition: string | undefined, options: Options) {
     const query = {
       page: input.page,
       fields: listFields,
-      pagelen: clampPageSize(input.pageSize, pullRequestPageSize, pullRequestPageSize),
+      pagelen: clampPageSize(input.pageSize, mostPullRequestsPerPage, mostPullRequestsPerPage),
       q: [stateClause(input.states), condition, textClause(input.query)].filter(Boolean).join(' AND '),
     }
     return readNumberedPage(connect(options), route, query, toBitbucketPullRequest)
@@ -57,7 +55,7 @@ export function bitbucketPullRequestOperations(connect: Connect) {
       authorLogin && `author.uuid=${quote(authorLogin)}`,
     ]
     const condition = people.filter(Boolean).join(useOrFilter ? ' OR ' : ' AND ')
-    const route = path`/repositories/${repo.namespace}/${repo.name}/pullrequests`
+    const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/pullrequests`
     return readList(route, filters, condition && `(${condition})`, options)
   }
 

@@ -4,10 +4,11 @@ import type {
   ProviderPullRequestState,
 } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { runCollectionReads } from '#backend/providers/clients/core/collection-reads.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
+import { serverRepositoryRoute } from '../model/routes.ts'
 import { serverStates, toServerPullRequest } from '../model/server-records.ts'
 import type { ServerPage, ServerPullRequest } from '../model/server-wire.ts'
 import { type BitbucketConnection, type Connect, repositoryKey } from './connection.ts'
@@ -100,7 +101,7 @@ function getPullRequestsForRepoBase(
 ) {
   const { reviewerLogin } = filters
   const query = reviewerLogin ? { 'username.1': reviewerLogin, 'role.1': 'REVIEWER' } : {}
-  const route = path`/projects/${repo.namespace}/repos/${repo.name}/pull-requests`
+  const route = `${serverRepositoryRoute(repo.namespace, repo.name)}/pull-requests`
   return getPullRequestsPage(connection, route, query, filters, windowed)
 }
 

@@ -1,9 +1,9 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import type { ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
-import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
+import { serverRepositoryRoute } from '../model/routes.ts'
 import { toServerPullRequest } from '../model/server-records.ts'
 import type { ServerParticipant, ServerPullRequest } from '../model/server-wire.ts'
 import { type DataCenter, readListingPage } from './listing.ts'
@@ -61,7 +61,7 @@ function listingOf(search: ResolvedSearch, { repo, relationship, role }: Facet, 
     return { route: '/dashboard/pull-requests', query }
   }
   return {
-    route: path`/projects/${repo.namespace}/repos/${repo.name}/pull-requests`,
+    route: `${serverRepositoryRoute(repo.namespace, repo.name)}/pull-requests`,
     query: {
       state: state ?? 'ALL',
       filterText: search.text || undefined,
