@@ -17,6 +17,7 @@ import { installScopeLogger } from '#backend/foundation/logging/log-scope.ts'
 import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
 import { createHostClocks } from '#backend/providers/data/metering/host-clocks.ts'
 import { createRequestQuota } from '#backend/providers/data/backend/quota.ts'
+import { createRequestCounter } from '#backend/providers/data/cadence/pacing.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
@@ -145,7 +146,14 @@ export function createServices(context: ServiceContext) {
   const quota = createRequestQuota()
   const hostClocks = createHostClocks()
   const requestLogger = logger.child('provider-requests')
-  const providerHttp = meterProviderHttp(httpClient, requestLogger, quota.observe, hostClocks.observe)
+  const counter = createRequestCounter()
+  const providerHttp = meterProviderHttp(
+    httpClient,
+    requestLogger,
+    quota.observe,
+    hostClocks.observe,
+    counter.noteRequest,
+  )
   const providers = createProviderServices(context, {
     events,
     accounts,
@@ -163,6 +171,7 @@ export function createServices(context: ServiceContext) {
     ...connected,
     lib,
     quota,
+    counter,
     hiddenScopes,
     invalidateAutolinks: (providerIds) => providerActions.autolinks.invalidateAutolinks(providerIds),
   })

@@ -2,6 +2,7 @@ import { digestToken } from '#backend/account/credential.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ProviderOwner } from '#backend/providers/data/backend/leases.ts'
 import type { RequestQuota } from '#backend/providers/data/backend/quota.ts'
+import type { RequestCounter } from '#backend/providers/data/cadence/pacing.ts'
 import { createRepoConnectionsCache } from '#backend/providers/data/backend/repo-connections.ts'
 import {
   createProviderReads,
@@ -29,6 +30,7 @@ interface Neighbours extends Pick<ProviderReadsOptions, 'invalidateAutolinks'> {
   providers: ProviderConnections
   lib: GitLibrary
   quota: RequestQuota
+  counter: RequestCounter
   hiddenScopes: () => Promise<HiddenScopes>
 }
 
@@ -42,7 +44,7 @@ async function listRemotes(lib: GitLibrary, repoPath: string): Promise<LinkRemot
 /** What is read of git hosts and trackers. Nothing is asked of them until somebody asks here. */
 export function createProviderData(
   { db, logger, onRelease }: ServiceContext,
-  { events, accounts, providers, lib, quota, hiddenScopes, invalidateAutolinks }: Neighbours,
+  { events, accounts, providers, lib, quota, counter, hiddenScopes, invalidateAutolinks }: Neighbours,
 ) {
   const { apiUrl, holders } = accounts
   const tenure = () => (apiUrl ? holders.getCredentialTenure() : 0)
@@ -92,6 +94,7 @@ export function createProviderData(
     tenure,
     store: snapshots,
     quota,
+    counter,
     repoConnections,
     visibilityMatcher,
     invalidateAutolinks,

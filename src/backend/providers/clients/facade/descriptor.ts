@@ -113,7 +113,10 @@ export interface GitHostOperations {
   getAzureResourcesForUserFn: Operation<{ userId: string }, Named[]>
   getAzureProjectsForResourceFn: Operation<PagingInput & { namespace: string }, (Named & { namespace: string })[]>
   getReposForAzureProjectFn: Repositories<AzureProjectInput>
-  getPullRequestsForAzureProjectFn: PullRequests<AzureProjectInput & { repo?: RepositoryInput }>
+  /** Without a project, of the whole organization. */
+  getPullRequestsForAzureProjectFn: PullRequests<
+    Partial<AzureProjectInput> & { namespace: string; repo?: RepositoryInput }
+  >
   getPullRequestsForAzureProjectsFn: PullRequests<{ projects: AzureProjectInput[]; repo?: RepositoryInput }>
   getIssuesForAzureProjectFn: Issues<AzureProjectInput & AzureWorkItemListInput>
 }

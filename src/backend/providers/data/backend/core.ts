@@ -7,6 +7,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
+import type { RequestCounter } from '../cadence/pacing.ts'
 import { readHealthObservation } from '../records/list-coverage.ts'
 import { errorWarning, logProviderWarnings } from '../records/warnings.ts'
 import type { AuthSuppression } from './auth-suppression.ts'
@@ -23,6 +24,7 @@ export interface CoreOptions {
   rateLimit: RateLimitMemory
   quota: RequestQuota
   timing: ReadTiming
+  counter: RequestCounter
   log: ScopedLogger
 }
 
@@ -42,6 +44,7 @@ export function createBackendCore({
   rateLimit,
   quota,
   timing,
+  counter,
   log,
 }: CoreOptions) {
   let readGeneration = 0
@@ -51,6 +54,7 @@ export function createBackendCore({
     log,
     quota,
     timing,
+    counter,
     invalidateReads(): void {
       readGeneration++
       leases.invalidate()

@@ -23,8 +23,8 @@ export type ReadIssuePage = IssuePage & { readProviderIds: ProviderId[] }
 /** How often a slow read of the first page tells of the providers that have answered meanwhile. */
 const progressIntervalMs = 2000
 
-const createPacedReads = <Row>() =>
-  createPacedPageReads<RowPage<Row>>({
+const createPacedReads = <Row>({ counter }: BackendCore) =>
+  createPacedPageReads<RowPage<Row>>(counter, {
     throttled: ({ warnings }) => failureKindOf(warnings) === 'rate-limit',
     keepable: ({ failedProviderIds }) => !failedProviderIds,
     degraded: ({ fetchFailed }) => fetchFailed === true,
@@ -36,8 +36,8 @@ const slotsOf = (targets: ConnectionTarget[], filter: ProviderFilter | undefined
     .map((target) => ({ ...slotOfTarget(target), repos: filter && repositoriesOfFilter(filter, kind) }))
 
 export function createItemPages(core: BackendCore, carryForward: IssueCarryForward) {
-  const pacedIssues = createPacedReads<ProviderIssueRow>()
-  const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
+  const pacedIssues = createPacedReads<ProviderIssueRow>(core)
+  const pacedPullRequests = createPacedReads<ProviderPullRequestRow>(core)
   const patientIssues = createPatientSlotReads<ProviderIssueRow>()
 
   /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */

@@ -10,6 +10,8 @@ export interface PullRequestSnapshot extends PullRequestPage {
   /** The providers that pacing held back, and the ones that it let through. */
   deferredProviderIds?: ProviderId[]
   askedProviderIds?: ProviderId[]
+  /** How many requests the most expensive connection of each provider has taken. */
+  requestCounts?: Partial<Record<ProviderId, number>>
   /** The connections that it stands for. */
   targets: ConnectionTarget[]
 }

@@ -42,7 +42,12 @@ interface SweepRequest {
   onProgress?: (soFar: PullRequestSnapshot) => void
 }
 
-type TargetSweep = ListAnswer & { rows: ProviderPullRequestRow[]; truncated?: boolean; selfBounded?: boolean }
+type TargetSweep = ListAnswer & {
+  rows: ProviderPullRequestRow[]
+  truncated?: boolean
+  selfBounded?: boolean
+  requests?: number
+}
 
 /** Bitbucket can't say whose review is asked for, but for one repository at a time. */
 const cadenceFilters: Partial<Record<ProviderId, PullRequestFilter[]>> = { bitbucket: ['review-requested'] }
@@ -66,6 +71,12 @@ function toSnapshot(
     answers.flatMap(({ rows }) => rows),
     (row) => (row.carried ? 'carried' : 'fresh'),
   )
+  const requestCounts: PullRequestSnapshot['requestCounts'] = {}
+  for (const [index, { requests = 0 }] of answers.entries()) {
+    const { providerId } = asked[index]!
+    // Each connection has an allowance of its own.
+    requestCounts[providerId] = Math.max(requestCounts[providerId] ?? 0, requests)
+  }
   const snapshot = {
     ...emptySnapshot,
     ...joinAnswers(answers),
@@ -75,6 +86,7 @@ function toSnapshot(
     answeredProviderIds: idsOf(asked.filter((_, index) => !answers[index]?.failedProviderIds)),
     ...(isPaced && {
       askedProviderIds: idsOf(asked),
+      requestCounts,
       deferredProviderIds: idsOf(targets.filter((target) => !asked.includes(target))),
     }),
   }
@@ -219,19 +231,22 @@ export function createPullRequestSweeps(
         }
         const timer = onProgress && setInterval(reportProgress, progressIntervalMs)
         const gatedAnswers = await readEach(asked, async (target) => {
-          const own = await core.gated<TargetSweep>(
-            'pull request listing',
-            target,
-            async () => {
-              const swept = await sweepTarget(manager, target, request)
-              if (!repoReads || !cadenceFilters[target.providerId] || swept.failedProviderIds || !isCurrent())
-                return swept
-              if (repoReads === 'background')
-                background.push(() => trackRepositories(manager, target, swept, isCurrent))
-              return withRepositories(manager, target, swept, repoReads === 'forced')
-            },
-            (warning) => ({ rows: [], warnings: [warning], ...coverageOfTarget(target, 'failed') }),
+          const { answer, requests } = await core.counter.count(() =>
+            core.gated<TargetSweep>(
+              'pull request listing',
+              target,
+              async () => {
+                const swept = await sweepTarget(manager, target, request)
+                if (!repoReads || !cadenceFilters[target.providerId] || swept.failedProviderIds || !isCurrent())
+                  return swept
+                if (repoReads === 'background')
+                  background.push(() => trackRepositories(manager, target, swept, isCurrent))
+                return withRepositories(manager, target, swept, repoReads === 'forced')
+              },
+              (warning) => ({ rows: [], warnings: [warning], ...coverageOfTarget(target, 'failed') }),
+            ),
           )
+          const own = { ...answer, requests }
           answered.set(target, own)
           return own
         }).finally(() => clearInterval(timer))

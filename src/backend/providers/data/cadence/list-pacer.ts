@@ -4,7 +4,7 @@ import type { PullRequestSnapshot } from '../backend/pull-request-snapshot.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { asCarried } from '../records/row-kinds.ts'
 import { warningClassOf } from '../records/warnings.ts'
-import { isDueAt, isPaced } from './pacing.ts'
+import { isDueAt, isPaced, type PacedRead } from './pacing.ts'
 
 /** Gives the providers that pacing held back what the list before said of them. */
 export function completeWithDeferredProviders(
@@ -31,7 +31,7 @@ export function completeWithDeferredProviders(
 
 /** Tells the sweep of open pull requests which of the paced providers are due. */
 export function createPullRequestListPacer() {
-  const providers = new Map<ProviderId, { lastReadAt?: number; expiredIn: number; order: number }>()
+  const providers = new Map<ProviderId, { last?: PacedRead; expiredIn: number; order: number }>()
   let [generation, floor, lastOrder] = [0, 0, 0]
   const forcedReads = new Set<number>()
   const stateOf = (id: ProviderId) => providers.getOrInsertComputed(id, () => ({ expiredIn: 0, order: 0 }))
@@ -42,16 +42,19 @@ export function createPullRequestListPacer() {
       if (forced) forcedReads.add(order)
       const readsAll = forcedReads.size > 0 || !previous
       return {
-        isDue: (id: ProviderId) => readsAll || !isPaced(id) || isDueAt(id, stateOf(id).lastReadAt, startedAt),
+        isDue: (id: ProviderId) => readsAll || !isPaced(id) || isDueAt(id, stateOf(id).last, startedAt),
         complete(result: PullRequestSnapshot): PullRequestSnapshot {
-          const { askedProviderIds = [], failedProviderIds = [] } = result
+          const { askedProviderIds = [], failedProviderIds = [], requestCounts = {} } = result
           for (const id of new Set([...askedProviderIds, ...failedProviderIds].filter(isPaced))) {
             const state = stateOf(id)
             if (begunIn < floor || state.expiredIn > begunIn || state.order > order) continue
             // A throttled provider waits out its interval as well.
             const isGood = warningClassOf(result.warnings, id) === 'rateLimit' || !failedProviderIds.includes(id)
             state.order = order
-            state.lastReadAt = isGood && askedProviderIds.includes(id) ? startedAt : undefined
+            state.last =
+              isGood && askedProviderIds.includes(id)
+                ? { readAt: startedAt, requests: requestCounts[id] ?? 0 }
+                : undefined
           }
           return previous ? completeWithDeferredProviders(result, previous) : result
         },
@@ -61,7 +64,7 @@ export function createPullRequestListPacer() {
     expire: (providerIds: readonly ProviderId[]): void => {
       generation++
       for (const id of providerIds.filter(isPaced))
-        Object.assign(stateOf(id), { lastReadAt: undefined, expiredIn: generation })
+        Object.assign(stateOf(id), { last: undefined, expiredIn: generation })
     },
     resetPacing(): void {
       floor = ++generation

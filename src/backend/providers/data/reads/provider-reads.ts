@@ -21,6 +21,7 @@ import { createIssueCarryForward } from '../backend/carry-forward.ts'
 import { createIntegrationLeases } from '../backend/leases.ts'
 import { createProviderBackend, type ProviderBackend } from '../backend/provider-backend.ts'
 import type { RequestQuota } from '../backend/quota.ts'
+import type { RequestCounter } from '../cadence/pacing.ts'
 import { createRateLimitMemory } from '../backend/rate-limits.ts'
 import { listTargets } from '../backend/read-targets.ts'
 import type { RepoConnectionsCache } from '../backend/repo-connections.ts'
@@ -48,6 +49,7 @@ export interface ProviderReadsOptions {
   tenure: () => number
   store: CredentialScopedStore
   quota: RequestQuota
+  counter: RequestCounter
   repoConnections: RepoConnectionsCache
   visibilityMatcher: () => Promise<VisibilityMatcher>
   /** Without providers, those of all. */
@@ -87,6 +89,7 @@ export function createProviderReads({
   tenure,
   store,
   quota,
+  counter,
   repoConnections,
   invalidateAutolinks,
   visibilityMatcher,
@@ -121,6 +124,7 @@ export function createProviderReads({
     rateLimit,
     quota,
     timing,
+    counter,
     log,
     issueCarryForward,
     visibilityMatcher,

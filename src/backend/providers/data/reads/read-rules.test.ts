@@ -8,6 +8,7 @@ import { sumCounts } from '../search/routes.ts'
 import { buildRepositorySlots } from '../search/slot-pages.ts'
 import { createObservedPullRequestWarnings } from '../cadence/observed-warnings.ts'
 import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
+import { createRequestCounter } from '../cadence/pacing.ts'
 import { createRepositoryReadCadence } from '../cadence/repository-cadence.ts'
 
 const { logger: log } = createRecordingLogger()
@@ -43,14 +44,18 @@ test('a repository is read when it is due, later after each failure, and keeps i
   expect(await read(1, 30)).toMatchObject({ items: { length: 24 }, pending: 6 })
 })
 
-test('a paced page is served again, unless it is the first that is degraded', async () => {
-  const paced = createPacedPageReads<string>({
+test('a page that takes many requests is served again, unless it is the first that is degraded', async () => {
+  const counter = createRequestCounter()
+  const paced = createPacedPageReads<string>(counter, {
     throttled: () => false,
     keepable: () => true,
     degraded: (text) => text.startsWith('gap'),
   })
-  const read = (answer: string, force = false) =>
-    paced.read({ slot: 's', page: 1 }, 'bitbucket', force, async () => answer)
+  const read = (answer: string, force = false, requests = 10) =>
+    paced.read({ slot: 's', page: requests }, 'bitbucket', force, async () => {
+      for (let sent = 0; sent < requests; sent++) counter.noteRequest()
+      return answer
+    })
   expect([await read('a'), await read('b'), await read('gap 1', true), await read('gap 2'), await read('c')]).toEqual([
     'a',
     'a',
@@ -58,6 +63,7 @@ test('a paced page is served again, unless it is the first that is degraded', as
     'gap 2',
     'gap 2',
   ])
+  expect([await read('a', false, 2), await read('b', false, 2)]).toEqual(['a', 'b'])
 })
 
 test('warnings of a retired read and of sign-ins are not observed', () => {

@@ -75,8 +75,8 @@ describe.each(kinds)('on $name', ({ options, address }) => {
     const first = await t.service.listIssuesPage({ ...t.on, itemsPerPage: 2 })
     const second = await t.service.listIssuesPage({ ...t.on, itemsPerPage: 2, cursor: first.cursor })
     expect([titlesOf(first), titlesOf(second), second.hasMore]).toEqual([
-      ['Offen', 'Offen', 'Resolved'],
-      ['Offen'],
+      ['Offen', 'Resolved'],
+      ['Offen', 'Offen'],
       false,
     ])
     expect(first.items.every(({ closed, viewer, assignees }) => !closed && viewer?.id === assignees?.[0]?.id)).toBe(
@@ -143,8 +143,27 @@ describe.each(kinds)('on $name', ({ options, address }) => {
     expect((await t.service.listProjects(t.on)).items[0]).toMatchObject({ org: 'acme', name: 'My Web' })
   })
 
-  test('a project that fails is named, and leaves the others whole', async () => {
+  test('many projects take no more requests than one', async () => {
     await using t = await start(options, address)
+    const read = async () => {
+      t.hosts.requests.length = 0
+      const rows = [await t.service.sweepPullRequests({ targets: [t.on] }), await t.service.listIssuesPage(t.on)]
+      return [t.hosts.requests.length, ...rows.map(({ items }) => items.length)]
+    }
+    t.azure.addPullRequest(appPath)
+    t.azure.addWorkItem('acme/My Web')
+    await read()
+    const [few] = await read()
+    for (let n = 0; n < 30; n++) t.azure.addProject(`acme/Project ${n}`)
+    t.azure.addWorkItem('acme/Project 7', { type: 'Bug' })
+    t.azure.addWorkItem('acme/Project 7', { type: 'Bug', state: 'Closed' })
+    await read()
+    expect(await read()).toEqual([few, 1, 2])
+  })
+
+  test('a project that fails is named, and leaves the others whole, where they are asked one by one', async () => {
+    await using t = await start(options, address)
+    t.hosts.intercept(({ url }) => /\/acme\/_apis\/git\/pullRequests/i.test(url.pathname), { status: 404 })
     t.azure.addPullRequest(appPath)
     t.azure.addPullRequest('acme/Tools/cli')
     t.hosts.intercept('/Tools/', { status: 500 })

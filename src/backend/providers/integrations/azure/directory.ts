@@ -6,6 +6,7 @@ import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { AzureOrganizationRecord } from '#backend/providers/clients/azure/provider/accounts.ts'
 import { getAzureGroupIdsForUser } from '#backend/providers/clients/azure/reads/groups.ts'
+import type { WorkItemTypesByProject } from '#backend/providers/clients/azure/reads/own-work-items.ts'
 import { failedReadMetadata } from '#backend/providers/clients/core/read-failure.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import { type AzureAccess, getCollectionApiOptions } from './access.ts'
@@ -38,6 +39,8 @@ export class AzureDirectory {
   readonly #projects = new PromiseCache<string, ProjectList>({ createTTL: listLifetimeMs })
   readonly #repositories = new PromiseCache<string, ProviderRepositoryRecord[]>({ createTTL: listLifetimeMs })
   readonly #groupIds = new PromiseCache<string, string[]>({ createTTL: listLifetimeMs })
+  readonly #withoutWholeLists = new Set<string>()
+  readonly #ownWorkItemTypes = new Map<string, WorkItemTypesByProject>()
 
   constructor(readOrganizations: ReadOrganizations) {
     this.#readOrganizations = readOrganizations
@@ -113,6 +116,17 @@ export class AzureDirectory {
     )
   }
 
+  /** Whether the pull requests of all projects of an organization can be asked for together. */
+  listsWhole = (access: AzureAccess, organization: string): boolean =>
+    !this.#withoutWholeLists.has(keyOf(access, organization))
+
+  noteNoWholeLists = (access: AzureAccess, organization: string): void =>
+    void this.#withoutWholeLists.add(keyOf(access, organization))
+
+  /** Where in an organization the user has been found to have work items. Reads add to it. */
+  getOwnWorkItemTypes = (access: AzureAccess, organization: string): WorkItemTypesByProject =>
+    this.#ownWorkItemTypes.getOrInsertComputed(keyOf(access, organization), () => new Map())
+
   clear(): void {
     for (const cache of [
       this.#organizations,
@@ -120,6 +134,8 @@ export class AzureDirectory {
       this.#projects,
       this.#repositories,
       this.#groupIds,
+      this.#withoutWholeLists,
+      this.#ownWorkItemTypes,
     ]) {
       cache.clear()
     }

@@ -11,13 +11,14 @@ import type {
 import type { PullRequestRelationship, RepositoryInput } from '#common/providers/search-criteria.ts'
 import { sameAzureName } from '#backend/providers/clients/azure/model/addresses.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import { ProviderClientError, ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
 import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 import type { ListAnswer, PullRequestListOptions } from '../git-host/hook-types.ts'
 import { fromProviderPullRequest, toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
 import { readScopesPage, type ScopeReader, withGaps } from '../git-host/scope-pages.ts'
 import { type AzureAccess, getCollectionApiOptions } from './access.ts'
 import type { AzureDirectory } from './directory.ts'
-import { planPullRequestReads } from './pull-request-plans.ts'
+import { type PlannedRead, planPullRequestReads } from './pull-request-plans.ts'
 
 /** A whole project, or one repository of it. */
 export interface PullRequestSource {
@@ -26,17 +27,28 @@ export interface PullRequestSource {
   name?: string
 }
 
+/** All projects of an organization together. */
+interface OrganizationSource {
+  namespace: string
+  projects: readonly string[]
+}
+
+type PullRequestReader = ScopeReader<ProviderPullRequestRecord>
+
 type ReadOptions = Pick<PullRequestListOptions, 'state' | 'pageSize'> & {
   relationships: readonly PullRequestRelationship[]
 }
+
+const isOrganization = (source: PullRequestSource | OrganizationSource): source is OrganizationSource =>
+  'projects' in source
 
 /** One reader for each list that has to be asked of each source. */
 export async function openPullRequestReaders(
   access: AzureAccess,
   directory: AzureDirectory,
-  sources: readonly PullRequestSource[],
+  sources: readonly (PullRequestSource | OrganizationSource)[],
   { state, relationships, pageSize }: ReadOptions,
-): Promise<{ readers: ScopeReader<ProviderPullRequestRecord>[]; failures: ProviderReadFailure[] }> {
+): Promise<{ readers: PullRequestReader[]; failures: ProviderReadFailure[] }> {
   const { api, token } = access
   const organizations = sources.map(({ namespace }) => namespace)
   const { byOrganization, failures } = await planPullRequestReads(
@@ -47,26 +59,52 @@ export async function openPullRequestReaders(
     toProviderPullRequestStates(state),
   )
 
-  const readers = sources.flatMap(({ namespace, project, name }) => {
-    const repositoryId = name && `${namespace}/${project}/${name}`
+  const listPage = async (
+    { namespace, project, name }: { namespace: string; project?: string; name?: string },
+    read: PlannedRead,
+    cursor: string | undefined,
+  ): Promise<PagedResult<ProviderPullRequestRecord>> => {
+    const input = { ...getCollectionApiOptions(access, namespace), ...read.filters, pageSize, cursor }
+    const page = await (name === undefined
+      ? api.getPagedResult(token, 'getPullRequestsForAzureProjectFn', { ...input, namespace, project })
+      : api.getPullRequestsForRepo(token, { namespace, project, name }, input))
+    return { ...page, values: read.select(page.values) }
+  }
+
+  function toReader(source: PullRequestSource | OrganizationSource, read: PlannedRead): PullRequestReader {
+    const { namespace } = source
+    const { project, name } = isOrganization(source) ? {} : source
     const scope: CollectionScope = {
       providerId: token.providerId,
       resourceId: namespace,
       projectId: project,
-      repositoryId,
+      repositoryId: name && `${namespace}/${project}/${name}`,
     }
-    return (byOrganization.get(namespace.toLowerCase()) ?? []).map((read) => ({
-      key: JSON.stringify([namespace, project, name, read.key]),
+    const key = JSON.stringify([namespace, project, name, read.key])
+    if (!isOrganization(source)) return { key, scope, readPage: (cursor) => listPage(source, read, cursor) }
+
+    return {
+      key,
       scope,
-      async readPage(cursor: string | undefined) {
-        const input = { ...getCollectionApiOptions(access, namespace), ...read.filters, pageSize, cursor }
-        const page = await (name === undefined
-          ? api.getPagedResult(token, 'getPullRequestsForAzureProjectFn', { ...input, namespace, project })
-          : api.getPullRequestsForRepo(token, { namespace, project, name }, input))
-        return { ...page, values: read.select(page.values) }
+      async readPage(cursor) {
+        if (directory.listsWhole(access, namespace)) {
+          try {
+            return await listPage({ namespace }, read, cursor)
+          } catch (err) {
+            if (!(ProviderNotFoundError.is(err) || ProviderClientError.is(err))) throw err
+            // Not every server has this list.
+            directory.noteNoWholeLists(access, namespace)
+          }
+        }
+        const projects = source.projects.map((each) => toReader({ namespace, project: each }, read))
+        return readScopesPage(projects, cursor)
       },
-    }))
-  })
+    }
+  }
+
+  const readers = sources.flatMap((source) =>
+    (byOrganization.get(source.namespace.toLowerCase()) ?? []).map((read) => toReader(source, read)),
+  )
   return { readers, failures }
 }
 
@@ -80,7 +118,10 @@ export async function listMyPullRequests(
 ): ListAnswer<PullRequest> {
   const projects = await directory.getAllProjects(access)
   if (!projects) return undefined
-  const sources = projects.values.map(({ resourceName, name }) => ({ namespace: resourceName, project: name }))
+  const sources = [...Map.groupBy(projects.values, ({ resourceName }) => resourceName)].map(([namespace, own]) => ({
+    namespace,
+    projects: own.map(({ name }) => name),
+  }))
   const relationships = options.filters?.length
     ? options.filters
     : (['author', 'review-requested', 'reviewed-by'] as const)
@@ -102,7 +143,7 @@ export function listPullRequestsOfRepositories(
 async function readPage(
   access: AzureAccess,
   directory: AzureDirectory,
-  sources: readonly PullRequestSource[],
+  sources: readonly (PullRequestSource | OrganizationSource)[],
   projects: readonly ItemProject[],
   options: PullRequestListOptions & ReadOptions,
 ): Promise<PagedResult<PullRequest>> {

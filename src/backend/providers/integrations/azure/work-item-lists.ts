@@ -1,8 +1,11 @@
 import { toIssueShape } from '#common/providers/models/issue-mappers.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
+import type { ProviderIssueRecord } from '#common/providers/provider-records.ts'
 import type { IssueRelationship, RepositoryInput } from '#common/providers/search-criteria.ts'
+import { getOwnAzureWorkItems } from '#backend/providers/clients/azure/reads/own-work-items.ts'
 import { getIssuesForAzureProject } from '#backend/providers/clients/azure/reads/work-items.ts'
 import type { AzureProjectScope } from '#backend/providers/clients/azure/rest/work-item-requests.ts'
+import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 import type { IssueListOptions, ListAnswer, RepositoryIssuesPage } from '../git-host/hook-types.ts'
 import { readScopesPage, withGaps } from '../git-host/scope-pages.ts'
 import { type AzureAccess, getCollectionApiOptions } from './access.ts'
@@ -33,17 +36,58 @@ export async function listMyWorkItems(
     ...options,
     filters: options.filters?.length ? options.filters : ['assignee', 'author'],
   }
-  const projects = repos ? undefined : await directory.getAllProjects(access)
-  if (!repos && !projects) return undefined
-  const scopes = projects?.values.map(({ resourceName, name }) => ({ namespace: resourceName, project: name })) ?? []
-  const { values, viewers, ...page } = await (repos
+  const page = await (repos
     ? listWorkItemsOfRepositories(access, directory, repos, mine)
-    : readPage(access, directory, scopes, toRelationships(mine), mine))
+    : listWorkItemsOfOrganizations(access, directory, mine))
+  if (!page) return undefined
+  const { values, viewers, ...rest } = page
   const issues = values.flatMap(
     (record, index) =>
       toIssueShape(record, access.integration, { projection: 'account', viewer: viewers?.[index] }) ?? [],
   )
-  return withGaps({ ...page, values: issues }, projects?.metadata)
+  return { ...rest, values: issues }
+}
+
+async function listWorkItemsOfOrganizations(
+  access: AzureAccess,
+  directory: AzureDirectory,
+  options: IssueListOptions,
+): Promise<RepositoryIssuesPage | undefined> {
+  const relationships = toRelationships(options)
+  if (relationships.includes('any-assignee')) {
+    // These can be of all types of all projects.
+    const projects = await directory.getAllProjects(access)
+    const scopes = projects?.values.map(({ resourceName, name }) => ({ namespace: resourceName, project: name }))
+    return scopes && withGaps(await readPage(access, directory, scopes, relationships, options), projects?.metadata)
+  }
+
+  const organizations = await directory.getOrganizations(access)
+  const { state = 'open', sort, pageSize } = options
+  const readers = organizations?.map(({ name }) => ({
+    key: name,
+    scope: { providerId: access.token.providerId, resourceId: name },
+    readPage: (cursor: string | undefined) =>
+      getOwnAzureWorkItems(access.api, access.token, name, directory.getOwnWorkItemTypes(access, name), {
+        ...getCollectionApiOptions(access, name),
+        state,
+        relationships,
+        sort,
+        pageSize,
+        cursor,
+      }),
+  }))
+  return readers && withViewers(access, directory, await readScopesPage(readers, options.cursor))
+}
+
+async function withViewers(
+  access: AzureAccess,
+  directory: AzureDirectory,
+  page: PagedResult<ProviderIssueRecord>,
+): Promise<RepositoryIssuesPage> {
+  const viewers = page.values.map(({ project }) =>
+    directory.viewers.getOrganizationViewer(access, project?.namespace ?? ''),
+  )
+  return { ...page, viewers: await Promise.all(viewers) }
 }
 
 function toRelationships({ filters = [], includeAllAssignees }: IssueListOptions): IssueRelationship[] {
@@ -71,9 +115,5 @@ async function readPage(
       })
     },
   }))
-  const page = await readScopesPage(readers, cursor)
-  const viewers = page.values.map(({ project }) =>
-    directory.viewers.getOrganizationViewer(access, project?.namespace ?? ''),
-  )
-  return { ...page, viewers: await Promise.all(viewers) }
+  return withViewers(access, directory, await readScopesPage(readers, cursor))
 }

@@ -50,7 +50,7 @@ const pageSizeOf = ({ pageSize }: AzurePullRequestFilters) => clampPageSize(page
 
 const repositoryKey = ({ namespace, project, name }: RepositoryInput) => `${namespace}/${project}/${name}`
 
-const isInProject = (repo: RepositoryInput, { namespace, project }: AzureProjectScope) =>
+const isInProject = (repo: RepositoryInput, { namespace, project }: { namespace: string; project?: string }) =>
   sameAzureName(repo.namespace, namespace) && sameAzureName(repo.project, project)
 
 async function readList(
@@ -78,14 +78,15 @@ function getPullRequestsForRepoBase(rest: AzureRestContext, repo: RepositoryInpu
   return readList(rest, `${getRepoApiUrl(rest, repo)}/pullRequests`, repo.namespace, filters)
 }
 
+/** Without a project, of all projects of the organization that the user can see. */
 function getPullRequestsForProjectBase(
   rest: AzureRestContext,
-  scope: AzureProjectScope,
+  scope: { namespace: string; project?: string },
   { repo, ...filters }: AzurePullRequestFilters & { repo?: RepositoryInput },
 ) {
   if (repo && !isInProject(repo, scope)) throw new Error('Could not fetch pull requests, project mismatch')
-  const url = rest.collectionUrl(scope.namespace) + path`/${scope.project}/_apis/git/pullRequests`
-  return readList(rest, url, scope.namespace, filters, repo?.id)
+  const place = rest.collectionUrl(scope.namespace) + (scope.project === undefined ? '' : path`/${scope.project}`)
+  return readList(rest, `${place}/_apis/git/pullRequests`, scope.namespace, filters, repo?.id)
 }
 
 /** A repository that can't be read is left out: its pull requests are still worth showing. */
@@ -159,7 +160,7 @@ export function azurePullRequestReads(createRestApiContext: CreateRestContext) {
     },
 
     async getPullRequestsForProject(
-      input: AzurePullRequestFilters & AzureProjectScope & { repo?: RepositoryInput },
+      input: AzurePullRequestFilters & { namespace: string; project?: string; repo?: RepositoryInput },
       options?: ProviderRequestOptions,
     ): PullRequestsPage {
       const rest = createRestApiContext(options)

@@ -77,6 +77,22 @@ export function buildWorkItemQueries(filter: WorkItemFilter, projects?: readonly
   return splitWorkItemQuery(candidates, build).map(build)
 }
 
+/** The user's work items of every other type. */
+export function buildQueryBeyondTypes(
+  relationships: readonly IssueRelationship[],
+  types: ReadonlyMap<string, ReadonlySet<string>>,
+): string {
+  const others = [...types].map(([project, names]) => {
+    const isOther = [...names].map((name) => `[System.WorkItemType] <> ${quote(name)}`)
+    return anyOf([`[System.TeamProject] <> ${quote(project)}`, `(${isOther.join(' AND ')})`])
+  })
+  const build = (beyond: readonly string[]) =>
+    select([...filterConditions({ state: 'all', relationships }), ...beyond], orderClause())
+  const query = build(others)
+  // So many types leave it to the newest work items to tell of new ones.
+  return query.length <= maxQueryLength ? query : build([])
+}
+
 /** Lets the server order exactly the given work items, so that its collation decides and not ours. */
 export function buildRankingQuery(ids: readonly number[], sort: IssueSort | undefined): string {
   return select([`[System.Id] IN (${ids.join(', ')})`], orderClause(sort))
