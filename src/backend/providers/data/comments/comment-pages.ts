@@ -1,12 +1,13 @@
 /** How each provider's list of comments is walked to its newest ones. */
 import { z } from 'zod'
-import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import type { IssueComment } from '#common/providers/item-texts.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { readNewestComments } from '#backend/providers/clients/github/host/items.ts'
 import type { Found } from '#backend/providers/clients/github/host/read.ts'
 import { linkedPages, UpstreamStatusError, type ApiRequest } from './api-requests.ts'
+import { askGitHub } from './ask-github.ts'
 import type { GitHubTarget, JiraTarget } from './item-targets.ts'
 
 /** `unconfirmed`: the list kept changing, so nobody can tell whether these are its newest. */
@@ -87,17 +88,17 @@ export async function readGitHubComments(
 
 /** By its node an issue is found in one request, also after it was moved to another repository. */
 export async function readGitHubNodeComments(request: ApiRequest, id: string): Promise<CommentsRead> {
-  const { write, read } = readNewestComments(id, maxComments)
-  const { document: query, variables } = write({ isCloud: true, has: () => true })
-  const { json, response } = await request('/graphql', { query, variables })
-  const found = read(recordOf(json) ?? {})
-  if (found.is !== 'found') throw new UpstreamStatusError(response.status, { refused: isRefusal(found) })
-  const { nodes, pageInfo } = found.value
-  return newest(rowsOf(nodes, response), pageInfo.hasPreviousPage, (node) => {
-    const { name, login = ghost, avatarUrl } = recordOf(node.author) ?? {}
-    const { createdAt, body, url } = node
-    return { id: node.fullDatabaseId ?? node.id, name: name || login, avatarUrl, createdAt, body, url }
-  })
+  const { answer, status } = await askGitHub(request, readNewestComments(id, maxComments))
+  if (answer.is !== 'found') throw new UpstreamStatusError(status, { refused: isRefusal(answer) })
+  const { nodes, pageInfo } = answer.value
+  return newest(
+    recordsOf(nodes),
+    pageInfo.hasPreviousPage,
+    ({ id: nodeId, fullDatabaseId, author, createdAt, body, url }) => {
+      const { name, login = ghost, avatarUrl } = recordOf(author) ?? {}
+      return { id: fullDatabaseId ?? nodeId, name: name || login, avatarUrl, createdAt, body, url }
+    },
+  )
 }
 
 const isRefusal = ({ is, because }: Exclude<Found<unknown>, { is: 'found' }>) =>

@@ -1,16 +1,41 @@
-import { z } from 'zod'
-import { recordOf, textOf } from '#common/json/read.ts'
+import { lookUp, lookUpAll, unlessCutShort, type Found } from '#backend/providers/clients/github/host/read.ts'
+import { nodesOf, type Connection, type PagedConnection } from '#backend/providers/clients/github/model/nodes.ts'
+import { pageInfoFields } from '#backend/providers/clients/github/model/selections.ts'
 import type { ApiRequest } from '../comments/api-requests.ts'
+import { askGitHub } from '../comments/ask-github.ts'
 import { toChangeAuthor, type ChangeAuthor } from './change-author.ts'
 import type { ItemPage } from './item-search.ts'
 
+interface FoundNode {
+  __typename: 'Issue' | 'PullRequest'
+  id: string
+  number: number
+  url: string
+  createdAt: string
+  updatedAt: string
+  repository: { nameWithOwner: string }
+}
+
 const itemFields = 'id number url createdAt updatedAt repository { nameWithOwner }'
-const searchQuery = `query automationSearch($query: String!, $after: String) {
-  search(type: ISSUE, query: $query, first: 100, after: $after) {
-    pageInfo { hasNextPage endCursor }
-    nodes { __typename ... on Issue { ${itemFields} } ... on PullRequest { ${itemFields} } }
-  }
-}`
+
+const readPage = (query: string, after: string | undefined) =>
+  lookUp<PagedConnection<FoundNode>>(
+    'automationSearch',
+    { query: ['String!', query], after: ['String', after] },
+    ['search(type: ISSUE, query: $query, first: 100, after: $after)'],
+    () => `${pageInfoFields} nodes { __typename ... on Issue { ${itemFields} } ... on PullRequest { ${itemFields} } }`,
+  )
+
+type Person = { login: string } | null
+type Commit = { committedDate: string; author: { user: Person } | null }
+
+interface ChangedNode {
+  lastEditedAt: string | null
+  editor: Person
+  author: Person
+  /** Of the events that aren't asked for, nothing is told. */
+  timelineItems: Connection<{ at?: string; by?: Person; commit?: Commit }>
+}
 
 const byActor = (names: string) =>
   names
@@ -25,49 +50,24 @@ const pullRequestEntries = `${issueEntries}
   ${byActor('Merged HeadRefForcePushed ReviewRequested ReadyForReview ConvertToDraft BaseRefChanged')}`
 const changesOf = (entries: string) =>
   `lastEditedAt editor { login } author { login } timelineItems(since: $since, last: 100) { nodes { ${entries} } }`
-const changesQuery = `query automationChanges($id: ID!, $since: DateTime!) {
-  viewer { login }
-  node(id: $id) { ... on Issue { ${changesOf(issueEntries)} } ... on PullRequest { ${changesOf(pullRequestEntries)} } }
-}`
 
-const foundItem = z.object({
-  __typename: z.string(),
-  id: z.string(),
-  number: z.number(),
-  url: z.string(),
-  createdAt: z.coerce.date(),
-  updatedAt: z.coerce.date(),
-  repository: z.object({ nameWithOwner: z.string() }),
-})
-const searchAnswer = z.object({
-  search: z.object({
-    pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullish() }),
-    nodes: z.array(foundItem.nullable()),
-  }),
-})
+const readChanges = (id: string, since: string) =>
+  lookUpAll<[string, ChangedNode]>(
+    'automationChanges',
+    [
+      { steps: ['viewer', 'login'] },
+      {
+        steps: ['node(id: $id)'],
+        fields: () =>
+          `... on Issue { ${changesOf(issueEntries)} } ... on PullRequest { ${changesOf(pullRequestEntries)} }`,
+      },
+    ],
+    { variables: { id: ['ID!', id], since: ['DateTime!', since] } },
+  )
 
-const person = z.object({ login: z.string() }).nullish()
-const time = z.string().nullish()
-const commit = z.object({ committedDate: time, author: z.object({ user: person }).nullish() })
-const entry = z.object({ at: time, by: person, commit: commit.nullish() })
-const changesAnswer = z.object({
-  viewer: person,
-  node: z
-    .object({
-      lastEditedAt: time,
-      editor: person,
-      author: person,
-      timelineItems: z.object({ nodes: z.array(entry.nullable()) }),
-    })
-    .nullable(),
-})
-
-async function ask<Answer>(request: ApiRequest, answer: z.ZodType<Answer>, query: string, variables: object) {
-  const { data, errors } = recordOf((await request('/graphql', { query, variables })).json) ?? {}
-  const parsed = answer.safeParse(data)
-  if (parsed.success) return parsed.data
-  const message = Array.isArray(errors) && textOf(recordOf(errors[0])?.message)
-  throw new Error(message || "GitHub's answer can't be read.")
+function required<Value>(found: Found<Value>): Value {
+  if (found.is === 'found') return found.value
+  throw new Error(found.because.message || "GitHub's answer can't be read.")
 }
 
 /**
@@ -84,33 +84,34 @@ export function splitByScope(query: string): string[] {
 
 export async function searchGitHubPage(request: ApiRequest, text: string, after?: string): Promise<ItemPage> {
   const query = `${text.replace(/(?<!\S)sort:\S+/g, '').trim()} sort:updated-desc`
-  const { nodes, pageInfo } = (await ask(request, searchAnswer, searchQuery, { query, after })).search
+  const { nodes, pageInfo } = required(unlessCutShort((await askGitHub(request, readPage(query, after))).answer))
   return {
     next: (pageInfo.hasNextPage && pageInfo.endCursor) || undefined,
-    items: nodes
-      .filter((node) => node !== null)
-      .map(({ __typename, id, number, url, createdAt, updatedAt, repository }) => ({
-        kind: __typename === 'PullRequest' ? 'pr' : 'issue',
-        ref: `${repository.nameWithOwner}#${number}`,
-        url,
-        createdAt: createdAt.toISOString(),
-        changedAt: updatedAt.toISOString(),
-        findChangeAuthor: (since) => findChangeAuthor(request, id, since),
-      })),
+    items: nodesOf({ nodes }).map(({ __typename, id, number, url, createdAt, updatedAt, repository }) => ({
+      kind: __typename === 'PullRequest' ? 'pr' : 'issue',
+      ref: `${repository.nameWithOwner}#${number}`,
+      url,
+      createdAt: new Date(createdAt).toISOString(),
+      changedAt: new Date(updatedAt).toISOString(),
+      findChangeAuthor: (since) => findChangeAuthor(request, id, since),
+    })),
   }
 }
 
 async function findChangeAuthor(request: ApiRequest, id: string, since: string): Promise<ChangeAuthor> {
-  const { viewer, node } = await ask(request, changesAnswer, changesQuery, { id, since })
-  if (!node) return 'unknown'
+  const [viewer, node] = (await askGitHub(request, readChanges(id, since))).answer
+  const me = required(viewer)
+  if (node.is === 'absent') return 'unknown'
+  const { lastEditedAt, editor, author, timelineItems } = required(node)
   // A commit whose address belongs to no account is the person's on their own pull request, and else nobody's.
-  const unnamed = node.author?.login === viewer?.login ? viewer : undefined
+  const unnamed = author?.login === me ? author : null
   const changes = [
-    { at: node.lastEditedAt, by: node.editor },
-    ...node.timelineItems.nodes.map((each) =>
-      each?.commit ? { at: each.commit.committedDate, by: each.commit.author?.user ?? unnamed } : each,
+    { at: lastEditedAt, by: editor },
+    ...nodesOf(timelineItems).map((each) =>
+      each.commit ? { at: each.commit.committedDate, by: each.commit.author?.user ?? unnamed } : each,
     ),
-  ].filter((change) => Date.parse(change?.at ?? '') > Date.parse(since))
-  const authors = changes.map((change) => change?.by?.login)
-  return toChangeAuthor(authors, viewer?.login)
+  ].filter(({ at }) => Date.parse(at ?? '') > Date.parse(since))
+  const authors = changes.map(({ by }) => by?.login)
+  // What GitHub kept back may be anybody's.
+  return toChangeAuthor(node.is === 'found' && node.withheld.length > 0 ? [...authors, undefined] : authors, me)
 }

@@ -75,8 +75,11 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
       return await api.getRepo(token, owner, name, project, options)
     } catch (error) {
       if (!ProviderNotFoundError.is(error)) throw error
-      const refusal = await client.getRepositoryAccess(call, { owner, repo: name }).catch((reason: unknown) => reason)
-      throw AuthenticationError.is(refusal) ? refusal : error
+      // Whatever else keeps the REST API from telling proves no absence.
+      await client.getRepositoryAccess(call, { owner, repo: name }).catch((refusal: unknown) => {
+        if (!ProviderNotFoundError.is(refusal)) throw refusal
+      })
+      throw error
     }
   }
 

@@ -142,6 +142,16 @@ test('a branch whose pull request GitHub had no time to read is not one without'
   expect(await read()).toMatchObject({ items: [], warnings: [{}] })
 })
 
+test('a repository that GraphQL calls missing is so only when the REST API agrees', async () => {
+  await using world = await start()
+  const { github, hosts, integration, on } = world
+  github.addRepository('acme/secret', { permissions: { ada: 'hidden' } })
+  const read = () => integration.getRepoInfo({ ...on, owner: 'acme', name: 'secret' })
+  await expect(read()).rejects.toMatchObject({ name: 'ProviderNotFoundError' })
+  hosts.intercept('/repos/acme/secret', { status: 500 })
+  await expect(read()).rejects.toMatchObject({ status: 500 })
+})
+
 test.each([
   { kind: 'ghp', scopes: ['read:packages'], isTaken: false },
   { kind: 'ghp', scopes: [], isTaken: false },

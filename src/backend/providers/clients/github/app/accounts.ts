@@ -8,7 +8,6 @@ import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts
 import { readCommitAuthor, readLoginsOfEmails, readUserOfEmail, readViewer } from '../host/accounts.ts'
 import { warn } from '../host/transport.ts'
 import { isCommitId, parseNoReplyEmail } from '../model/github-service.ts'
-import { nodesOf } from '../model/nodes.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 const emailsPerRequest = 25
@@ -70,13 +69,12 @@ export const accountOperations = {
 
   async getAccountForCommit(github: GitHubRequests, owner: string, repo: string, rev: string, avatarSize?: number) {
     if (!isCommitId(rev)) return undefined
-    const commit = await github.find(readCommitAuthor('getAccountForCommit', { owner, repo }, rev, avatarSize))
-    const author = commit?.author
+    const author = await github.find(readCommitAuthor('getAccountForCommit', { owner, repo }, rev, avatarSize))
     return author ? toAccount(github, author, author.user?.login, avatarSize) : undefined
   },
 
   async getAccountForEmail(github: GitHubRequests, email: string, avatarSize?: number): Promise<Account | undefined> {
-    const [user] = nodesOf(await github.find(readUserOfEmail(email, avatarSize)))
+    const user = (await github.find(readUserOfEmail(email, avatarSize)))?.[0]
     if (!user?.login) return undefined
     return { ...(await toAccount(github, user, user.login, avatarSize)), id: user.login }
   },
@@ -88,7 +86,7 @@ export const accountOperations = {
       try {
         const found = await github.findEach(readLoginsOfEmails(batch))
         for (const [i, email] of batch.entries()) {
-          const login = found[i]?.status === 'fulfilled' && nodesOf(found[i].value)[0]?.login
+          const login = found[i]?.status === 'fulfilled' && found[i].value?.[0]?.login
           if (login) logins.set(email.toLowerCase(), login)
         }
       } catch (error) {

@@ -1,6 +1,6 @@
 /** Commits, comparisons and blame of a repository that is not cloned here. */
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
-import { findAt, writeDocument, type RepositoryName, type TypedVariables } from '../host/read.ts'
+import { inRepository, lookUpAll, repositoryVariables, type RepositoryName, type TypedVariables } from '../host/read.ts'
 import { select, type Selection } from '../model/selections.ts'
 import { limitOf, type ValuesPage } from './refs.ts'
 import type { GitHubRequests } from './requesters.ts'
@@ -106,35 +106,18 @@ async function searchCommitsAs<Value>(
 /** Something that a revision leads to, with the name of the person that asks. */
 async function findOfRevision<Item>(
   github: GitHubRequests,
-  { owner, repo }: RepositoryName,
-  {
-    operation,
-    variables,
-    fields,
-    way,
-  }: {
-    operation: string
-    variables: TypedVariables
-    fields: Selection
-    way: readonly string[]
-  },
+  name: RepositoryName,
+  operation: string,
+  variables: TypedVariables,
+  steps: readonly string[],
+  fields: Selection,
 ) {
-  const typed: TypedVariables = { owner: ['String!', owner], repo: ['String!', repo], ...variables }
-  const answer = await github.ask({
-    what: operation,
-    write: (abilities) =>
-      writeDocument(
-        `query ${operation}`,
-        typed,
-        `viewer { name }
-        repository(owner: $owner, name: $repo) { object(expression: $ref) { ... on Commit { ${fields(abilities)} } } }`,
-      ),
-    read: (whole) => ({
-      item: findAt<Item>(whole, 'repository', 'object', ...way),
-      viewer: findAt<string>(whole, 'viewer', 'name'),
-    }),
+  const revision = { steps: [inRepository, 'object(expression: $ref) as Commit', ...steps], fields }
+  const read = lookUpAll<[Item, string]>(operation, [revision, { steps: ['viewer', 'name'] }], {
+    variables: { ...repositoryVariables(name), ...variables },
   })
-  return { item: github.valueOf(answer.item), viewer: github.valueOf(answer.viewer) }
+  const [item, viewer] = await github.ask(read)
+  return { item: github.valueOf(item), viewer: github.valueOf(viewer) }
 }
 
 export const commitOperations = {
@@ -142,14 +125,11 @@ export const commitOperations = {
 
   async getBlame(github: GitHubRequests, name: RepositoryName, ref: string, path: string) {
     type Range = { startingLine: number; endingLine: number; commit: HostCommit }
-    const { item, viewer } = await findOfRevision<Range[]>(github, name, {
-      operation: 'getBlameRanges',
-      variables: { ref: ['String!', ref], path: ['String!', path] },
-      fields: (abilities) =>
-        `blame(path: $path) { ranges { startingLine endingLine commit { ${commitFields(abilities)} } } }`,
-      way: ['blame', 'ranges'],
-    })
-    return { ranges: item ?? [], viewer }
+    const variables: TypedVariables = { ref: ['String!', ref], path: ['String!', path] }
+    const steps = ['blame(path: $path)', 'ranges']
+    const fields: Selection = (abilities) => `startingLine endingLine commit { ${commitFields(abilities)} }`
+    const found = await findOfRevision<Range[]>(github, name, 'getBlameRanges', variables, steps, fields)
+    return { ranges: found.item ?? [], viewer: found.viewer }
   },
 
   async getCommit(
@@ -177,12 +157,8 @@ export const commitOperations = {
     name: RepositoryName,
     ref: string,
   ): Promise<ValuesPage<HostCommit> & { viewer?: string }> {
-    const { item, viewer } = await findOfRevision<HostCommit>(github, name, {
-      operation: 'getCommit',
-      variables: { ref: ['String!', ref] },
-      fields: commitFields,
-      way: [],
-    })
+    const variables: TypedVariables = { ref: ['String!', ref] }
+    const { item, viewer } = await findOfRevision<HostCommit>(github, name, 'getCommit', variables, [], commitFields)
     return item?.oid ? { values: [item], viewer } : { values: [] }
   },
 

@@ -3,12 +3,12 @@ import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import { readIssue, readItems, type GitHubItemCoordinate, type ItemsRead } from '../host/items.ts'
+import { lookUpIn, type TypedVariables } from '../host/read.ts'
 import { warn } from '../host/transport.ts'
 import { dateOf } from '../model/check-runs.ts'
 import { mapGitHubState, toGitHubIssueModel } from '../model/item-models.ts'
 import type { GitHubPullRequestState, IssueEtagNode, IssueNode } from '../model/nodes.ts'
 import { issueEtagFields, issueFields } from '../model/selections.ts'
-import { findInRepository } from './repositories.ts'
 import type { GitHubRequests } from './requesters.ts'
 import { describeItem, mapSettled } from './settled-items.ts'
 
@@ -29,22 +29,16 @@ interface LinkedItemNode extends Pick<
 
 export const issueOperations = {
   /** What a number in a text refers to. */
-  async getIssueOrPullRequest(github: GitHubRequests, { owner, repo, number }: GitHubItemCoordinate) {
+  async getIssueOrPullRequest(github: GitHubRequests, { number, ...repository }: GitHubItemCoordinate) {
     const fields = 'id title url closed createdAt updatedAt closedAt'
     // The two `state` fields have different types, so one needs an alias.
-    const selection = `issueOrPullRequest(number: $number) {
-      __typename
+    const selection = `__typename
       ... on Issue { ${fields} state }
-      ... on PullRequest { ${fields} pullRequestState: state }
-    }`
-    const node = await findInRepository<LinkedItemNode>(
-      github,
-      { owner, repo },
-      'getIssueOrPullRequest',
-      { number: ['Int!', number] },
-      selection,
-      'issueOrPullRequest',
-    )
+      ... on PullRequest { ${fields} pullRequestState: state }`
+    const variables: TypedVariables = { number: ['Int!', number] }
+    const steps = ['issueOrPullRequest(number: $number)']
+    const read = lookUpIn<LinkedItemNode>(repository, 'getIssueOrPullRequest', variables, steps, () => selection)
+    const node = await github.find(read)
     if (!node) return undefined
     const record = {
       provider: toProviderReference(github.provider),
@@ -67,7 +61,7 @@ export const issueOperations = {
     item: GitHubItemCoordinate,
     options: { includeBody?: boolean } = {},
   ): Promise<Issue | undefined> {
-    const node = await github.find(readIssue(item, issueFields(options)))
+    const node = await github.find(readIssue(item, () => issueFields(options)))
     return node && toGitHubIssueModel(node, github.provider, 'point')
   },
 

@@ -1,12 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
 import type { MergeQueueEntry } from '#common/providers/models/pull-request.ts'
 import type { MergeMethod } from '#common/providers/pull-request-writes.ts'
-import { ProviderClientError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
-import { findAt, writeDocument, type TypedVariables } from '../host/read.ts'
+import { inRepository, lookUpAll, repositoryVariables, writeDocument } from '../host/read.ts'
+import { runningMergeOf } from '../host/running-merge.ts'
 import { warn } from '../host/transport.ts'
-import { versionedRestHeaders } from '../model/github-service.ts'
 import { mapGitHubMergeQueueEntry } from '../model/item-models.ts'
 import { nodesOf, type Connection, type MergeQueueEntryNode } from '../model/nodes.ts'
 import { mergeQueueEntryFields } from '../model/selections.ts'
@@ -26,16 +24,6 @@ const isRunning = ({ status }: AsyncMerge) => status === 'pending' || status ===
 function hasMerged({ status, details }: AsyncMerge, failure: string): boolean {
   if (status === 'failed') warn(`${failure}: ${details?.message || 'no reason given'}`)
   return status === 'merged'
-}
-
-/** GitHub refuses a second merge while one runs, and names the one that does. */
-function runningMergeOf(error: unknown, headSha: string): AsyncMerge {
-  const refusal = ProviderClientError.is(error) ? error.original : undefined
-  const details = recordOf(refusal instanceof ProviderFetchError && recordOf(refusal.response.body)?.details)
-  const uuid = textOf(details?.uuid)
-  // One that was begun for another commit is not the merge that was asked for.
-  if (!uuid || (details?.expected_head_sha ?? headSha) !== headSha) throw error
-  return { status: 'pending', details: { uuid } }
 }
 
 async function changeQueue<Answer>(github: GitHubRequests, verb: string, change: () => Promise<Answer>) {
@@ -77,11 +65,15 @@ export const mergeOperations = {
   ): Promise<boolean> {
     const { signal } = github.call
     const target = { owner, repo, pull_number: number }
-    const options = { headers: versionedRestHeaders }
     const input = { ...target, sha, merge_method: mergeMethod }
-    const begun = await github.rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', input, options).then(
+    const begun = await github.rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', input).then(
       ({ body }): AsyncMerge => body,
-      (error: unknown) => runningMergeOf(error, sha),
+      (error: unknown): AsyncMerge => {
+        const running = runningMergeOf(error)
+        // One that was begun for another commit is not the merge that was asked for.
+        if (!running?.details.uuid || (running.details.expected_head_sha ?? sha) !== sha) throw error
+        return running
+      },
     )
     if (!isRunning(begun)) return hasMerged(begun, 'Stacked merge refused')
     const uuid = begun.details?.uuid
@@ -90,7 +82,7 @@ export const mergeOperations = {
     for (let poll = 0; poll < stackedMergePolls; poll++) {
       await delay(stackedMergePollMs, undefined, { signal }).catch(() => throwIfCancelled(signal))
       const route = 'GET /repos/{owner}/{repo}/pulls/{pull_number}/merge-async/{uuid}'
-      const { body } = await github.rest(route, { ...target, uuid }, options)
+      const { body } = await github.rest(route, { ...target, uuid })
       if (!isRunning(body)) return hasMerged(body, 'Stacked merge failed')
     }
     warn(`Timed out waiting for stacked merge of ${owner}/${repo}#${number}`)
@@ -119,25 +111,19 @@ export const mergeOperations = {
     if (branches.length === 0) return entries
 
     type Entry = MergeQueueEntryNode & { pullRequest: { number: number } | null }
-    const typed: TypedVariables = Object.fromEntries(branches.map((branch, i) => [`b${i}`, ['String!', branch]]))
-    const names = Object.keys(typed)
-    const fields = `entries(first: 100) { nodes { ${mergeQueueEntryFields} pullRequest { number } } }`
-    const queues = names.map((name) => `${name}: mergeQueue(branch: $${name}) { ${fields} }`).join('\n')
-    const answer = await github.ask({
-      what: 'merge queues',
-      write: () =>
-        writeDocument(
-          'query getMergeQueueEntriesForBranches',
-          { owner: ['String!', owner], repo: ['String!', repo], ...typed },
-          `repository(owner: $owner, name: $repo) { ${queues} }`,
-        ),
-      read: (whole) => ({
-        repository: findAt(whole, 'repository'),
-        queues: names.map((name) => findAt<Connection<Entry>>(whole, 'repository', name, 'entries')),
-      }),
-    })
-    if (!github.valueOf(answer.repository)) return undefined
-    for (const entry of answer.queues.flatMap((queue) => nodesOf(github.valueOf(queue)))) {
+    const queues = branches.map((branch, i) => ({
+      variables: { [`b${i}`]: ['String!', branch] } as const,
+      steps: [inRepository, `b${i}: mergeQueue(branch: $b${i})`, 'entries(first: 100)'],
+      fields: () => `nodes { ${mergeQueueEntryFields} pullRequest { number } }`,
+    }))
+    const read = lookUpAll<[{ id: string }, ...Connection<Entry>[]]>(
+      'getMergeQueueEntriesForBranches',
+      [{ steps: [inRepository], fields: () => 'id' }, ...queues],
+      { variables: repositoryVariables({ owner, repo }) },
+    )
+    const [repository, ...found] = await github.ask(read)
+    if (!github.valueOf(repository)) return undefined
+    for (const entry of found.flatMap((queue) => nodesOf(github.valueOf(queue)))) {
       if (entry.pullRequest) entries.set(entry.pullRequest.number, mapGitHubMergeQueueEntry(entry))
     }
     return entries

@@ -1,8 +1,8 @@
 /** Branches, tags and histories of a repository that is not cloned here. */
-import { lookUp, type RepositoryName, type TypedVariables } from '../host/read.ts'
+import { inRepository, lookUpAll, repositoryVariables, type RepositoryName, type TypedVariables } from '../host/read.ts'
 import { nodesOf, type Connection, type PagedConnection, type PageInfo } from '../model/nodes.ts'
-import { emailField, pageInfoFields } from '../model/selections.ts'
-import { findInRepository } from './repositories.ts'
+import { emailField, pageInfoFields, type GitHubAbilities } from '../model/selections.ts'
+import { findIn } from './repositories.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 export interface ValuesPage<Value> {
@@ -42,10 +42,9 @@ async function listRefs<Node>(
   { operation, filter, target }: { operation: string; filter: string; target: string },
 ): Promise<ValuesPage<Node>> {
   const variables = { query: ['String', query], cursor: ['String', cursor], limit: ['Int', limitOf(limit)] } as const
-  const fields = `refs(query: $query, ${filter}, first: $limit, after: $cursor) {
-    ${pageInfoFields} nodes { name target { oid ${target} } }
-  }`
-  const refs = await findInRepository<PagedConnection<Node>>(github, name, operation, variables, fields, 'refs')
+  const steps = [`refs(query: $query, ${filter}, first: $limit, after: $cursor)`]
+  const fields = () => `${pageInfoFields} nodes { name target { oid ${target} } }`
+  const refs = await findIn<PagedConnection<Node>>(github, name, operation, variables, steps, fields)
   if (!refs) return { values: [] }
   return {
     values: nodesOf(refs),
@@ -70,14 +69,10 @@ function readHistory(
     since: ['GitTimestamp', timeOf(since)],
     until: ['GitTimestamp', timeOf(until)],
   }
-  const fields = `object(expression: $ref) {
-    ... on Commit {
-      history(first: $first, last: $last, path: $path, since: $since, until: $until, after: $after, before: $before) {
-        pageInfo { startCursor endCursor hasNextPage hasPreviousPage } totalCount nodes { oid }
-      }
-    }
-  }`
-  return findInRepository<History>(github, name, operation, variables, fields, 'object', 'history')
+  const range = 'first: $first, last: $last, after: $after, before: $before, since: $since, until: $until'
+  const steps = ['object(expression: $ref) as Commit', `history(path: $path, ${range})`]
+  const fields = () => 'pageInfo { startCursor endCursor hasNextPage hasPreviousPage } totalCount nodes { oid }'
+  return findIn(github, name, operation, variables, steps, fields)
 }
 
 async function getCommitRefs(
@@ -90,11 +85,9 @@ async function getCommitRefs(
   return history && { pageInfo: history.pageInfo, totalCount: history.totalCount, values: nodesOf(history) }
 }
 
-async function getCommitDate(github: GitHubRequests, name: RepositoryName, sha: string): Promise<string | undefined> {
-  const variables: TypedVariables = { sha: ['GitObjectID!', sha] }
-  const fields = 'object(oid: $sha) { ... on Commit { committer { date } } }'
-  const way = ['object', 'committer', 'date']
-  return findInRepository<string>(github, name, 'getCommitDate', variables, fields, ...way)
+function getCommitDate(github: GitHubRequests, name: RepositoryName, sha: string): Promise<string | undefined> {
+  const steps = ['object(oid: $sha) as Commit', 'committer', 'date']
+  return findIn(github, name, 'getCommitDate', { sha: ['GitObjectID!', sha] }, steps)
 }
 
 /** The names of the refs whose history, at that very moment, holds one of the commits. */
@@ -113,16 +106,11 @@ async function findRefsWithCommits(
     until: moment,
     ...(branch && { ref: ['String!', `refs/heads/${branch}`] }),
   }
-  const find = <Item>(selection: string, way: string) =>
-    findInRepository<Item>(github, name, operation, variables, selection, way)
+  const find = <Item>(step: string, selection: string) =>
+    findIn<Item>(github, name, operation, variables, [step], () => selection)
   const refs = branch
-    ? [await find<RefWithHistory>(`ref(qualifiedName: $ref) { ${fields} }`, 'ref')]
-    : nodesOf(
-        await find<Connection<RefWithHistory>>(
-          `refs(first: 100, refPrefix: "${prefix}") { nodes { ${fields} } }`,
-          'refs',
-        ),
-      )
+    ? [await find<RefWithHistory>('ref(qualifiedName: $ref)', fields)]
+    : nodesOf(await find<Connection<RefWithHistory>>(`refs(first: 100, refPrefix: "${prefix}")`, `nodes { ${fields} }`))
   return refs.flatMap((ref) => {
     const commits = nodesOf(ref?.target?.history ?? ref?.target?.target?.history)
     return ref && commits.some(({ oid }) => shas.includes(oid)) ? ref.name : []
@@ -138,7 +126,7 @@ async function resolveReferenceForPath(github: GitHubRequests, name: RepositoryN
   const fields = `object(expression: $ref) { ... on Commit { history(first: 1, path: $path) { nodes { oid } } } }
     file: object(expression: $refPath) { oid }`
   type Repository = { object: { history?: Oids } | null; file: object | null }
-  const repository = await findInRepository<Repository>(github, name, 'resolveReferenceForPath', variables, fields)
+  const repository = await findIn<Repository>(github, name, 'resolveReferenceForPath', variables, [], () => fields)
   const sha = nodesOf(repository?.object?.history)[0]?.oid
   return sha === undefined ? undefined : { sha, exists: Boolean(repository?.file) }
 }
@@ -150,16 +138,14 @@ export const refOperations = {
   getCommitDate,
   resolveReferenceForPath,
 
-  async getCurrentUser(github: GitHubRequests, { owner, repo }: RepositoryName) {
+  async getCurrentUser(github: GitHubRequests, name: RepositoryName) {
     type Viewer = { name: string | null; email?: string; login: string; id: string }
-    const read = lookUp<Viewer>(
-      'getCurrentUser',
-      { owner: ['String!', owner], repo: ['String!', repo] },
-      (abilities) => `viewer { name login id ${emailField(abilities)} }
-        repository(owner: $owner, name: $repo) { viewerPermission }`,
-      'viewer',
-    )
-    const viewer = await github.find(read)
+    const lookups = [
+      { steps: ['viewer'], fields: (abilities: GitHubAbilities) => `name login id ${emailField(abilities)}` },
+      { steps: [inRepository, 'viewerPermission'] },
+    ]
+    const read = lookUpAll<[Viewer, string]>('getCurrentUser', lookups, { variables: repositoryVariables(name) })
+    const viewer = github.valueOf((await github.ask(read))[0])
     return viewer && { name: viewer.name ?? undefined, email: viewer.email, username: viewer.login, id: viewer.id }
   },
 
@@ -182,10 +168,8 @@ export const refOperations = {
   },
 
   getCommitCount(github: GitHubRequests, name: RepositoryName, ref: string): Promise<number | undefined> {
-    const variables: TypedVariables = { ref: ['String!', ref] }
-    const fields = 'ref(qualifiedName: $ref) { target { ... on Commit { history(first: 1) { totalCount } } } }'
-    const way = ['ref', 'target', 'history', 'totalCount']
-    return findInRepository<number>(github, name, 'getCommitCount', variables, fields, ...way)
+    const steps = ['ref(qualifiedName: $ref)', 'target as Commit', 'history(first: 1)', 'totalCount']
+    return findIn(github, name, 'getCommitCount', { ref: ['String!', ref] }, steps)
   },
 
   async getCommitShas(
@@ -255,14 +239,6 @@ export const refOperations = {
   async resolveReference(github: GitHubRequests, name: RepositoryName, ref: string, path?: string) {
     if (path) return (await resolveReferenceForPath(github, name, ref, path))?.sha
     const variables: TypedVariables = { ref: ['String!', ref] }
-    const way = ['object', 'oid']
-    return findInRepository<string>(
-      github,
-      name,
-      'resolveReference',
-      variables,
-      'object(expression: $ref) { oid }',
-      ...way,
-    )
+    return findIn<string>(github, name, 'resolveReference', variables, ['object(expression: $ref)', 'oid'])
   },
 }

@@ -1,22 +1,18 @@
 import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
-import { lookUpInRepository, type RepositoryName } from '../host/read.ts'
-import { versionedRestHeaders } from '../model/github-service.ts'
+import { lookUpIn, type RepositoryName } from '../host/read.ts'
 import type { StackResource } from '../model/nodes.ts'
 import type { GitHubRequests } from './requesters.ts'
 
 const stacksPerPage = 100
 const mostStackPages = 20
 
-/** `lookUpInRepository`, sent. Nothing for what doesn't exist. */
-export const findInRepository = <Item>(github: GitHubRequests, ...read: Parameters<typeof lookUpInRepository>) =>
-  github.find(lookUpInRepository<Item>(...read))
+/** `lookUpIn`, sent. Nothing for what doesn't exist. */
+export const findIn = <Item>(github: GitHubRequests, ...read: Parameters<typeof lookUpIn>) =>
+  github.find(lookUpIn<Item>(...read))
 
-async function getDefaultBranchName(github: GitHubRequests, name: RepositoryName): Promise<string | undefined> {
-  const fields = 'defaultBranchRef { name }'
-  const branch = findInRepository<{ name: string }>(github, name, 'getDefaultBranch', {}, fields, 'defaultBranchRef')
-  return (await branch)?.name
-}
+const getDefaultBranchName = (github: GitHubRequests, name: RepositoryName): Promise<string | undefined> =>
+  findIn(github, name, 'getDefaultBranch', {}, ['defaultBranchRef', 'name'])
 
 export const repositoryOperations = {
   getDefaultBranchName,
@@ -28,13 +24,9 @@ export const repositoryOperations = {
 
   async getRepositoryMetadata(github: GitHubRequests, name: RepositoryName) {
     type Named = { owner: { login: string }; name: string }
-    const repository = await findInRepository<Named & { parent: Named | null }>(
-      github,
-      name,
-      'getRepositoryMetadata',
-      {},
-      'owner { login } name parent { owner { login } name }',
-    )
+    const fields = () => 'owner { login } name parent { owner { login } name }'
+    const read = findIn<Named & { parent: Named | null }>(github, name, 'getRepositoryMetadata', {}, [], fields)
+    const repository = await read
     if (!repository) return undefined
     const { parent } = repository
     return {
@@ -47,8 +39,7 @@ export const repositoryOperations = {
   },
 
   async getRepositoryVisibility(github: GitHubRequests, name: RepositoryName) {
-    const read = findInRepository<string>(github, name, 'getRepositoryVisibility', {}, 'visibility', 'visibility')
-    const visibility = await read
+    const visibility = await findIn<string>(github, name, 'getRepositoryVisibility', {}, ['visibility'])
     return visibility && (visibility === 'PUBLIC' ? 'public' : 'private')
   },
 
@@ -65,7 +56,7 @@ export const repositoryOperations = {
     const stacks: StackResource[] = []
     for (let page = 1; page <= mostStackPages; page++) {
       const parameters = { owner, repo, per_page: stacksPerPage, page }
-      const read = github.rest('GET /repos/{owner}/{repo}/stacks', parameters, { headers: versionedRestHeaders })
+      const read = github.rest('GET /repos/{owner}/{repo}/stacks', parameters)
       const answer = await orWhenNotFound(read, undefined)
       if (!answer) return undefined
       stacks.push(...answer.body)

@@ -6,7 +6,7 @@ import {
   type IssueStateFilter,
   type PullRequestSearchCriteria,
 } from '#common/providers/search-criteria.ts'
-import { lookUpEach } from '../host/read.ts'
+import { lookUpAll } from '../host/read.ts'
 import {
   toGitHubIssueModel,
   toGitHubPullRequestModel,
@@ -98,14 +98,13 @@ async function readCounts(
   const parts = searches.map(({ scopes, query }) =>
     (scopes.length > 0 ? scopes : ['']).map((scope) => `${scope} ${query}`.trim()),
   )
-  const read = lookUpEach<string, number>(parts.flat(), {
+  const read = lookUpAll<number[]>(
     operation,
-    what: 'counts',
-    alias: 's',
-    variables: (query, i) => ({ [`q${i}`]: ['String!', query] }),
-    select: (_, i) => `search(query: $q${i}, type: ISSUE, first: 0) { issueCount }`,
-    way: ['issueCount'],
-  })
+    parts.flat().map((query, i) => ({
+      variables: { [`q${i}`]: ['String!', query] },
+      steps: [`s${i}: search(query: $q${i}, type: ISSUE, first: 0)`, 'issueCount'],
+    })),
+  )
   const counts = (await github.ask(read)).map((found) => github.valueOf(found))
   return parts.map((ofSearch) =>
     counts

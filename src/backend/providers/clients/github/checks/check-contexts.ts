@@ -2,7 +2,7 @@ import { isCancellation } from '#common/async/cancellation.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.ts'
 import type { GitHubRequests } from '../app/requesters.ts'
-import { lookUpEach, type Found } from '../host/read.ts'
+import { lookUpAll, type Found, type TypedVariables } from '../host/read.ts'
 import { warn } from '../host/transport.ts'
 import { isErrorInChecks, isToleratedError } from '../model/graphql-errors.ts'
 import {
@@ -25,11 +25,13 @@ export interface CheckContextRead {
   readsRequired?: boolean
 }
 
-export function selectCheckContexts({ kind, readsRequired }: CheckContextRead, i: number, after?: string): string {
+export const selectCheckContexts = (kind: CheckContextRead, i: number): string =>
+  `contexts(first: ${pageSize}) { ${contextFields(kind, i)} }`
+
+function contextFields({ kind, readsRequired }: CheckContextRead, i: number): string {
   const required = readsRequired ? `isRequired(pullRequestNumber: $k${i})` : ''
   const full = (fields: string) => (kind === 'full' ? fields : '')
-  return `contexts(first: ${pageSize}${after ? `, after: ${after}` : ''}) {
-    ${pageInfoFields}
+  return `${pageInfoFields}
     nodes {
       __typename
       ... on CheckRun {
@@ -37,8 +39,7 @@ export function selectCheckContexts({ kind, readsRequired }: CheckContextRead, i
         checkSuite { app { slug } ${full('workflowRun { workflow { name } }')} }
       }
       ... on StatusContext { id context state ${full('targetUrl createdAt')} ${required} }
-    }
-  }`
+    }`
 }
 
 interface Continuation {
@@ -98,19 +99,16 @@ export async function readCheckContexts(
 }
 
 async function readNextPages(github: GitHubRequests, group: readonly Continuation[], kind: CheckContextRead) {
-  const read = lookUpEach<Continuation, PagedConnection<CheckNode>>(group, {
-    operation: 'getCheckContexts',
-    what: 'check runs',
-    alias: 'c',
-    variables: ({ commitId, after, number }, i) => ({
+  const lookups = group.map(({ commitId, after, number }, i) => ({
+    variables: {
       [`c${i}`]: ['ID!', commitId],
       [`a${i}`]: ['String!', after],
       ...(kind.readsRequired && { [`k${i}`]: ['Int!', number] }),
-    }),
-    select: (_, i) =>
-      `node(id: $c${i}) { ... on Commit { statusCheckRollup { ${selectCheckContexts(kind, i, `$a${i}`)} } } }`,
-    way: ['statusCheckRollup', 'contexts'],
-  })
+    } as TypedVariables,
+    steps: [`c${i}: node(id: $c${i}) as Commit`, 'statusCheckRollup', `contexts(first: ${pageSize}, after: $a${i})`],
+    fields: () => contextFields(kind, i),
+  }))
+  const read = lookUpAll<PagedConnection<CheckNode>[]>('getCheckContexts', lookups)
   try {
     return await github.ask(read)
   } catch (error) {

@@ -6,7 +6,7 @@ import { isTransientProviderFailure } from '#backend/providers/clients/core/clas
 import { ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
 import type { GitHubRequests } from '../app/requesters.ts'
 import { mapSettled } from '../app/settled-items.ts'
-import { lookUpEach } from '../host/read.ts'
+import { lookUpAll } from '../host/read.ts'
 import { warn } from '../host/transport.ts'
 import type { CheckRunReference } from '../model/check-runs.ts'
 import { readBoundedTail, toLogTail } from './log-tail.ts'
@@ -109,13 +109,12 @@ async function readCheckRunOutputs(
   tailLines: number,
 ): Promise<SettledItem<CheckLogAnswer>[]> {
   if (nodeIds.length === 0) return []
-  const read = lookUpEach<string, Output>(nodeIds, {
-    operation: 'getCheckRunOutputs',
-    what: 'check run outputs',
-    alias: 'c',
-    variables: (id, i) => ({ [`i${i}`]: ['ID!', id] }),
-    select: (_, i) => `node(id: $i${i}) { ... on CheckRun { title summary text } }`,
-  })
+  const lookups = nodeIds.map((id, i) => ({
+    variables: { [`i${i}`]: ['ID!', id] } as const,
+    steps: [`c${i}: node(id: $i${i}) as CheckRun`],
+    fields: () => 'title summary text',
+  }))
+  const read = lookUpAll<Output[]>('getCheckRunOutputs', lookups, { what: 'check run outputs' })
   try {
     return mapSettled(await github.findEach(read), ({ title, summary, text }): CheckLogAnswer => {
       const output = [summary, text].filter((part) => part?.trim()).join('\n\n') || title?.trim()

@@ -1,7 +1,7 @@
 /** People: who asks, who wrote a commit, and whose an address is. */
-import type { ActorNode, Connection, PagedConnection } from '../model/nodes.ts'
-import { emailField, pageInfoFields, select, type GitHubAbilities } from '../model/selections.ts'
-import { lookUp, lookUpEach, lookUpInRepository, type RepositoryName } from './read.ts'
+import type { ActorNode, PagedConnection } from '../model/nodes.ts'
+import { emailField, pageInfoFields, select, type GitHubAbilities, type Selection } from '../model/selections.ts'
+import { lookUp, lookUpAll, lookUpIn, type RepositoryName, type TypedVariables } from './read.ts'
 
 export const accountFieldNames = ['name', 'email', 'avatarUrl', 'url'] as const
 export type AccountFieldName = (typeof accountFieldNames)[number]
@@ -27,88 +27,63 @@ export const readViewer = (
   operation: string,
   { avatarSize, fields = accountFieldNames }: { avatarSize?: number; fields?: readonly AccountFieldName[] },
 ) =>
-  lookUp<ActorNode>(
-    operation,
-    // GitHub refuses a query with a variable that nothing uses.
-    fields.includes('avatarUrl') ? sized(avatarSize) : {},
-    (abilities) => `viewer { ${userFields(abilities, fields)} }`,
-    'viewer',
+  // GitHub refuses a query with a variable that nothing uses.
+  lookUp<ActorNode>(operation, fields.includes('avatarUrl') ? sized(avatarSize) : {}, ['viewer'], (abilities) =>
+    userFields(abilities, fields),
   )
 
-export const readUser = (username: string, avatarSize?: number) =>
-  lookUp<ActorNode>(
-    'getUserForUsername',
-    { username: ['String!', username], ...sized(avatarSize) },
-    (abilities) => `user(login: $username) { ${userFields(abilities)} }`,
-    'user',
+export function readUser(username: string, avatarSize?: number) {
+  const variables: TypedVariables = { username: ['String!', username], ...sized(avatarSize) }
+  return lookUp<ActorNode>('getUserForUsername', variables, ['user(login: $username)'], (abilities) =>
+    userFields(abilities),
   )
+}
 
-export const readUserOfEmail = (email: string, avatarSize?: number) =>
-  lookUp<Connection<ActorNode>>(
-    'getAccountForEmail',
-    { query: ['String!', emailQuery(email)], ...sized(avatarSize) },
-    (abilities) => `search(type: USER, query: $query, first: 1) { nodes { ... on User { ${userFields(abilities)} } } }`,
-    'search',
-  )
+export function readUserOfEmail(email: string, avatarSize?: number) {
+  const variables: TypedVariables = { query: ['String!', emailQuery(email)], ...sized(avatarSize) }
+  const steps = ['search(type: USER, query: $query, first: 1)', 'nodes as User']
+  return lookUp<(ActorNode | null)[]>('getAccountForEmail', variables, steps, (abilities) => userFields(abilities))
+}
 
 export const readLoginsOfEmails = (emails: readonly string[]) =>
-  lookUpEach<string, Connection<ActorNode>>(emails, {
-    operation: 'getAccountsForEmails',
-    what: 'accounts of e-mail addresses',
-    alias: 'e',
-    variables: (email, i) => ({ [`q${i}`]: ['String!', emailQuery(email)] }),
-    select: (_, i) => `search(type: USER, query: $q${i}, first: 1) { nodes { ... on User { login } } }`,
-  })
+  lookUpAll<(ActorNode | null)[][]>(
+    'getAccountsForEmails',
+    emails.map((email, i) => ({
+      variables: { [`q${i}`]: ['String!', emailQuery(email)] },
+      steps: [`e${i}: search(type: USER, query: $q${i}, first: 1)`, 'nodes as User'],
+      fields: () => 'login',
+    })),
+  )
 
 export interface CommitAuthorNode extends Record<'name' | 'email' | 'avatarUrl', string | null> {
   /** Nobody's, for an address that belongs to no account. */
   user: { login: string } | null
 }
 
-export const readCommitAuthor = (operation: string, name: RepositoryName, oid: string, avatarSize?: number) =>
-  lookUpInRepository<{ author?: CommitAuthorNode | null }>(
-    name,
-    operation,
-    { oid: ['GitObjectID!', oid], ...sized(avatarSize) },
-    'object(oid: $oid) { ... on Commit { author { name email avatarUrl(size: $avatarSize) user { login } } } }',
-    'object',
-  )
+export function readCommitAuthor(operation: string, name: RepositoryName, oid: string, avatarSize?: number) {
+  const variables: TypedVariables = { oid: ['GitObjectID!', oid], ...sized(avatarSize) }
+  const fields = 'name email avatarUrl(size: $avatarSize) user { login }'
+  return lookUpIn<CommitAuthorNode>(name, operation, variables, ['object(oid: $oid) as Commit', 'author'], () => fields)
+}
 
 export interface ListPage {
   first: number
   cursor: string | undefined
 }
 
-const people = ({ first }: ListPage, fields: string) =>
-  `(first: ${first}, after: $cursor) { ${pageInfoFields} nodes { ${fields} } }`
-
-const personFields = (abilities: GitHubAbilities) =>
-  select('id databaseId login name avatarUrl url', emailField(abilities))
+type People = PagedConnection<ActorNode>
+const after = ({ cursor }: ListPage) => ({ cursor: ['String', cursor] }) as const
+const listOf = (list: string, { first }: ListPage) => `${list}(first: ${first}, after: $cursor)`
+const listFields: Selection = (abilities) =>
+  `${pageInfoFields} nodes { id databaseId login name avatarUrl url ${emailField(abilities)} }`
 
 export const readAssignableUsers = (name: RepositoryName, page: ListPage) =>
-  lookUpInRepository<PagedConnection<ActorNode>>(
-    name,
-    'getAccountsForRepo',
-    { cursor: ['String', page.cursor] },
-    (abilities) => `assignableUsers${people(page, personFields(abilities))}`,
-    'assignableUsers',
-  )
+  lookUpIn<People>(name, 'getAccountsForRepo', after(page), [listOf('assignableUsers', page)], listFields)
 
 export const readOrganizations = (page: ListPage) =>
-  lookUp<PagedConnection<ActorNode>>(
-    'getOrgsForCurrentUser',
-    { cursor: ['String', page.cursor] },
-    (abilities) => `viewer { organizations${people(page, personFields(abilities))} }`,
-    'viewer',
-    'organizations',
-  )
+  lookUp<People>('getOrgsForCurrentUser', after(page), ['viewer', listOf('organizations', page)], listFields)
 
-export const readMembers = (org: string, page: ListPage) =>
-  lookUp<PagedConnection<ActorNode>>(
-    'getOrgMember',
-    { org: ['String!', org], cursor: ['String', page.cursor] },
-    (abilities) => `viewer { organization(login: $org) { membersWithRole${people(page, personFields(abilities))} } }`,
-    'viewer',
-    'organization',
-    'membersWithRole',
-  )
+export function readMembers(org: string, page: ListPage) {
+  const steps = ['viewer', 'organization(login: $org)', listOf('membersWithRole', page)]
+  return lookUp<People>('getOrgMember', { org: ['String!', org], ...after(page) }, steps, listFields)
+}

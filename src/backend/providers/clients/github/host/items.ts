@@ -13,48 +13,34 @@ import {
   emailField,
   pageInfoFields,
   pullRequestFields,
-  type PullRequestSelection,
   type Selection,
 } from '../model/selections.ts'
 import {
+  inRepository,
   lookUp,
-  lookUpEach,
-  lookUpInRepository,
-  type Found,
-  type GitHubRead,
+  lookUpAll,
+  lookUpIn,
+  repositoryVariables,
   type RepositoryName,
   type TypedVariables,
 } from './read.ts'
+
+type Candidates = Connection<PullRequestNode>
 
 export interface GitHubItemCoordinate extends RepositoryName {
   number: number
 }
 
-export const readIssue = ({ number, ...repository }: GitHubItemCoordinate, fields: string) =>
-  lookUpInRepository<IssueNode>(
-    repository,
-    'getIssue',
-    { number: ['Int!', number] },
-    `issue(number: $number) { ${fields} }`,
-    'issue',
-  )
+export const readIssue = ({ number, ...repository }: GitHubItemCoordinate, fields: Selection) =>
+  lookUpIn<IssueNode>(repository, 'getIssue', { number: ['Int!', number] }, ['issue(number: $number)'], fields)
 
-export const readPullRequest = ({ number, ...repository }: GitHubItemCoordinate, fields: Selection) =>
-  lookUpInRepository<PullRequestNode>(
-    repository,
-    'getPullRequest',
-    { number: ['Int!', number] },
-    (abilities) => `pullRequest(number: $number) { ${fields(abilities)} }`,
-    'pullRequest',
-  )
+export function readPullRequest({ number, ...repository }: GitHubItemCoordinate, fields: Selection) {
+  const steps = ['pullRequest(number: $number)']
+  return lookUpIn<PullRequestNode>(repository, 'getPullRequest', { number: ['Int!', number] }, steps, fields)
+}
 
 export const readPullRequestNode = (id: string, fields: Selection) =>
-  lookUp<Partial<PullRequestNode>>(
-    'getPullRequest',
-    { id: ['ID!', id] },
-    (abilities) => `node(id: $id) { ... on PullRequest { ${fields(abilities)} } }`,
-    'node',
-  )
+  lookUp<Partial<PullRequestNode>>('getPullRequest', { id: ['ID!', id] }, ['node(id: $id) as PullRequest'], fields)
 
 export interface ItemsRead {
   operation: string
@@ -68,116 +54,89 @@ export interface ItemsRead {
   fragments?: Selection
 }
 
-export const readItems = <Node>(
+export function readItems<Node>(
   type: 'Issue' | 'PullRequest',
   items: readonly GitHubItemCoordinate[],
   { operation, what, fields, fieldsAt = () => '', variablesAt, fragments = () => '' }: ItemsRead,
-): GitHubRead<Found<Node>[]> => {
-  const field = type === 'Issue' ? 'issue' : 'pullRequest'
-  return lookUpEach(items, {
-    operation,
-    what,
-    alias: type === 'Issue' ? 'i' : 'p',
-    variables: ({ owner, repo, number }, i) => ({
+) {
+  const [field, alias] = type === 'Issue' ? ['issue', 'i'] : ['pullRequest', 'p']
+  const lookups = items.map(({ owner, repo, number }, i) => ({
+    variables: {
       [`o${i}`]: ['String!', owner],
       [`n${i}`]: ['String!', repo],
       [`k${i}`]: ['Int!', number],
       ...variablesAt?.(i),
-    }),
-    select: (_, i) =>
-      `repository(owner: $o${i}, name: $n${i}) { ${field}(number: $k${i}) { ...fields ${fieldsAt(i)} } }`,
-    fragment: (abilities) => `fragment fields on ${type} { ${fields(abilities)} } ${fragments(abilities)}`,
-    way: [field],
-  })
+    } as const,
+    steps: [`${alias}${i}: repository(owner: $o${i}, name: $n${i})`, `${field}(number: $k${i})`],
+    fields: () => `...fields ${fieldsAt(i)}`,
+  }))
+  const fragment: Selection = (abilities) =>
+    `fragment fields on ${type} { ${fields(abilities)} } ${fragments(abilities)}`
+  return lookUpAll<Node[]>(operation, lookups, { what, fragment })
 }
 
 /** Ten candidates are read to choose one, so without their reviews and checks. */
-const selectAssociated =
-  (filter: string, mergeQueue = true): Selection =>
-  (abilities) => {
-    const selection: PullRequestSelection = { groups: ['body'], mergeQueue }
-    const order = 'orderBy: { field: UPDATED_AT, direction: DESC }'
-    return `associatedPullRequests(${filter}, ${order}) { nodes { ${pullRequestFields(selection, abilities)} } }`
-  }
+const candidateFields =
+  (mergeQueue = true): Selection =>
+  (abilities) =>
+    `nodes { ${pullRequestFields({ groups: ['body'], mergeQueue }, abilities)} }`
+
+const associated = (filter: string) =>
+  `associatedPullRequests(${filter}, orderBy: { field: UPDATED_AT, direction: DESC })`
 
 export function readPullRequestsOfBranch(
   { branch, ...repository }: RepositoryName & { branch: string },
   include: readonly GitHubPullRequestState[] | undefined,
 ) {
-  const fields = selectAssociated('first: $limit, states: $include')
-  return lookUpInRepository<Connection<PullRequestNode>>(
-    repository,
-    'getPullRequestForBranch',
-    {
-      branch: ['String!', `refs/heads/${branch}`],
-      limit: ['Int!', 10],
-      include: ['[PullRequestState!]', include],
-    },
-    (abilities) => `ref(qualifiedName: $branch) { ${fields(abilities)} }`,
-    'ref',
-    'associatedPullRequests',
-  )
+  const variables: TypedVariables = {
+    branch: ['String!', `refs/heads/${branch}`],
+    limit: ['Int!', 10],
+    include: ['[PullRequestState!]', include],
+  }
+  const steps = ['ref(qualifiedName: $branch)', associated('first: $limit, states: $include')]
+  return lookUpIn<Candidates>(repository, 'getPullRequestForBranch', variables, steps, candidateFields())
 }
 
 export function readPullRequestsOfCommit(repository: RepositoryName, rev: string) {
-  const fields = selectAssociated('first: 10')
-  return lookUpInRepository<Connection<PullRequestNode>>(
-    repository,
-    'getPullRequestForCommit',
-    { rev: ['GitObjectID!', rev] },
-    (abilities) => `object(oid: $rev) { ... on Commit { ${fields(abilities)} } }`,
-    'object',
-    'associatedPullRequests',
-  )
+  const steps = ['object(oid: $rev) as Commit', associated('first: 10')]
+  const variables: TypedVariables = { rev: ['GitObjectID!', rev] }
+  return lookUpIn<Candidates>(repository, 'getPullRequestForCommit', variables, steps, candidateFields())
 }
 
-export const readPullRequestsOfCommits = (
-  { owner, repo }: RepositoryName,
-  shas: readonly string[],
-  mergeQueue: boolean,
-): GitHubRead<Found<Connection<PullRequestNode>>[]> =>
-  lookUpEach(shas, {
-    operation: 'getPullRequestsForCommits',
+export function readPullRequestsOfCommits(repository: RepositoryName, shas: readonly string[], mergeQueue: boolean) {
+  const lookups = shas.map((sha, i) => ({
+    variables: { [`c${i}`]: ['GitObjectID!', sha] } as const,
+    steps: [`c${i}: ${inRepository}`, `object(oid: $c${i}) as Commit`, associated('first: 10')],
+    fields: () => '...candidates',
+  }))
+  return lookUpAll<Candidates[]>('getPullRequestsForCommits', lookups, {
     what: 'pull requests of commits',
-    alias: 'c',
-    shared: { owner: ['String!', owner], repo: ['String!', repo] },
-    variables: (sha, i) => ({ [`c${i}`]: ['GitObjectID!', sha] }),
-    select: (_, i) => `repository(owner: $owner, name: $repo) { object(oid: $c${i}) { ...fields } }`,
-    fragment: (abilities) => `fragment fields on Commit { ${selectAssociated('first: 10', mergeQueue)(abilities)} }`,
-    way: ['object', 'associatedPullRequests'],
+    variables: repositoryVariables(repository),
+    fragment: (abilities) =>
+      `fragment candidates on PullRequestConnection { ${candidateFields(mergeQueue)(abilities)} }`,
   })
+}
 
-export const readPullRequestComments = (
+export function readPullRequestComments(
   { number, ...repository }: GitHubItemCoordinate,
   { first, cursor }: { first: number; cursor: string | undefined },
-) =>
-  lookUpInRepository<PagedConnection<CommentNode>>(
-    repository,
-    'getCommentsForPullRequest',
-    { number: ['Int!', number], cursor: ['String', cursor] },
-    (abilities) => {
-      const author = `author { ${accountFields} ... on User { login ${emailField(abilities)} } }`
-      const id = databaseIdField('IssueComment', abilities)
-      return `pullRequest(number: $number) {
-        comments(first: ${first}, after: $cursor) { ${pageInfoFields} nodes { id ${id} body url publishedAt ${author} } }
-      }`
-    },
-    'pullRequest',
-    'comments',
-  )
+) {
+  const variables: TypedVariables = { number: ['Int!', number], cursor: ['String', cursor] }
+  const steps = ['pullRequest(number: $number)', `comments(first: ${first}, after: $cursor)`]
+  const fields: Selection = (abilities) => {
+    const author = `author { ${accountFields} ... on User { login ${emailField(abilities)} } }`
+    return `${pageInfoFields} nodes { id ${databaseIdField('IssueComment', abilities)} body url publishedAt ${author} }`
+  }
+  return lookUpIn<PagedConnection<CommentNode>>(repository, 'getCommentsForPullRequest', variables, steps, fields)
+}
 
 /** By its node an issue is found also after it was moved to another repository. */
-export const readNewestComments = (id: string, last: number) =>
-  lookUp<Connection<CommentNode & { createdAt: string }> & { pageInfo: { hasPreviousPage: boolean } }>(
-    'IssueComments',
-    { id: ['ID!', id] },
-    (abilities) => {
-      const author = 'author { login avatarUrl ... on User { name } }'
-      const fields = `id ${databaseIdField('IssueComment', abilities)} body createdAt url ${author}`
-      return `node(id: $id) {
-        ... on Issue { comments(last: ${last}) { pageInfo { hasPreviousPage } nodes { ${fields} } } }
-      }`
-    },
-    'node',
-    'comments',
-  )
+export function readNewestComments(id: string, last: number) {
+  type Comments = Connection<CommentNode & { createdAt: string }> & { pageInfo: { hasPreviousPage: boolean } }
+  const steps = ['node(id: $id) as Issue', `comments(last: ${last})`]
+  return lookUp<Comments>('IssueComments', { id: ['ID!', id] }, steps, (abilities) => {
+    const author = 'author { login avatarUrl ... on User { name } }'
+    const fields = `id ${databaseIdField('IssueComment', abilities)} body createdAt url ${author}`
+    return `pageInfo { hasPreviousPage } nodes { ${fields} }`
+  })
+}

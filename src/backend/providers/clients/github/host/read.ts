@@ -67,71 +67,70 @@ export function writeDocument(head: string, typed: TypedVariables, selection: st
   }
 }
 
-/** One item, to which `way` leads. */
-export const lookUp = <Item>(
+/**
+ * From the outside in, each a field with its arguments: `object(oid: $oid) as Commit` is narrowed to that type. The last may
+ * be what is read itself.
+ */
+type Steps = readonly string[]
+
+const select = (steps: Steps, fields: string): string =>
+  steps.reduceRight((inner, step) => {
+    const [field = '', type] = step.split(' as ')
+    return inner ? `${field} { ${type ? `... on ${type} { ${inner} }` : inner} }` : field
+  }, fields)
+
+interface Lookup {
+  variables?: TypedVariables
+  steps: Steps
+  fields?: Selection
+}
+
+/** Several items in one request, answered in order. Fields of one name need an alias: `p0: repository(…)`. */
+export const lookUpAll = <Items extends readonly unknown[]>(
+  operation: string,
+  lookups: readonly Lookup[],
+  { what = operation, variables, fragment }: { what?: string; variables?: TypedVariables; fragment?: Selection } = {},
+): GitHubRead<{ [Index in keyof Items]: Found<Items[Index]> }> => ({
+  what,
+  write(abilities) {
+    const typed = Object.assign({ ...variables }, ...lookups.map((lookup) => lookup.variables)) as TypedVariables
+    const selections = lookups.map(({ steps, fields }) => select(steps, fields?.(abilities) ?? ''))
+    return writeDocument(`query ${operation}`, typed, selections.join('\n'), fragment?.(abilities))
+  },
+  read: (answer) =>
+    lookups.map(({ steps }) => findAt(answer, ...steps.map((step) => /^\w+/.exec(step)?.[0] ?? ''))) as never,
+})
+
+export function lookUp<Item>(
   operation: string,
   variables: TypedVariables,
-  selection: Selection,
-  ...way: string[]
-): GitHubRead<Found<Item>> => ({
-  what: operation,
-  write: (abilities) => writeDocument(`query ${operation}`, variables, selection(abilities)),
-  read: (answer) => findAt<Item>(answer, ...way),
-})
+  steps: Steps,
+  fields?: Selection,
+): GitHubRead<Found<Item>> {
+  const { read, ...all } = lookUpAll<[Item]>(operation, [{ variables, steps, fields }])
+  return { ...all, read: (answer) => read(answer)[0] }
+}
 
 export interface RepositoryName {
   owner: string
   repo: string
 }
 
-/** One item of one repository. `way` begins in the repository, which is the item when it is empty. */
-export const lookUpInRepository = <Item>(
-  { owner, repo }: RepositoryName,
+export const inRepository = 'repository(owner: $owner, name: $repo)'
+
+export const repositoryVariables = ({ owner, repo }: RepositoryName): TypedVariables => ({
+  owner: ['String!', owner],
+  repo: ['String!', repo],
+})
+
+/** One item of one repository, which is the item itself when there are no steps. */
+export const lookUpIn = <Item>(
+  name: RepositoryName,
   operation: string,
   variables: TypedVariables,
-  selection: string | Selection,
-  ...way: string[]
-) =>
-  lookUp<Item>(
-    operation,
-    { owner: ['String!', owner], repo: ['String!', repo], ...variables },
-    (abilities) => {
-      const fields = typeof selection === 'string' ? selection : selection(abilities)
-      return `repository(owner: $owner, name: $repo) { ${fields} }`
-    },
-    'repository',
-    ...way,
-  )
-
-interface EachRead<Target> {
-  operation: string
-  what: string
-  /** Each target's alias has its position behind this. */
-  alias: string
-  /** Of all targets. */
-  shared?: TypedVariables
-  variables: (target: Target, i: number) => TypedVariables
-  select: (target: Target, i: number, abilities: GitHubAbilities) => string
-  fragment?: Selection
-  /** From the alias to the item. */
-  way?: readonly string[]
-}
-
-/** Many items in one request, each under an alias and with variables of its own. Answers them in order. */
-export function lookUpEach<Target, Item>(
-  targets: readonly Target[],
-  { operation, what, alias, shared, variables, select, fragment, way = [] }: EachRead<Target>,
-): GitHubRead<Found<Item>[]> {
-  const typed = Object.assign({ ...shared }, ...targets.map(variables)) as TypedVariables
-  return {
-    what,
-    write(abilities) {
-      const selections = targets.map((target, i) => `${alias}${i}: ${select(target, i, abilities)}`)
-      return writeDocument(`query ${operation}`, typed, selections.join('\n'), fragment?.(abilities))
-    },
-    read: (answer) => targets.map((_, i) => findAt<Item>(answer, `${alias}${i}`, ...way)),
-  }
-}
+  steps: Steps,
+  fields?: Selection,
+) => lookUp<Item>(operation, { ...repositoryVariables(name), ...variables }, [inRepository, ...steps], fields)
 
 /** The item of a batch that wasn't asked for, as its id can't exist. */
 export const neverAsked: Found<never> = { is: 'absent', because: new GitHubGraphQLError({ errors: [] }) }

@@ -8,7 +8,7 @@ import { ProviderFetchError, ProviderTimeoutError } from '#backend/providers/cli
 import type { ProviderRequest, ProviderRequestFunction } from '#backend/providers/clients/core/request.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
 import { operationHead } from '#backend/providers/clients/frame/client-frame.ts'
-import { gitHubApiUrl, isGitHubCloud } from '../model/github-service.ts'
+import { gitHubApiUrl, isGitHubCloud, versionedRestHeaders } from '../model/github-service.ts'
 import type { GitHubAnswer } from '../model/graphql-errors.ts'
 import type { GitHubAbilities } from '../model/selections.ts'
 import { abilitiesOf, refusalsIn, type GitHubInstallations, type TokenFacts } from './installations.ts'
@@ -93,10 +93,13 @@ export function reachGitHub(
       const { method, path, body } = writeRequest(route, parameters as object)
       if (facts.restLimit && Date.now() < facts.restLimit.endsAt) throw facts.restLimit.refusal
       const sent = { url: `${baseUrl}${path}`, method, body }
-      return send<AnswerOf<Route>>(sent, options, { mayRetry: method === 'GET' }).catch((error: unknown) => {
-        if (error instanceof ProviderFetchError) facts.restLimit = restLimitOf(error)
-        throw error
-      })
+      const versioned = /\/(stacks|merge-async)\b/.test(route) ? { headers: versionedRestHeaders } : undefined
+      return send<AnswerOf<Route>>(sent, { ...versioned, ...options }, { mayRetry: method === 'GET' }).catch(
+        (error: unknown) => {
+          if (error instanceof ProviderFetchError) facts.restLimit = restLimitOf(error)
+          throw error
+        },
+      )
     },
     async graphql<Data>(write: (abilities: GitHubAbilities) => GitHubQuery, options?: SendOptions) {
       const first = write(abilitiesOf(baseUrl, facts))

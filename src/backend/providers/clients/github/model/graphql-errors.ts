@@ -12,10 +12,10 @@ export interface GitHubAnswer<Data = unknown> {
 /** An answer with status 200 and `errors`. A mutation may have run all the same, so the partial data stays with it. */
 export class GitHubGraphQLError extends ProviderGraphQLError {
   readonly data: unknown
-  readonly response: { headers: object }
+  readonly response: { headers: Record<string, string> }
 
-  constructor({ errors = [], data, headers = {} }: GitHubAnswer) {
-    super(graphQLErrorText(errors), errors)
+  constructor({ errors = [], data, headers = {} }: GitHubAnswer, message = graphQLErrorText(errors)) {
+    super(message, errors)
     this.data = data
     this.response = { headers }
   }

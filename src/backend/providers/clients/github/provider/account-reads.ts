@@ -10,7 +10,6 @@ import {
   readViewer,
   type AccountFieldName,
 } from '../host/accounts.ts'
-import { nodesOf } from '../model/nodes.ts'
 import { graphQLPageSize, nameOf, required, requiredList, toPage, type GitHubConnection } from './connection.ts'
 import { toAccountRecord } from './records.ts'
 
@@ -34,18 +33,14 @@ export const accountReads = {
   ) {
     const found = await github.ask(readCommitAuthor('getUserForCommit', nameOf(repo), oid, avatarSize))
     const isMissingRepository = found.is === 'absent' && found.because.errors.length > 0
-    const { author } = required(found, isMissingRepository ? 'Repository not found.' : 'Commit not found.')
-    if (!author) throw new ProviderGraphQLError('Commit not found.')
-    const { name, email, avatarUrl } = author
-    return { data: { name, email, avatarUrl } }
+    const author = required(found, isMissingRepository ? 'Repository not found.' : 'Commit not found.')
+    return { data: { name: author.name, email: author.email, avatarUrl: author.avatarUrl } }
   },
 
   async getAccountForEmail(github: GitHubConnection, { email, avatarSize }: { email: string; avatarSize?: number }) {
     const message = 'Could not find user via email'
-    const user = nodesOf(required(await github.ask(readUserOfEmail(email, avatarSize)), message)).find(
-      ({ login }) => login,
-    )
-    if (!user) throw new ProviderGraphQLError(message)
+    const [user] = required(await github.ask(readUserOfEmail(email, avatarSize)), message)
+    if (!user?.login) throw new ProviderGraphQLError(message)
     return { data: toAccountRecord(user) }
   },
 

@@ -1,14 +1,9 @@
 /** Writes that go by a repository's name: the asynchronous merge, stacks, a description, a commit. */
-import { recordOf } from '#common/json/read.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import {
-  ProviderArgumentError,
-  ProviderFetchError,
-  ProviderGraphQLError,
-} from '#backend/providers/clients/core/errors.ts'
+import { ProviderArgumentError, ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
 import { assertPositiveInteger, isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
 import { writeDocument } from '../host/read.ts'
-import { versionedRestHeaders } from '../model/github-service.ts'
+import { runningMergeOf } from '../host/running-merge.ts'
 import { nameOf, type GitHubConnection } from './connection.ts'
 import { mergeStrategies, type MergeStrategy } from './item-writes.ts'
 import { htmlOf, toStackRecord } from './records.ts'
@@ -59,8 +54,6 @@ function toAsyncMergeResult({ status, details = {} }: AsyncMergeAnswer): AsyncMe
   }
 }
 
-const versioned = { headers: versionedRestHeaders }
-
 function targetOf({ repository, number }: NumberedPullRequest, method: string) {
   assertPositiveInteger('pullRequest.number', number, method)
   return { owner: repository.owner.login, repo: repository.name, pull_number: number }
@@ -93,17 +86,17 @@ export const branchWrites = {
       commit_message: input.commitMessage ?? undefined,
       bypass_rules: input.bypassRules,
     }
-    const { body } = await github
-      .rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', parameters, versioned)
-      .catch((error: unknown) => {
-        const isRunning =
-          error instanceof ProviderFetchError &&
-          error.status === 409 &&
-          recordOf(error.response.body)?.status === 'pending'
-        if (!isRunning) throw error
-        return error.response
-      })
-    return { data: toAsyncMergeResult(body as AsyncMergeAnswer) }
+    const answer: AsyncMergeAnswer = await github
+      .rest('PUT /repos/{owner}/{repo}/pulls/{pull_number}/merge-async', parameters)
+      .then(
+        ({ body }) => body,
+        (error: unknown) => {
+          const running = runningMergeOf(error)
+          if (!running) throw error
+          return running
+        },
+      )
+    return { data: toAsyncMergeResult(answer) }
   },
 
   async getPullRequestAsyncMergeResult(
@@ -113,7 +106,7 @@ export const branchWrites = {
     const target = targetOf(pullRequest, 'getPullRequestAsyncMergeResult')
     if (!uuid) throw new ProviderArgumentError('github', 'GitHub requires "uuid" for getPullRequestAsyncMergeResult.')
     const route = 'GET /repos/{owner}/{repo}/pulls/{pull_number}/merge-async/{uuid}'
-    return { data: toAsyncMergeResult((await github.rest(route, { ...target, uuid }, versioned)).body) }
+    return { data: toAsyncMergeResult((await github.rest(route, { ...target, uuid })).body) }
   },
 
   async createPullRequestStack(
@@ -122,7 +115,7 @@ export const branchWrites = {
   ) {
     assertDistinct(pullRequestNumbers, 'createPullRequestStack')
     const input = { ...nameOf(repo), pull_requests: pullRequestNumbers }
-    return { data: toStackRecord((await github.rest('POST /repos/{owner}/{repo}/stacks', input, versioned)).body) }
+    return { data: toStackRecord((await github.rest('POST /repos/{owner}/{repo}/stacks', input)).body) }
   },
 
   async addPullRequestsToStack(
@@ -133,7 +126,7 @@ export const branchWrites = {
     assertPositiveInteger('stackNumber', stack_number, 'addPullRequestsToStack')
     assertDistinct(pull_requests, 'addPullRequestsToStack')
     const route = 'POST /repos/{owner}/{repo}/stacks/{stack_number}/add'
-    const { body } = await github.rest(route, { ...nameOf(repo), stack_number, pull_requests }, versioned)
+    const { body } = await github.rest(route, { ...nameOf(repo), stack_number, pull_requests })
     return { data: toStackRecord(body) }
   },
 
@@ -144,7 +137,7 @@ export const branchWrites = {
   ) {
     assertPositiveInteger('stackNumber', stackNumber, 'unstackPullRequestStack')
     const route = 'POST /repos/{owner}/{repo}/stacks/{stack_number}/unstack'
-    const { body } = await github.rest(route, { ...nameOf(repo), stack_number: stackNumber }, versioned)
+    const { body } = await github.rest(route, { ...nameOf(repo), stack_number: stackNumber })
     return { data: body ? toStackRecord(body) : null }
   },
 

@@ -1,7 +1,6 @@
 import type { ProviderPage } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { providerAuthHeaders } from '#backend/providers/clients/core/authorization.ts'
-import { ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
 import { checkGraphQLPageInfo } from '#backend/providers/clients/core/graphql.ts'
 import {
   resolveRequestOptions,
@@ -12,7 +11,7 @@ import type { ProviderResponse } from '#backend/providers/clients/core/response.
 import type { GitHubInstallations } from '../host/installations.ts'
 import type { Found, GitHubQuery, GitHubRead, RepositoryName } from '../host/read.ts'
 import { reachGitHub, type GitHubHost } from '../host/transport.ts'
-import type { GitHubAnswer } from '../model/graphql-errors.ts'
+import { GitHubGraphQLError, type GitHubAnswer } from '../model/graphql-errors.ts'
 import { nodesOf, type PagedConnection } from '../model/nodes.ts'
 
 export const graphQLPageSize = 100
@@ -46,10 +45,10 @@ export const nameOf = ({ namespace, name }: RepositoryInput): RepositoryName => 
 /** The part of an answer that a method needs, or its failure. The errors travel with it, for the facade to judge. */
 export function required<Value>(found: Found<Value>, message: string): Value {
   if (found.is === 'found') return found.value
-  const { errors, message: reason } = found.because
+  const { errors, data, response, message: reason } = found.because
   // A refusal or a rate limit must not be worded as something that was not found.
   const isMisleading = /not found/.test(message) && errors.some(({ type }) => type !== 'NOT_FOUND')
-  throw new ProviderGraphQLError(isMisleading ? reason : message, errors)
+  throw new GitHubGraphQLError({ errors, data, ...response }, isMisleading ? reason : message)
 }
 
 /** Nothing for a list that GitHub leaves out without a word. */

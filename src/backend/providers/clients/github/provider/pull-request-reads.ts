@@ -4,7 +4,6 @@ import { ProviderArgumentError } from '#backend/providers/clients/core/errors.ts
 import { assertPositiveInteger, clampPageSize } from '#backend/providers/clients/core/paging.ts'
 import { readPullRequest, readPullRequestComments, readPullRequestNode } from '../host/items.ts'
 import type { Found } from '../host/read.ts'
-import { versionedRestHeaders } from '../model/github-service.ts'
 import type { PullRequestNode } from '../model/nodes.ts'
 import {
   databaseIdField,
@@ -90,11 +89,12 @@ export const pullRequestReads = {
 
     const size = clampPageSize(pageSize, 100, 100)
     const read = (number: number) =>
-      github.rest(
-        'GET /repos/{owner}/{repo}/stacks',
-        { ...nameOf(repo), per_page: size, pull_request: pullRequestNumber, page: number },
-        { headers: versionedRestHeaders },
-      )
+      github.rest('GET /repos/{owner}/{repo}/stacks', {
+        ...nameOf(repo),
+        per_page: size,
+        pull_request: pullRequestNumber,
+        page: number,
+      })
     return fetchMultipleRESTPages(page, count, read, toStackRecord, size)
   },
 

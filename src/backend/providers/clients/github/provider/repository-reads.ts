@@ -1,6 +1,6 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
-import { lookUp, lookUpEach, lookUpInRepository } from '../host/read.ts'
+import { lookUp, lookUpAll, lookUpIn, type TypedVariables } from '../host/read.ts'
 import { dateOf } from '../model/check-runs.ts'
 import { nextGlobalIdHeader } from '../model/github-service.ts'
 import type { LabelNode, MilestoneNode, PagedConnection } from '../model/nodes.ts'
@@ -49,40 +49,32 @@ async function listRepositories(
 }
 
 /** One page of a list that a repository holds. */
-const readList = <Node>(
+function readList<Node>(
   github: GitHubConnection,
   { repo, cursor }: ListInput,
   { operation, list, filter = '', fields }: { operation: string; list: string; filter?: string; fields: string },
-) =>
-  github.ask(
-    lookUpInRepository<PagedConnection<Node>>(
-      nameOf(repo),
-      operation,
-      { cursor: ['String', cursor] },
-      `${list}(${filter} first: ${graphQLPageSize}, after: $cursor) { ${pageInfoFields} nodes { ${fields} } }`,
-      list,
-    ),
-  )
+) {
+  const steps = [`${list}(${filter} first: ${graphQLPageSize}, after: $cursor)`]
+  const selection = () => `${pageInfoFields} nodes { ${fields} }`
+  const variables: TypedVariables = { cursor: ['String', cursor] }
+  return github.ask(lookUpIn<PagedConnection<Node>>(nameOf(repo), operation, variables, steps, selection))
+}
 
 export const repositoryReads = {
   async getRepo(github: GitHubConnection, repo: RepositoryInput) {
-    const fields = `${repositoryRecordFields} parent { name owner { login } }`
-    const found = await github.ask(lookUpInRepository<RepositoryRecordNode>(nameOf(repo), 'getRepo', {}, fields))
+    const fields = () => `${repositoryRecordFields} parent { name owner { login } }`
+    const found = await github.ask(lookUpIn<RepositoryRecordNode>(nameOf(repo), 'getRepo', {}, [], fields))
     return { data: toRepositoryRecord(required(found, `Repository ${repo.namespace}/${repo.name} not found`)) }
   },
 
   async getRepos(github: GitHubConnection, repos: readonly RepositoryInput[]) {
     if (repos.length === 0) return { data: [], errors: [] }
-    const read = lookUpEach<RepositoryInput, RepositoryRecordNode>(repos, {
-      operation: 'batchGetRepos',
-      what: 'repositories',
-      alias: 'getRepo_',
-      variables: ({ namespace, name }, i) => ({
-        [`owner${i}`]: ['String!', namespace],
-        [`name${i}`]: ['String!', name],
-      }),
-      select: (_, i) => `repository(owner: $owner${i}, name: $name${i}) { ${repositoryRecordFields} }`,
-    })
+    const lookups = repos.map(({ namespace, name }, i) => ({
+      variables: { [`owner${i}`]: ['String!', namespace], [`name${i}`]: ['String!', name] } as const,
+      steps: [`getRepo_${i}: repository(owner: $owner${i}, name: $name${i})`],
+      fields: () => repositoryRecordFields,
+    }))
+    const read = lookUpAll<RepositoryRecordNode[]>('batchGetRepos', lookups)
     const found = await github.ask(read)
     for (const each of found) if (each.is === 'unread' && !each.because.data) required(each, 'Could not fetch repos')
     return {
@@ -113,10 +105,8 @@ export const repositoryReads = {
     const read = lookUp<PagedConnection<RepositoryRecordNode>>(
       'getReposForUsernames',
       { query: ['String!', query], cursor: ['String', cursor] },
-      () => `search(type: REPOSITORY, query: $query, first: ${graphQLPageSize}, after: $cursor) {
-        ${pageInfoFields} nodes { ... on Repository { ${repositoryRecordFields} } }
-      }`,
-      'search',
+      [`search(type: REPOSITORY, query: $query, first: ${graphQLPageSize}, after: $cursor)`],
+      () => `${pageInfoFields} nodes { ... on Repository { ${repositoryRecordFields} } }`,
     )
     return toPage(required(await github.ask(read), 'Could not fetch repos for usernames'), toRepositoryRecord)
   },

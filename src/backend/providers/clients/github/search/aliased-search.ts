@@ -5,7 +5,7 @@ import type { ProviderReadMetadata, ProviderReadOmission } from '#common/provide
 import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
 import type { GitHubRequests } from '../app/requesters.ts'
-import { findAt, unlessCutShort, writeDocument, type TypedVariables } from '../host/read.ts'
+import { lookUpAll, unlessCutShort } from '../host/read.ts'
 import type { ActorNode, PageInfo } from '../model/nodes.ts'
 import { accountFields, pageInfoFields, type Selection } from '../model/selections.ts'
 import { applySlide, parseSlidesFromCursor, searchKeyOf, type AliasPosition } from './search-cursor.ts'
@@ -216,33 +216,25 @@ async function requestSearches<Node>(
   open: readonly { alias: string; query: string; position: AliasPosition }[],
 ) {
   const first = Math.min(clampPageSize(pageSize, 100, 100), Math.ceil(mostRows / open.length))
-  const select = (
-    alias: string,
-  ) => `${alias}: search(query: $${alias}, type: ISSUE, first: ${first}, after: $${alias}After) {
-    issueCount ${pageInfoFields} edges { cursor node { ...fields } }
-  }`
   const parts = Array.from(chunk(open, mostSearchesPerRequest), async (part) => {
-    const typed: TypedVariables = Object.fromEntries(
-      part.flatMap(({ alias, query, position }) => [
-        [alias, ['String!', applySlide(query, position.slide)]],
-        [`${alias}After`, ['String', position.after]],
-      ]),
+    const searches = part.map(({ alias, query, position }) => ({
+      variables: {
+        [alias]: ['String!', applySlide(query, position.slide)],
+        [`${alias}After`]: ['String', position.after],
+      } as const,
+      steps: [`${alias}: search(query: $${alias}, type: ISSUE, first: ${first}, after: $${alias}After)`],
+      fields: () => `issueCount ${pageInfoFields} edges { cursor node { ...fields } }`,
+    }))
+    const asked = lookUpAll<[ActorNode, ...SearchResult<Node>[]]>(
+      operation,
+      [{ steps: ['viewer'], fields: () => accountFields }, ...searches],
+      { what: 'search', fragment: (abilities) => `fragment fields on ${type} { ${fields(abilities)} }` },
     )
-    const answer = await github.ask({
-      what: 'search',
-      write: (abilities) =>
-        writeDocument(
-          `query ${operation}`,
-          typed,
-          `viewer { ${accountFields} } ${part.map(({ alias }) => select(alias)).join('\n')}`,
-          `fragment fields on ${type} { ${fields(abilities)} }`,
-        ),
-      read: (whole) => ({
-        viewer: findAt<ActorNode>(whole, 'viewer'),
-        results: part.map(({ alias }) => unlessCutShort(findAt<SearchResult<Node>>(whole, alias))),
-      }),
-    })
-    return { viewer: github.valueOf(answer.viewer), results: answer.results.map((found) => github.valueOf(found)) }
+    const [viewer, ...results] = await github.ask(asked)
+    return {
+      viewer: github.valueOf(viewer),
+      results: results.map((found) => github.valueOf(unlessCutShort(found))),
+    }
   })
   const read = await Promise.all(parts)
   return { viewer: read[0]?.viewer, results: read.flatMap(({ results }) => results) }

@@ -1,0 +1,14 @@
+import { recordOf } from '#common/json/read.ts'
+import { ProviderClientError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
+
+export interface RunningMerge {
+  status: 'pending'
+  details: { uuid?: string; expected_head_sha?: string }
+}
+
+/** GitHub refuses a second merge while one runs, and names the one that does. */
+export function runningMergeOf(error: unknown): RunningMerge | undefined {
+  const refusal = ProviderClientError.is(error) ? error.original : error
+  const body = refusal instanceof ProviderFetchError && refusal.status === 409 ? recordOf(refusal.response.body) : {}
+  return body?.status === 'pending' ? { status: 'pending', details: recordOf(body.details) ?? {} } : undefined
+}
