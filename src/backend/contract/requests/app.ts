@@ -457,7 +457,7 @@ export const appRequests = defineRequestGroup('app', {
   saveAction: { path: '/api/actions/save', lane: 'interactive' },
   mutateActions: { path: '/api/actions/mutate', lane: 'interactive' },
   getSleepBlockingStatus: { get: true, path: '/api/power/sleep-blocking', lane: 'interactive' },
-  reportAttendance: { path: '/api/attendance', lane: 'interactive', body: namedBody(['attended']) },
+  reportAttendance: { path: '/api/attendance', lane: 'interactive', body: namedBody(['attended', 'timeZone']) },
 
   // Themes
   listUserThemes: { get: true, path: '/api/user-themes', lane: 'interactive' },

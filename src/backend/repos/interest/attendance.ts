@@ -10,8 +10,10 @@ export interface AttendanceGate {
   presenceMayHaveChanged(): void
   onAttendanceChange(listener: (attended: boolean) => void): () => void
   /** A page's word on whether somebody looks at it. It holds for `presenceLeaseMs`. */
-  report(page: { callerId: string; isDesktop: boolean }, attended: boolean): void
+  report(page: { callerId: string; isDesktop: boolean; timeZone?: string }, attended: boolean): void
   isDesktopAttended(): boolean
+  /** Where the person was who looked at a page last. The back end may run on a machine far away. */
+  timeZone(): string | undefined
   dispose(): void
 }
 
@@ -34,6 +36,7 @@ export function createAttendanceGate({
   const sources = new Set<() => boolean>()
   const listeners = new Set<(attended: boolean) => void>()
   const reports = new Map<string, { isDesktop: boolean; until: number }>()
+  let lastTimeZone: string | undefined
   let attended = false
   let disposed = false
   let recheck: NodeJS.Timeout | undefined
@@ -83,7 +86,9 @@ export function createAttendanceGate({
     presenceMayHaveChanged,
     isAttended: () => attended,
     isDesktopAttended: () => currentReports().some(({ isDesktop }) => isDesktop),
-    report({ callerId, isDesktop }, isLookedAt) {
+    timeZone: () => lastTimeZone,
+    report({ callerId, isDesktop, timeZone }, isLookedAt) {
+      if (isLookedAt) lastTimeZone = timeZone ?? lastTimeZone
       if (isLookedAt) reports.set(callerId, { isDesktop, until: Date.now() + presenceLeaseMs })
       else reports.delete(callerId)
       presenceMayHaveChanged()

@@ -1,3 +1,4 @@
+import { ownTimeZone } from '#common/insights/time-buckets.ts'
 import { createAgentTools } from '#backend/tools/agents/agent-tools.ts'
 import { createAutomationTools } from '#backend/tools/automations/automation-tools.ts'
 import { createBrowserTools } from '#backend/tools/browser/browser-tools.ts'
@@ -50,6 +51,12 @@ export function createContentFamilies(services: BackendServices): ToolFamily[] {
   ]
 }
 
+/** Answers the time zone of the person for whom a session works. */
+const findTimeZones =
+  ({ agent, attendance }: Pick<BackendServices, 'agent' | 'attendance'>) =>
+  (sessionId: string): string =>
+    agent.findPanelLocation(sessionId)?.location?.timeZone ?? attendance.timeZone() ?? ownTimeZone()
+
 /** How the person has set Orvane up: settings, repositories, views, automations and agents. */
 export function createSetupFamilies(
   { channel }: Pick<ServiceContext, 'channel'>,
@@ -86,7 +93,7 @@ export function createSetupFamilies(
         aiTriggers: services.aiTriggers,
         provider: services.providerData.reads,
         listActions: () => actions.list(),
-        panelTimeZone: (sessionId) => agent.findPanelLocation(sessionId)?.location?.timeZone,
+        timeZoneFor: findTimeZones(services),
       }),
     ),
     createAgentTools((callerSessionId, request) => agentList(services, callerSessionId, request)),
@@ -109,6 +116,7 @@ export function createOutwardFamilies(services: BackendServices): ToolFamily[] {
   return [
     createInsightsTools({
       insights,
+      timeZoneFor: findTimeZones(services),
       names: createInsightsNameLookup(db, insights.openDatabase),
       listEntities: (kind) => listInsightsEntities(db, insights.openDatabase, kind),
       findRepoByAlias: (text) =>

@@ -86,7 +86,10 @@ test('an agent changes settings, actions, repositories, views and automations as
   expect(await record('view_save', { viewId, query: 'login' })).toMatchObject({ changed: { query: { to: 'login' } } })
   expect((await list('view_list')).rows).toContainEqual({ id: viewId, name: 'Web', type: 'tasks', query: 'login' })
 
-  expect(await record('automation_options')).toMatchObject({ sources: ['schedule'] })
+  // The person is 14 hours ahead of universal time.
+  const timezone = 'Pacific/Kiritimati'
+  await app.reportAttendance(true, timezone)
+  expect(await record('automation_options')).toMatchObject({ sources: ['schedule'], timezone })
   const schedule = { frequency: 'weekly', time: '09:30', weekdays: ['FR', 'MO'], timezone: 'Europe/Paris' }
   const draft = { name: 'Audit', source: 'schedule', schedule, prompt: 'Audit it', folder: at.repoPath }
   await expect(text('automation_create', { ...draft, folder: `${dirname(at.repoPath)}/none` })).rejects.toThrow(
@@ -106,7 +109,9 @@ test('an agent changes settings, actions, repositories, views and automations as
   await expect
     .poll(async () => (await list('insights_metric_get', turns)).rows, { timeout: 60_000 })
     .toMatchObject([{ label: 'Mine', value: expect.any(Number) }])
-  expect((await list('insights_metric_get', { metric: 'cost' })).header).toMatchObject({ currency: 'unknown' })
+  const yesterday = new Date(Date.now() + (14 - 24) * 3_600_000).toISOString().slice(0, 10)
+  const { header } = await list('insights_metric_get', { metric: 'cost' })
+  expect(header).toMatchObject({ currency: 'unknown', to: yesterday })
   await expect(text('insights_metric_get', { metric: 'turns', groupBy: ['hat'] })).rejects.toThrow("by 'hat'")
 
   db.setSetting('agents.sync', 'true')

@@ -179,6 +179,42 @@ test('what is said after a rewind is paid for in full, whatever the conversation
   expect(ask(fixture, 'cost')).toMatchObject({ value: 3, n: 4 })
 })
 
+test.each([
+  { case: 'was forked, and its agent tells what it had cost', told: 20, cost: 0.75, turns: 2 },
+  // Nobody can tell what the first turn has cost.
+  { case: 'was forked', cost: 0.25, turns: 2 },
+  { case: 'was taken over', isTakenOver: true, cost: 0.25, turns: 3 },
+])('a chat costs what was done in it when it $case elsewhere', async ({ told, isTakenOver, cost, turns }) => {
+  const begin = winter('03-27T10:00')
+  await using fixture = open(begin)
+  addSession(fixture, 'chat', begin, { origin: 'import' })
+  const usage = (amount: number) =>
+    agent({ sessionUpdate: 'usage_update', used: 1, size: 2, cost: { amount, currency: 'USD' } })
+  const yesterday = begin - 24 * 60 * minute
+  if (isTakenOver)
+    fixture.log('chat', [
+      [yesterday, prompt('outside')],
+      [yesterday + minute, saying],
+      [yesterday + minute, { type: 'turn_closed', scope: 'process', outcome: 'completed' }],
+    ])
+  if (told) fixture.log('chat', [[begin + 1000, usage(told)]])
+  for (const [turn, amount] of [20.5, 20.75].entries()) {
+    const at = begin + (turn + 1) * minute
+    const promptId = `p${turn}`
+    fixture.log('chat', [
+      [at, prompt(promptId)],
+      [at + 1000, saying],
+      [at + 2000, usage(amount)],
+      [at + 3000, complete],
+    ])
+    const value = { promptId, input: 10, cost: amount, currency: 'USD' }
+    fixture.insights.recordSessionFact('chat', { kind: 'turn_end', at: at + 3000, value })
+    await fixture.insights.refresh()
+  }
+  const all = { range: { from: yesterday, to: range.to } }
+  expect([ask(fixture, 'cost', all).value, ask(fixture, 'turns', all).value]).toEqual([cost, turns])
+})
+
 test('work is what was done while the machine was awake and nobody was waited for, on the days of the reader', async () => {
   await using fixture = open(winter('03-28T20:00'))
   addSession(fixture, 'chat', winter('03-28T20:00'))
@@ -197,6 +233,7 @@ test('work is what was done while the machine was awake and nobody was waited fo
   ])
   await fixture.insights.refresh()
   expect(minutesByDay(fixture)).toEqual({ '2026-03-28': 6, '2026-03-29': 4 })
+  expect(ask(fixture, 'turn_duration_ms').value).toBe(10 * minute)
 
   // Over midnight, 25 + 15 minutes, with a long command.
   fixture.log('chat', [

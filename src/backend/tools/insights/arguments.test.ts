@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { resolveFilterValue } from './filter-values.ts'
-import { formatDay, formatHour, periodOfDays, periodOfHours } from './periods.ts'
+import { createPeriods } from './periods.ts'
 
-const now = new Date(2026, 4, 30, 16, 20).getTime()
+/** A person in Auckland, whose back end runs elsewhere. */
+const { formatDay, formatHour, periodOfDays, periodOfHours } = createPeriods('Pacific/Auckland')
+const now = Date.parse('2026-05-30T16:20+12:00')
 
 test.each([
   [{}, '2026-05-23', '2026-05-29', false],
@@ -11,6 +13,11 @@ test.each([
 ])('%j is the days from %s to %s', (days, ...expected) => {
   const { start, end, clipped } = periodOfDays(days, now)
   expect([formatDay(start), formatDay(end - 1), clipped]).toEqual(expected)
+})
+
+test('a day on which the clocks change is as long as it is there', () => {
+  const { start, end } = periodOfDays({ from: '2026-04-05', to: '2026-04-05' }, now)
+  expect((end - start) / 3_600_000).toBe(25)
 })
 
 test('a period that cannot be is refused', () => {

@@ -10,10 +10,12 @@ import { defineTool, type ToolFamily } from '../server/tool.ts'
 import { ToolError } from '../tool-error.ts'
 import { currencyFields } from './currency.ts'
 import { resolveFilterValue, type DimensionValue } from './filter-values.ts'
-import { formatDay, formatHour, periodOfDays, periodOfHours, type Period } from './periods.ts'
+import { createPeriods, type Period } from './periods.ts'
 
 export interface InsightsPorts {
   insights: Pick<InsightsService, 'listMetrics' | 'metric'>
+  /** That of the person for whom a session works. */
+  timeZoneFor: (sessionId: string) => string
   names: InsightsNameLookup
   listEntities: (kind: NamedKind) => DimensionValue[]
   findRepoByAlias: (alias: string) => string | undefined
@@ -44,7 +46,9 @@ function checkDimensions({ id, dims }: MetricDescriptor, groupBy: readonly strin
 const byValue = (one: MetricGroup, other: MetricGroup) =>
   (other.value ?? -Infinity) - (one.value ?? -Infinity) || one.key.localeCompare(other.key)
 
-export function createInsightsTools({ insights, names, listEntities, findRepoByAlias }: InsightsPorts): ToolFamily {
+export function createInsightsTools(ports: InsightsPorts): ToolFamily {
+  const { insights, timeZoneFor, names, listEntities, findRepoByAlias } = ports
+
   function listMetrics(): MetricDescriptor[] {
     const metrics = insights.listMetrics()
     if (metrics.length > 0) return metrics
@@ -108,7 +112,10 @@ export function createInsightsTools({ insights, names, listEntities, findRepoByA
       until: z.string().optional().describe('Where the hours end, YYYY-MM-DD HH:00. Default: now.'),
       limit: z.int().min(1).optional().describe(`Groups to show, largest first (default ${groupLimits.default}).`),
     },
-    handler({ metric: id, groupBy, filters: given = {}, aggregation, hours, until, limit, ...days }) {
+    handler(args, { callerSessionId }) {
+      const { metric: id, groupBy, filters: given = {}, aggregation, hours, until, limit, ...days } = args
+      const timeZone = timeZoneFor(callerSessionId)
+      const { formatDay, formatHour, periodOfDays, periodOfHours } = createPeriods(timeZone)
       const inHours = hours !== undefined || until !== undefined
       if (inHours && (days.from ?? days.to) !== undefined) throw badArgument('Pass from and to, or hours and until.')
       const period = inHours ? periodOfHours(until, hours ?? defaultHours, Date.now()) : periodOfDays(days, Date.now())
@@ -125,7 +132,7 @@ export function createInsightsTools({ insights, names, listEntities, findRepoByA
       )
 
       const { start, end } = period
-      const answer = insights.metric({ id, range: { from: start, to: end }, groupBy, filters, aggregation })
+      const answer = insights.metric({ id, range: { from: start, to: end }, groupBy, filters, aggregation, timeZone })
       const { groups = [], series = [], cells = [], coverage } = answer
       const size = Math.min(limit ?? groupLimits.default, groupLimits.max)
       const shownGroups = groups.toSorted(byValue).slice(0, size)

@@ -1,7 +1,8 @@
 import { timeBucketOf } from '#common/insights/time-buckets.ts'
+import { dayMs, instantOfWallClock } from '#common/schedules/time-zones.ts'
 import { badArgument } from '../server/refusals.ts'
 
-/** Times on this machine's calendar, in milliseconds. `end` is no part of it. */
+/** Times in milliseconds. `end` is no part of it. */
 export interface Period {
   start: number
   end: number
@@ -14,51 +15,54 @@ const defaultDays = 7
 const longestSpanDays = 366
 const hourMs = 3_600_000
 
-export const formatDay = (time: number): string => timeBucketOf('day', time).key
-export const formatHour = (time: number): string => timeBucketOf('hour', time).key
+/** Periods on the calendar of a time zone. */
+export function createPeriods(timeZone: string) {
+  const formatDay = (time: number): string => timeBucketOf('day', time, timeZone).key
+  const formatHour = (time: number): string => timeBucketOf('hour', time, timeZone).key
 
-/** By the calendar, since a day on which the clocks change has no 24 hours. */
-function dayStart(time: number, daysLater = 0): number {
-  const date = new Date(time)
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater).getTime()
-}
+  /** By the calendar, since a day on which the clocks change has no 24 hours. */
+  const dayStart = (time: number, daysLater = 0): number =>
+    instantOfWallClock(timeZone, Date.parse(formatDay(time)) + daysLater * dayMs)
 
-/** Undefined also for a date that would roll over, such as February 30. */
-function parseLocal(text: string, form: RegExp, format: (time: number) => string): number | undefined {
-  const [year, month, day, hour = 0] = form.exec(text)?.slice(1).map(Number) ?? []
-  if (year === undefined) return undefined
-  const time = new Date(year, month! - 1, day, hour).getTime()
-  return format(time) === text ? time : undefined
-}
-
-function parseDay(argument: string, text: string): number {
-  const time = parseLocal(text, /^(\d{4})-(\d\d)-(\d\d)$/, formatDay)
-  if (time !== undefined) return time
-  throw badArgument(`${argument} "${text}" is not a local day. Pass YYYY-MM-DD, such as 2026-05-30, or leave it out.`)
-}
-
-export function periodOfDays({ from, to }: { from?: string; to?: string }, now: number): Period {
-  const end = to === undefined ? dayStart(now) : dayStart(parseDay('to', to), 1)
-  const asked = from === undefined ? dayStart(end, -defaultDays) : parseDay('from', from)
-  if (asked >= end) {
-    throw badArgument(
-      'from must be on or before to. Pass from and to as local days, YYYY-MM-DD, or neither for the last 7 full days.',
-    )
+  /** Undefined also for a date that would roll over, such as February 30. */
+  function parseLocal(text: string, form: RegExp, format: (time: number) => string): number | undefined {
+    const [year, month, day, hour = 0] = form.exec(text)?.slice(1).map(Number) ?? []
+    if (year === undefined) return undefined
+    const time = instantOfWallClock(timeZone, Date.UTC(year, month! - 1, day, hour))
+    return format(time) === text ? time : undefined
   }
-  const start = Math.max(asked, dayStart(end, -longestSpanDays))
-  return { start, end, asked, clipped: start > asked }
-}
 
-/** The latest `until` is the end of the hour that is running, so that the figures reach up to now. */
-export function periodOfHours(until: string | undefined, hours: number, now: number): Period {
-  const latest = timeBucketOf('hour', now).end
-  const end = until === undefined ? latest : parseLocal(until, /^(\d{4})-(\d\d)-(\d\d) (\d\d):00$/, formatHour)
-  if (end === undefined) {
-    throw badArgument(
-      `until "${until}" is not a local hour. Pass YYYY-MM-DD HH:00, such as 2026-05-30 16:00, or leave it out.`,
-    )
+  function parseDay(argument: string, text: string): number {
+    const time = parseLocal(text, /^(\d{4})-(\d\d)-(\d\d)$/, formatDay)
+    if (time !== undefined) return time
+    throw badArgument(`${argument} "${text}" is not a local day. Pass YYYY-MM-DD, such as 2026-05-30, or leave it out.`)
   }
-  if (end > latest) throw badArgument(`until is in the future. The latest is ${formatHour(latest)}.`)
-  const start = end - hours * hourMs
-  return { start, end, asked: start, clipped: false }
+
+  function periodOfDays({ from, to }: { from?: string; to?: string }, now: number): Period {
+    const end = to === undefined ? dayStart(now) : dayStart(parseDay('to', to), 1)
+    const asked = from === undefined ? dayStart(end, -defaultDays) : parseDay('from', from)
+    if (asked >= end) {
+      throw badArgument(
+        'from must be on or before to. Pass from and to as local days, YYYY-MM-DD, or neither for the last 7 full days.',
+      )
+    }
+    const start = Math.max(asked, dayStart(end, -longestSpanDays))
+    return { start, end, asked, clipped: start > asked }
+  }
+
+  /** The latest `until` is the end of the hour that is running, so that the figures reach up to now. */
+  function periodOfHours(until: string | undefined, hours: number, now: number): Period {
+    const latest = timeBucketOf('hour', now, timeZone).end
+    const end = until === undefined ? latest : parseLocal(until, /^(\d{4})-(\d\d)-(\d\d) (\d\d):00$/, formatHour)
+    if (end === undefined) {
+      throw badArgument(
+        `until "${until}" is not a local hour. Pass YYYY-MM-DD HH:00, such as 2026-05-30 16:00, or leave it out.`,
+      )
+    }
+    if (end > latest) throw badArgument(`until is in the future. The latest is ${formatHour(latest)}.`)
+    const start = end - hours * hourMs
+    return { start, end, asked: start, clipped: false }
+  }
+
+  return { formatDay, formatHour, periodOfDays, periodOfHours }
 }

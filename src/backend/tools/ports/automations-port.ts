@@ -18,16 +18,15 @@ interface AutomationPortParts {
     listProviderProjects(query: { providerId: 'jira' }): Promise<ProjectList>
   }
   listActions: () => readonly { id: string; title: string }[]
-  /** That of the person who talks to a chat of the side panel. */
-  panelTimeZone: (sessionId: string) => string | undefined
+  timeZoneFor: (sessionId: string) => string
 }
 
-export function createAutomationToolsPort({ aiTriggers, provider, listActions, panelTimeZone }: AutomationPortParts) {
+export function createAutomationToolsPort({ aiTriggers, provider, listActions, timeZoneFor }: AutomationPortParts) {
   return {
     listAutomations: () => aiTriggers.list(),
     createAutomation: (input: AiTriggerInput) => aiTriggers.create(input),
     pauseAutomation: (id: string) => aiTriggers.disable(id),
-    timeZoneFor: (sessionId: string) => panelTimeZone(sessionId) ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timeZoneFor,
     async isDirectory(path: string): Promise<boolean> {
       // Looking at a network path would send the person's credentials to whoever it names.
       if (process.platform === 'win32' && !/^[a-z]:[\\/]/i.test(path)) return false

@@ -40,7 +40,7 @@ export interface CatalogSignatures {
   'app.removeTrustedFolder': (path: string) => boolean
 
   /** Whether somebody looks at the calling page. A `true` is repeated within `presenceLeaseMs`. */
-  'app.reportAttendance': (attended: boolean) => void
+  'app.reportAttendance': (attended: boolean, timeZone?: string) => void
   'git.declareInterest': (interest: DeclaredInterest) => void
   'git.listCatalogRemotes': () => CatalogRemotes[]
   'git.inspectCloneTarget': (opts: CloneOptions) => CloneTargetStatus

@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { z } from 'zod'
+import { isTimeZone } from '#common/schedules/time-zones.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
@@ -19,8 +20,10 @@ export const createInterestHandlers = ({
 
 export const createAttendanceHandlers = ({ attendance }: Pick<BackendServices, 'attendance'>) =>
   ({
-    reportAttendance: checked([z.boolean()], (attended) => {
+    reportAttendance: checked([z.boolean(), z.string().optional()], (attended, reported = '') => {
       const { callerId = '', sessionId } = currentRequestContext()
-      attendance.report({ callerId, isDesktop: sessionId === null }, attended)
+      // Browsers know new names of time zones sooner.
+      const timeZone = isTimeZone(reported) ? reported : undefined
+      attendance.report({ callerId, isDesktop: sessionId === null, timeZone }, attended)
     }),
   }) satisfies HandlerSet<'app'>

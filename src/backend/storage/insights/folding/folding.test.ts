@@ -8,6 +8,7 @@ import { createModelRequestCollector } from './model-requests.ts'
 import { matchCompactionOutcomes, subagentRunRows } from './row-builders.ts'
 import type { PromptMarks, SessionFact } from './session-facts.ts'
 import { mergeToolCallUpdate, type ToolCallRecord } from './tool-calls.ts'
+import { chargeTurns } from './turn-costs.ts'
 import { attachWakePromptIds, newTurnRow, resolveTurnModels } from './turns.ts'
 
 test.each([
@@ -128,6 +129,8 @@ test('hooks tell of a turn what it waited for, that it was stopped, and what it 
   const turns = turnsAt([10_000, 20_000], [30_000, 40_000], [50_000, 60_000])
   const blocks: Parameters<typeof mergeHookFactsIntoTurns>[1] = []
   const cost = (at: number, amount: number) => ({ at, value: { cost: { amount, currency: 'USD' } } })
+  const statuses = [cost(19_000, 0.5), cost(39_000, 1.2), cost(60_500, 0.3)]
+  chargeTurns(turns, { statuses, marks: new Map() }, { beganElsewhere: false })
   mergeHookFactsIntoTurns(
     turns,
     blocks,
@@ -142,8 +145,7 @@ test('hooks tell of a turn what it waited for, that it was stopped, and what it 
         hook(55_000, 'permission_request', { requestId: 'never cleared', tool: 'Bash' }),
         hook(56_000, 'agent_question', { requestId: 'open' }),
       ],
-      statuses: [cost(19_000, 0.5), cost(39_000, 1.2), cost(60_500, 0.3)],
-      marks: new Map(),
+      statuses,
     },
     rules,
   )

@@ -3,7 +3,7 @@ import type { BlockKind, BlockRow, TurnRow } from '../store/rows.ts'
 import type { InsightsEvent } from './events.ts'
 import type { SessionFact, SessionFacts } from './session-facts.ts'
 import { countOf } from './tool-calls.ts'
-import { chargeTurns, isCostBaseline } from './turn-costs.ts'
+import { isCostBaseline } from './turn-costs.ts'
 import { turnInEffect } from './turns.ts'
 
 /** Hooks and transcripts tell the time of the same moment a little apart. */
@@ -120,10 +120,9 @@ export function blocksFromHookFacts(
 export function mergeHookFactsIntoTurns(
   turns: readonly TurnRow[],
   output: BlockRow[],
-  { hooks, statuses, marks }: SessionFacts,
+  { hooks, statuses }: Pick<SessionFacts, 'hooks' | 'statuses'>,
   rules: BlockRules,
 ): void {
-  chargeTurns(turns, { statuses, marks })
   if (hooks.length === 0 && statuses.length === 0) return
 
   for (const block of blocksFromHookFacts(hooks, rules)) {

@@ -15,6 +15,7 @@ import {
 } from './row-builders.ts'
 import type { SessionFacts } from './session-facts.ts'
 import { toolCallSubject } from './tool-calls.ts'
+import { chargeTurns } from './turn-costs.ts'
 import { attachWakePromptIds, finishTurnRow, newTurnRow, resolveTurnModels, type SessionSettings } from './turns.ts'
 import { findWork, storedIntervals, type Interval, type Pauses } from './work-times.ts'
 
@@ -71,6 +72,8 @@ export function foldSession({ reference, events, facts, vocabulary, pauses }: Fo
     subjectOf: (tool: string) => toolCallSubject({ name: tool }, vocabulary),
     isPlanTool: (tool: string) => planTools.includes(tool),
   }
+  const beganElsewhere = reference.origin === 'import' && session?.source === 'log'
+  chargeTurns(turns, { ...facts, statuses }, { beganElsewhere })
   mergeHookFactsIntoTurns(turns, blocks, { ...facts, statuses }, rules)
   resolveTurnModels(turns)
 

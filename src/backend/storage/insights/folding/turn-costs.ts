@@ -40,9 +40,14 @@ function reportsOf({ statuses, marks }: Pick<SessionFacts, 'statuses' | 'marks'>
 
 /**
  * Adds to each turn what its session has cost more since the last report, so that one that comes twice counts once. A total
- * that falls has started again from nothing.
+ * that falls has started again from nothing. `beganElsewhere`: the session went on with a conversation that others have paid
+ * for, and how much that was says only its first total.
  */
-export function chargeTurns(turns: readonly TurnRow[], facts: Pick<SessionFacts, 'statuses' | 'marks'>): void {
+export function chargeTurns(
+  turns: readonly TurnRow[],
+  facts: Pick<SessionFacts, 'statuses' | 'marks'>,
+  { beganElsewhere }: { beganElsewhere: boolean },
+): void {
   const byPrompt = new Map(turns.map((turn) => [turn.prompt_id, turn]))
   /** A transcript doesn't tell the ids of prompts. Undefined for one that the conversation has lost. */
   const findTurn = ({ id, sentAt }: { id: string; sentAt: number | null }) =>
@@ -53,9 +58,9 @@ export function chargeTurns(turns: readonly TurnRow[], facts: Pick<SessionFacts,
     )
   const first = turns[0]
   const begin = first?.turn_key === 1 ? -Infinity : (first?.started_at ?? -Infinity)
-  let last = 0
+  let last = beganElsewhere ? Infinity : 0
   for (const { at, total, currency, prompt, isBaseline } of reportsOf(facts)) {
-    const spent = total >= last ? total - last : total
+    const spent = last === Infinity ? 0 : total >= last ? total - last : total
     last = total
     // When these are not all turns of the session, the others have paid for it.
     if (isBaseline || at < begin) continue

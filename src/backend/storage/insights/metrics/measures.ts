@@ -136,7 +136,11 @@ export const measures: Measure[] = [
     id: 'turn_duration_ms',
     unit: 'ms',
     source: turnRows,
-    columns: { v: 't.duration_ms' },
+    columns: {
+      // What was neither work nor a wait for the person was sleep.
+      v: `iif(t.duration_ms IS NULL OR t.intervals IS NULL, t.duration_ms, t.blocked_ms
+        + (SELECT coalesce(sum((value ->> '$[1]') - (value ->> '$[0]')), 0) FROM json_each(t.intervals)))`,
+    },
     aggregations: spread,
     ofTurns: 'span',
   },

@@ -46,7 +46,7 @@ export function createUpdateLogSource({
       const page = rows.after(sessionId, lastRowId, pageRows)
       if (isFirst && from && page[0]?.rowId !== from.rowId) return null
       if (isFirst && page.length === 0) return []
-      if (isFirst && from) {
+      if (isFirst && from && from.costAt > 0) {
         before.push({ type: 'status', sessionId, at: costAt, value: { cost: { amount: cost } } })
       }
       for (const row of page) {
