@@ -6,6 +6,7 @@ import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { listError } from '#ui/providers/data/lists/list-error.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import styles from '../automations.module.css'
 import {
@@ -120,7 +121,7 @@ export function GitHubBuilder({ model, error, onChange }: GitHubBuilderProps) {
           label={t('aiTriggers.builder.scope')}
           groups={scope.groups}
           isLoading={orgs.isLoading || repos.isLoading}
-          error={orgs.error ?? repos.error}
+          error={listError(t, 'github', orgs, repos)}
           chosen={scope.chosen}
           placeholder={t('aiTriggers.builder.scope.choose')}
           summary={[model.user, ...model.orgs, ...model.repos].filter(Boolean).join(', ')}

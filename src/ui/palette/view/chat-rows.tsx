@@ -58,7 +58,7 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
   return (
     <>
       {pending && groups.length === 0 && <LoadingStatus label={t('common.loading')} />}
-      {!pending && groups.length === 0 && (
+      {!pending && groups.length === 0 && !(isIndexing && status === 'ok') && (
         <p className={styles.note}>{t(noteKeys[status] ?? 'goToTranscript.failed')}</p>
       )}
       <TranscriptHitGroups

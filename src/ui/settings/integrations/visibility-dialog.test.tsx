@@ -3,8 +3,13 @@ import { page } from 'vitest/browser'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { VisibilityDialog } from './visibility-dialog.tsx'
 
-test('repositories that could not be read are not called none', async () => {
-  const fail = () => Promise.reject(new Error('GitHub is away'))
+test.each([
+  ['GitHub is away', () => Promise.reject(new Error('GitHub is away'))],
+  [
+    'some items could not be read',
+    async () => ({ orgs: [], repos: [], projects: [], warnings: [], fetchFailed: true }),
+  ],
+])('repositories that could not be read are not called none: %s', async (text, fail) => {
   await openTestWindow({
     pages: { dashboard: () => <VisibilityDialog providerId="github" onClose={() => {}} /> },
     client: {
@@ -23,6 +28,6 @@ test('repositories that could not be read are not called none', async () => {
       } as never,
     },
   })
-  await expect.element(page.getByRole('alert')).toHaveTextContent('GitHub is away')
+  await expect.element(page.getByRole('alert')).toHaveTextContent(text)
   await expect.element(page.getByText('Nothing found')).not.toBeInTheDocument()
 })

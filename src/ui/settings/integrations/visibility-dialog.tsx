@@ -11,6 +11,7 @@ import type { ProviderOrg, ProviderProject } from '#common/providers/read-answer
 import { createVisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
 import type { HiddenProject, VisibilityScope } from '#common/providers/visibility/visibility-scope.ts'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { listError } from '#ui/providers/data/lists/list-error.ts'
 import { providerProjectsQuery } from '#ui/providers/data/lists/projects-query.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import {
@@ -115,6 +116,7 @@ const toHiddenProject = ({ id, name, org, project, providerId }: ProviderProject
 
 /** Organizations, each followed by its repositories, and then projects. */
 function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
+  const t = useTranslation()
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const { data: providers = [] } = useProvidersQuery()
@@ -176,6 +178,6 @@ function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
   return {
     rows: [...ownerRows, ...projectRows],
     isLoading: orgs.isLoading || repos.isLoading || projects.isLoading,
-    error: orgs.error ?? repos.error ?? projects.error,
+    error: listError(t, providerId, orgs, repos, projects),
   }
 }

@@ -145,12 +145,15 @@ interface SearchableMenuProps {
   placeholder: string
   options: readonly SearchableOption[]
   isCounting?: boolean
+  /** False while there may be others, which `children` tells. */
+  isComplete?: boolean
   /** In place of the options, or below them. */
   children?: ReactNode
 }
 
 /** The menu of a filter with many values, several of which can be chosen. */
-export function SearchableMenu({ label, placeholder, options, isCounting = false, children }: SearchableMenuProps) {
+export function SearchableMenu(props: SearchableMenuProps) {
+  const { label, placeholder, options, isCounting = false, isComplete = true, children } = props
   const t = useTranslation()
   const [search, setSearch] = useState('')
   const found = options.filter((option) => matchesSearch(option.label, search))
@@ -169,7 +172,7 @@ export function SearchableMenu({ label, placeholder, options, isCounting = false
           ))}
         </CommandItems>
         {cut && <p className={styles.note}>{capNote(t, cut)}</p>}
-        {options.length > 0 && found.length === 0 && (
+        {isComplete && options.length > 0 && found.length === 0 && (
           <p className={styles.note}>{t('taskDetail.addDialog.provider.noMatches')}</p>
         )}
         {children}

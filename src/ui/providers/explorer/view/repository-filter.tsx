@@ -4,6 +4,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { listError } from '#ui/providers/data/lists/list-error.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { namedRepository } from '../criteria/issue-criteria.ts'
 import { repositoriesOfItems } from '../scope/list-repositories.ts'
@@ -32,7 +33,9 @@ export function RepositoryFilter({
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
   // Hosts take long to list all of them, and most people never ask.
-  const { data, isError, isLoading } = useProviderRepos(provider.id, { enabled: isOpen })
+  const repos = useProviderRepos(provider.id, { enabled: isOpen })
+  const { data, isLoading } = repos
+  const hasFailed = listError(t, provider.id, repos) !== null
   const orgs = useProviderOrgs(provider.id, { enabled: isOpen && offersOrganizations }).data?.orgs ?? []
 
   const listed = (data?.repos ?? []).map(namedRepository)
@@ -90,9 +93,10 @@ export function RepositoryFilter({
         label={t('taskDetail.addDialog.phone.provider.filterRepos')}
         placeholder={t('launcher.explorer.repos.search')}
         options={options}
+        isComplete={!isLoading && !hasFailed}
       >
         {isLoading && <LoadingStatus label={t('taskDetail.addDialog.provider.loading')} />}
-        {isError && (
+        {hasFailed && (
           <p role="alert" className={styles.note}>
             {t('launcher.explorer.repos.failed')}
           </p>
