@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, statfsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openScratchBackend } from '../kit/backend.ts'
 import { temporaryFolder, writeFiles } from '../kit/folders.ts'
@@ -11,6 +12,8 @@ import type { Bench } from './bench.ts'
 const worktrees = 100
 const files = 20_000
 const rounds = 10
+/** Whoever opens it again has mostly opened a file in between. */
+const untilWatchedMs = 20_000
 /** Two million files are made sooner where no disk has to keep them. */
 const memoryDisk = '/dev/shm'
 
@@ -23,6 +26,8 @@ const bench: Bench = async () => {
   const root = openScratchBackend(join(folder.path, 'home'), createRecordingLogger().logger)
   root.db.addRepo({ path: repository.path, name: 'large', trusted: true })
   const { fileSearch } = root
+  // The threads and processes that search keep none alive.
+  const alive = setInterval(() => {}, 60_000)
 
   /** As the palette opens and the first word is typed. Answers how long that took, and how long others had to wait. */
   async function open(searched: readonly string[], name: string) {
@@ -46,6 +51,7 @@ const bench: Bench = async () => {
   await open(one, 'first-of-one')
   await open(roots, 'first-of-all')
   const memory = { yardstick: process.memoryUsage.rss(), ours: 0 }
+  await sleep(untilWatchedMs)
   const opened = { ours: [] as Opening[], yardstick: [] as Opening[] }
   for (let round = 1; round < rounds; round++) {
     opened.yardstick.push(await open(one, `only${round}`))
@@ -53,6 +59,7 @@ const bench: Bench = async () => {
   }
   memory.ours = process.memoryUsage.rss()
   await root.shutdown()
+  clearInterval(alive)
 
   const median = (which: 'ours' | 'yardstick', what: keyof Opening) =>
     opened[which].map((each) => each[what]).sort((a, b) => a - b)[opened[which].length >> 1]!

@@ -2,7 +2,15 @@ import { z } from 'zod'
 
 /** What the back end asks of the watcher host. An id is never used twice. */
 export type WatcherHostRequest =
-  | { type: 'subscribe'; id: number; path: string; pattern: string; excludes: readonly string[] }
+  | {
+      type: 'subscribe'
+      id: number
+      path: string
+      pattern: string
+      excludes: readonly string[]
+      /** Nothing is told of changed files, and the subscription ends once events were lost. */
+      namesOnly: boolean
+    }
   | { type: 'unsubscribe'; id: number }
   | { type: 'ping'; n: number }
 

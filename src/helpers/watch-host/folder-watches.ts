@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { HostFileEvent } from '#common/git/watch-host-messages.ts'
 import { matcherOf, type SubscribeToFolder, type SubscriptionListener } from './subscription.ts'
 
-const batchMs = 10
+export const batchMs = 10
 /** The folder vanished, or is not ours to read; git can't read it either. */
 const passingErrors = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG'])
 const isPassing = (err: unknown) => passingErrors.has((err as NodeJS.ErrnoException).code ?? '')
@@ -86,6 +86,10 @@ class WatchedTree {
   }
 
   walkAgain(): void {
+    if (this.#listener.endsWhenLost) {
+      this.close()
+      return this.#listener.onRemoved()
+    }
     this.#guarded(() => {
       this.#unwatchAll()
       this.walk()

@@ -4,6 +4,8 @@ import type { HostFileEvent } from '#common/git/watch-host-messages.ts'
 export interface SubscriptionListener {
   onEvents(events: HostFileEvent[]): void
   onOverflow(): void
+  /** To look for what was missed isn't worth it: the folder is let go of instead. */
+  endsWhenLost: boolean
   /** After these two, the subscription is closed. */
   onRemoved(): void
   onFailed(err: unknown): void

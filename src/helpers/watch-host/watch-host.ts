@@ -2,7 +2,7 @@
 // not stop the back end's event loop. It ends when the back end does.
 import type { WatcherHostMessage, WatcherHostRequest } from '#common/git/watch-host-messages.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { createFolderWatches } from './folder-watches.ts'
+import { batchMs, createFolderWatches } from './folder-watches.ts'
 import { loadNativeWatches } from './native-watches.ts'
 import { matcherOf, type SubscribeToFolder } from './subscription.ts'
 
@@ -15,12 +15,17 @@ function giveUp(reason: 'no-native-module' | 'crashed', err: unknown) {
 function serve(subscribeToFolder: SubscribeToFolder) {
   const subscriptions = new Map<number, Promise<(() => void) | undefined>>()
 
-  async function subscribe({ id, path, pattern, excludes }: WatcherHostRequest & { type: 'subscribe' }) {
+  async function subscribe(request: WatcherHostRequest & { type: 'subscribe' }) {
+    const { id, path, pattern, excludes, namesOnly } = request
     const isReported = matcherOf([pattern])
     const onFailed = (err: unknown) => send({ type: 'subscribe-failed', id, message: errorMessage(err) })
     try {
       const close = await subscribeToFolder(path, excludes, {
-        onEvents: (events) => send({ type: 'events', id, events: events.filter((event) => isReported(event.path)) }),
+        endsWhenLost: namesOnly,
+        onEvents(events) {
+          const reported = events.filter((event) => isReported(event.path) && !(namesOnly && event.reason === 'change'))
+          if (reported.length > 0) send({ type: 'events', id, events: reported })
+        },
         onOverflow: () => send({ type: 'overflow', id }),
         onRemoved: () => send({ type: 'removed', id }),
         onFailed,
@@ -34,7 +39,10 @@ function serve(subscribeToFolder: SubscribeToFolder) {
   }
 
   process.on('message', (request: WatcherHostRequest) => {
-    if (request.type === 'ping') return send({ type: 'pong', n: request.n })
+    if (request.type === 'ping') {
+      // What was seen before is told first: by now it waits in this turn of the event loop, and then in a batch.
+      return void setImmediate(() => setTimeout(() => send({ type: 'pong', n: request.n }), batchMs))
+    }
     if (request.type === 'subscribe') return void subscriptions.set(request.id, subscribe(request))
     void subscriptions.get(request.id)?.then((close) => close?.())
     subscriptions.delete(request.id)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PendingApproval } from '#common/approvals/approval.ts'
+import type { FileSearchAnswer } from '#common/git/file-search.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
@@ -290,18 +291,66 @@ test.each<[string, () => Promise<typeof found>]>([
   await expect.element(page.getByText('The conversations could not be searched.')).toBeVisible()
 })
 
-test('nobody is told that no file has their name when the search fails', async () => {
+test('nobody is told that no conversation has their words while conversations are still being indexed', async () => {
+  const backfill = { running: true, sessionsDone: 3, sessionsTotal: 9 }
+  await openPalette('zebra', {
+    agent: {
+      transcriptSearchStatus: async () => ({ ...found.progress, backfill }),
+      searchTranscripts: async () => ({ ...found, sessions: [] }),
+    },
+  })
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByText('3 of 9 conversations are searched so far.')).toBeVisible()
+  await expect.element(page.getByText('No conversation has these words.')).not.toBeInTheDocument()
+})
+
+const withAttic = (app: FakeRequests['app']): PaletteWindow => {
   const task = { id: 't', name: 'Boat', status: 'active', prompt: '', updatedAt: '2026-01-01', issueLinks: [] }
   const attic = { kind: 'folder', bindingState: 'live', onDisk: true, path: '/attic', name: 'Attic' }
-  await openPalette('zebra', {
+  return {
     app: {
       listTasks: async () => [{ ...task, prLinks: [], worktreeEntries: [] } as unknown as TaskSummary],
       listTasksResources: async () => [attic as never],
-      searchFiles: () => Promise.reject(new Error('The disk is full')),
+      warmFileSearch: async () => ({ truncated: false }),
+      ...app,
     },
-  })
+  }
+}
+
+test.each<[string, string, () => Promise<FileSearchAnswer>]>([
+  ['the search fails', 'could not be searched', () => Promise.reject(new Error('The disk is full'))],
+  ['there are too many', 'There are more', async () => ({ matches: [], truncated: true, superseded: false })],
+])('nobody is told that no file has their name when %s', async (_why, text, searchFiles) => {
+  await openPalette('zebra', withAttic({ searchFiles }))
   await page.getByRole('option', { name: 'Search files' }).click()
-  await expect.element(page.getByText('The files could not be searched.')).toBeVisible()
+  await expect.element(page.getByText(text)).toBeVisible()
+})
+
+test('files are found while others are still being read, and the others once they were', async () => {
+  const reading = Promise.withResolvers<{ truncated: boolean }>()
+  const read = ['zebra.md']
+  const toMatch = (name: string): FileSearchAnswer['matches'][number] => ({
+    sourceId: '/attic',
+    kind: 'file',
+    relPath: name,
+    absPath: `/attic/${name}`,
+    score: 1,
+    indices: [],
+  })
+  await openPalette(
+    'zebra',
+    withAttic({
+      warmFileSearch: () => reading.promise,
+      searchFiles: async () => ({ matches: read.map(toMatch), truncated: read.length === 1, superseded: false }),
+    }),
+  )
+  await page.getByRole('option', { name: 'Search files' }).click()
+  await expect.element(page.getByRole('option', { name: 'zebra.md' })).toBeVisible()
+  await expect.element(page.getByText('Loading')).toBeVisible()
+  read.push('zebra-two.md')
+  reading.resolve({ truncated: false })
+  await expect.element(page.getByRole('option', { name: 'zebra-two.md' })).toBeVisible()
+  await expect.element(page.getByText('Loading')).not.toBeInTheDocument()
 })
 
 test('Enter opens nothing that an earlier text has found', async () => {

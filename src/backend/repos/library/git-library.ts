@@ -43,7 +43,10 @@ export interface GitLibraryOptions
 }
 
 /** The back end's one git engine, joined to the event bus in both directions. */
-export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'untrustedLocations'> {
+export interface GitLibrary extends Pick<
+  GitLibraryOptions,
+  'isPathTrusted' | 'untrustedLocations' | 'watchingProvider'
+> {
   /** One for all repositories. */
   readonly provider: CliGitProvider
   readonly watchService: RepositoryWatchService
@@ -128,6 +131,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     forRepo,
     isPathTrusted,
     untrustedLocations,
+    watchingProvider: options.watchingProvider,
     onDidChangeMergeTargets: cache.onDidChangeMergeTargets,
     async open(path) {
       await cache.ensureRegistered(path)

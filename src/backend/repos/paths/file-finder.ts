@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { sequentialize } from '#common/async/sequentialize.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import type { FileSearchAnswer, FileSearchEntry, FileSearchSource } from '#common/git/file-search.ts'
@@ -15,15 +16,37 @@ import { WorktreePaths } from './worktree-paths.ts'
 export interface SearchedPlace extends FileSearchSource {
   /** Of a worktree that may be read as one. */
   ignoreConfig?: IgnoreConfig
+  /** Where names came or went since the last `prepare`, when all of it was watched. */
+  changed?: readonly string[]
   /** What git has listed of a worktree that can't be read without it. */
   files?: readonly string[]
 }
 
+/** A worktree that was read, with what a watcher of it has to know. */
+export interface ReadPlace {
+  root: string
+  /** How many there are to watch. */
+  folders: number
+  /** Those that needn't be watched. */
+  ignored: string[]
+}
+
+export interface PreparedPlaces {
+  truncated: boolean
+  /** Worktrees that only git can read. */
+  unread: string[]
+  read: ReadPlace[]
+}
+
 export interface FileFinder {
-  /** Reads what has changed in the places. `unread` names worktrees that only git can read. */
-  prepare(places: readonly SearchedPlace[]): Promise<{ truncated: boolean; unread: string[] }>
-  /** The best matches in places that were prepared. All are on the disk. */
-  search(places: readonly SearchedPlace[], query: string): Promise<{ matches: FoundFile[]; truncated: boolean }>
+  /** Reads what has changed in the places. */
+  prepare(places: readonly SearchedPlace[]): Promise<PreparedPlaces>
+  /** The best matches in the places, or in those that are known already. All are on the disk. */
+  search(
+    places: readonly SearchedPlace[],
+    query: string,
+    options?: { onlyKnown?: boolean },
+  ): Promise<{ matches: FoundFile[]; truncated: boolean }>
 }
 
 export type FoundFile = FileSearchAnswer['matches'][number]
@@ -58,7 +81,7 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
   }
 
   const refresh = sequentialize(
-    async ({ root, ignoreConfig }: SearchedPlace): Promise<void> => {
+    async ({ root, ignoreConfig, changed }: SearchedPlace): Promise<void> => {
       const gitDir = await resolveGitDirUris(root)
       if (!gitDir) throw new Error(`${root} is not a worktree`)
       const key = commonGitDirOf(gitDir)
@@ -70,7 +93,9 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
         before?.table === table && before.paths instanceof WorktreePaths && before.paths.gitDir.uri === gitDir.uri
           ? before.paths
           : new WorktreePaths({ table, root, gitDir, hasRoom })
-      await paths.refresh(ignoreConfig ?? {})
+      // Whoever types meanwhile is answered between two worktrees.
+      await nextTurn()
+      await paths.refresh(ignoreConfig ?? {}, changed)
       known.set(root, { table, paths })
     },
     { queueKey: ({ root }) => root },
@@ -153,13 +178,17 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
       forgetOthers(searched)
       if (hasRoom()) await readAll(places.filter(isCut))
     }
-    return { truncated: places.some(isCut), unread: [...unread] }
+    const readPlaces = places.flatMap(({ root }): ReadPlace[] => {
+      const paths = known.get(root)?.paths
+      return paths instanceof WorktreePaths ? [{ root, ...paths.describeFolders() }] : []
+    })
+    return { truncated: places.some(isCut), unread: [...unread], read: readPlaces }
   }
 
   return {
     prepare: (places) => prepare(places),
-    async search(places, query) {
-      const forgotten = places.filter(({ root }) => !known.has(root))
+    async search(places, query, { onlyKnown = false } = {}) {
+      const forgotten = onlyKnown ? [] : places.filter(({ root }) => !known.has(root))
       if (forgotten.length > 0) await prepare(forgotten, places)
       const searched = places.flatMap((place) => ({ ...place, ...known.get(place.root) })).filter(isKnown)
       const truncated = searched.length < places.length || searched.some(({ paths }) => paths.truncated)

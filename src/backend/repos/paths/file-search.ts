@@ -1,43 +1,66 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { FileSearchAnswer, FileSearchRequest, FileSearchSource } from '#common/git/file-search.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { IgnoreConfig } from '#backend/git/config/types.ts'
+import type { WatchingProvider } from '../watch/watching-provider.ts'
 import type { SearchedPlace } from './file-finder.ts'
 import { createFinderThreads } from './finder-threads.ts'
+import { createPlaceWatches } from './place-watches.ts'
 
 /** The search of the go-to-file palette. */
 export interface FileSearch {
+  /** While the files are still being read, it answers with what is known of them as soon as something is found. */
   searchFiles(request: FileSearchRequest): Promise<FileSearchAnswer>
   warmFileSearch(request: FileSearchRequest): Promise<{ truncated: boolean }>
   dispose(): void
 }
 
-interface Prepared {
-  places: readonly SearchedPlace[]
-  truncated: boolean
-}
-
 interface Palette {
   sourcesKey: string
-  prepared: Promise<Prepared>
+  described: Promise<readonly SearchedPlace[]>
+  prepared: Promise<{ places: readonly SearchedPlace[]; truncated: boolean }>
+  isPrepared: boolean
   searches: number
 }
 
 /** Only their places are kept. */
 const maxPalettes = 16
+/** Mostly all has been read by then, and whoever searches once is answered in full. */
+const patienceMs = 300
 
 export function createFileSearch({
   readIgnoreConfig,
   listWorktreeFiles,
+  watchingProvider,
   logger,
 }: {
   /** Fails where no git may run, or for what is no worktree. */
   readIgnoreConfig: (root: string) => Promise<IgnoreConfig>
   listWorktreeFiles: (root: string) => Promise<string[]>
+  watchingProvider: WatchingProvider
   logger: ScopedLogger
 }): FileSearch {
-  const finder = createFinderThreads()
   const palettes = new LruCache<string, Palette>({ maxEntries: maxPalettes })
+  /** By their roots, as they were described last. */
+  const worktrees = new Map<string, SearchedPlace>()
+  const watches = createPlaceWatches({ watchingProvider, onStarted: (root) => void readWatched(root) })
+  const finder = createFinderThreads({ onIdle: stopWatching })
+
+  function stopWatching() {
+    watches.stop()
+    worktrees.clear()
+  }
+
+  /** What changed before it was watched. The next search has to ask for nothing but the changes since. */
+  async function readWatched(root: string) {
+    const place = worktrees.get(root)
+    try {
+      if (place) await finder.prepare([{ ...place, changed: watches.take(root) }])
+    } catch (err) {
+      logger.debug('a watched worktree could not be read for the file search', { root, err })
+    }
+  }
 
   async function describe({ id, kind, root }: FileSearchSource): Promise<SearchedPlace> {
     try {
@@ -57,9 +80,14 @@ export function createFileSearch({
     }
   }
 
-  async function prepare(sources: readonly FileSearchSource[]): Promise<Prepared> {
-    const described = await Promise.all(sources.map(describe))
-    const { truncated, unread } = await finder.prepare(described)
+  async function prepare(described: readonly SearchedPlace[]) {
+    const isTold = await watches.settle()
+    // Nothing may wait between the two: changes that were taken later must not be read first.
+    const { truncated, unread, read } = await finder.prepare(
+      described.map((place) => ({ ...place, changed: isTold ? watches.take(place.root) : undefined })),
+    )
+    for (const place of described) if (place.ignoreConfig) worktrees.set(place.root, place)
+    watches.watch(read)
     if (unread.length === 0) return { places: described, truncated }
     const others = new Set(unread)
     const places = await Promise.all(
@@ -73,9 +101,14 @@ export function createFileSearch({
     const sourcesKey = JSON.stringify(sources.map(({ id, kind, root }) => [id, kind, root]))
     const known = palettes.get(openId)
     if (known?.sourcesKey === sourcesKey) return known
-    const palette = { sourcesKey, prepared: prepare(sources), searches: known?.searches ?? 0 }
+    const described = Promise.all(sources.map(describe))
+    const prepared = described.then(prepare)
+    const palette: Palette = { sourcesKey, described, prepared, isPrepared: false, searches: known?.searches ?? 0 }
     palettes.set(openId, palette)
-    palette.prepared.catch(() => palettes.get(openId) === palette && palettes.delete(openId))
+    prepared.then(
+      () => (palette.isPrepared = true),
+      () => palettes.get(openId) === palette && palettes.delete(openId),
+    )
     return palette
   }
 
@@ -85,16 +118,24 @@ export function createFileSearch({
     async searchFiles(request) {
       const palette = open(request)
       const search = ++palette.searches
-      const { places, truncated } = await palette.prepared
       const isSuperseded = () => search !== (palettes.get(request.openId) ?? palette).searches
-      if (isSuperseded()) return { matches: [], truncated, superseded: true }
-      const found = await finder.search(places, request.query ?? '')
-      if (isSuperseded()) return { matches: [], truncated, superseded: true }
-      return { matches: found.matches, truncated: truncated || found.truncated, superseded: false }
+      for (;;) {
+        await Promise.race([palette.prepared, sleep(patienceMs, undefined, { ref: false })])
+        const isWhole = palette.isPrepared
+        const { places, truncated } = isWhole
+          ? await palette.prepared
+          : { places: await palette.described, truncated: true }
+        if (isSuperseded()) return { matches: [], truncated, superseded: true }
+        const found = await finder.search(places, request.query ?? '', { onlyKnown: !isWhole })
+        if (isSuperseded()) return { matches: [], truncated, superseded: true }
+        if (!isWhole && found.matches.length === 0) continue
+        return { matches: found.matches, truncated: truncated || found.truncated, superseded: false }
+      }
     },
 
     dispose() {
       palettes.clear()
+      stopWatching()
       finder.dispose()
     },
   }

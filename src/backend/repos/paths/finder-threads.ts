@@ -12,14 +12,19 @@ const idleMs = 5 * 60_000
 
 /**
  * A file finder that is spread over threads, by worktree: each of them asks the disk for thousands of folders. What they know
- * goes when nobody has searched for a while.
+ * goes when nobody has searched for a while, which `onIdle` tells.
  */
-export function createFinderThreads(): FileFinder & { dispose(): void } {
+export function createFinderThreads({ onIdle }: { onIdle: () => void }): FileFinder & { dispose(): void } {
   const count = Math.max(1, Math.min(mostThreads, availableParallelism() >> 1))
   const threads = Array.from({ length: count }, () => createFinderThread({ maxPaths: Math.floor(maxPaths / count) }))
   let idle: NodeJS.Timeout | undefined
 
   const stop = () => threads.forEach((thread) => thread.stop(new Error('The search for files ended')))
+  function stopIfIdle() {
+    if (threads.some((thread) => thread.isBusy())) return
+    stop()
+    onIdle()
+  }
 
   async function ask<Answer>(
     places: readonly SearchedPlace[],
@@ -32,7 +37,7 @@ export function createFinderThreads(): FileFinder & { dispose(): void } {
       return await Promise.all([...groups].map(([at, group]) => run(threads[at]!, group)))
     } finally {
       clearTimeout(idle)
-      idle = setTimeout(() => threads.every((thread) => !thread.isBusy()) && stop(), idleMs).unref()
+      idle = setTimeout(stopIfIdle, idleMs).unref()
     }
   }
 
@@ -42,10 +47,11 @@ export function createFinderThreads(): FileFinder & { dispose(): void } {
       return {
         truncated: answers.some(({ truncated }) => truncated),
         unread: answers.flatMap(({ unread }) => unread),
+        read: answers.flatMap(({ read }) => read),
       }
     },
-    async search(places, query) {
-      const answers = await ask(places, (thread, group) => thread.run('search', group, query))
+    async search(places, query, options) {
+      const answers = await ask(places, (thread, group) => thread.run('search', group, query, options))
       return {
         matches: mergeMatches(
           answers.flatMap(({ matches }) => matches),
@@ -76,16 +82,37 @@ interface FinderThread {
   stop(reason: Error): void
 }
 
+interface Call extends PromiseWithResolvers<unknown> {
+  request: FinderRequest
+  /** The thread that had it first has died. */
+  isSecondTry: boolean
+}
+
 function createFinderThread(workerData: { maxPaths: number }): FinderThread {
-  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  const waiting = new Map<number, Call>()
   let running: Worker | undefined
   let lastId = 0
 
-  function stop(reason: Error): void {
+  function end(): Call[] {
     void running?.terminate()
     running = undefined
-    for (const { reject } of waiting.values()) reject(reason)
+    const calls = [...waiting.values()]
     waiting.clear()
+    return calls
+  }
+
+  function send(call: Call): void {
+    running ??= start()
+    waiting.set(call.request.id, call)
+    running.postMessage(call.request, [])
+  }
+
+  /** Another one knows nothing, and reads what it is asked for. */
+  function replace(reason: Error): void {
+    for (const call of end()) {
+      if (call.isSecondTry) call.reject(reason)
+      else send({ ...call, isSecondTry: true })
+    }
   }
 
   function start(): Worker {
@@ -96,22 +123,19 @@ function createFinderThread(workerData: { maxPaths: number }): FinderThread {
       if (error) call?.reject(error)
       else call?.resolve(result)
     })
-    worker.on('error', (err) => running === worker && stop(err as Error))
-    worker.on('exit', () => running === worker && stop(new Error('The worker that finds files ended')))
+    worker.on('error', (err) => running === worker && replace(err as Error))
+    worker.on('exit', () => running === worker && replace(new Error('The worker that finds files ended')))
     worker.unref()
     return worker
   }
 
   return {
     run(name, ...args) {
-      running ??= start()
-      const id = ++lastId
-      const answer = Promise.withResolvers<unknown>()
-      waiting.set(id, answer)
-      running.postMessage({ id, name, args } satisfies FinderRequest, [])
-      return answer.promise as ReturnType<FileFinder[typeof name]>
+      const call = { ...Promise.withResolvers<unknown>(), request: { id: ++lastId, name, args }, isSecondTry: false }
+      send(call)
+      return call.promise as ReturnType<FileFinder[typeof name]>
     },
     isBusy: () => waiting.size > 0,
-    stop,
+    stop: (reason) => end().forEach((call) => call.reject(reason)),
   }
 }

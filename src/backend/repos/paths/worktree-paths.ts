@@ -39,6 +39,8 @@ export class WorktreePaths {
   #changedAt = new Float64Array()
   /** By the number of the folder. */
   #holdsTracked = new Uint8Array()
+  /** By the number of the folder: the ignored ones in it. */
+  readonly #ignoredIn = new Map<number, string[]>()
   #indexStamp = ''
   #rulesStamp = ''
   /** Not all files found room. */
@@ -69,13 +71,21 @@ export class WorktreePaths {
     this.#expire(this.#table.folderOf(this.#table.files[file]!))
   }
 
-  async refresh(config: IgnoreConfig): Promise<void> {
+  /** What it takes to watch all that is searched, and what needn't be watched. */
+  describeFolders(): { folders: number; ignored: string[] } {
+    const there = this.#table.folders.filter(this.#isThere)
+    return { folders: there.length, ignored: there.flatMap(({ number }) => this.#ignoredIn.get(number) ?? []) }
+  }
+
+  /** `changed`: where names came or went since the last time. Without it, the disk is asked for each folder. */
+  async refresh(config: IgnoreConfig, changed?: readonly string[]): Promise<void> {
     const startedAt = Date.now()
+    for (const path of changed ?? []) this.#expireAt(path)
     await this.#readIndex()
     const before = this.#readRulesStamp(config)
     const isWhole = before.text !== this.#rulesStamp
     if (isWhole) this.#expireAll()
-    else if (!this.#findChanges()) return
+    else if (!(changed ? this.#hasExpired() : this.#findChanges())) return
 
     const filter = createIgnoreFilter(this.#root, {
       readConfig: async () => config,
@@ -150,6 +160,25 @@ export class WorktreePaths {
       if (this.#isThere(at)) this.#setChangedAt(at, unsettled)
   }
 
+  /** Also all that was known below the path: another folder may have taken its place. */
+  #expireAt(path: string): void {
+    let folder = this.#table.folders[0]!
+    for (const name of path.split('/')) {
+      const next = folder.folders.get(nameKey(name))
+      if (!next || !this.#isThere(next)) return this.#expire(folder)
+      folder = next
+    }
+    const below = [folder]
+    for (const each of below) {
+      this.#expire(each)
+      for (const child of each.folders.values()) if (this.#isThere(child)) below.push(child)
+    }
+  }
+
+  #hasExpired(): boolean {
+    return this.#table.folders.some(({ number }) => Number.isNaN(this.#changedAt[number]))
+  }
+
   #expireAll(): void {
     for (const folder of this.#table.folders) if (this.#isThere(folder)) this.#setChangedAt(folder, unsettled)
   }
@@ -213,6 +242,8 @@ export class WorktreePaths {
     const table = this.#table
     for (const file of folder.files.values()) if (file < this.#marks.length) this.#marks[file]! &= ~(present | hasRules)
     const kept = new Set<PathFolder>()
+    const ignored: string[] = []
+    this.#ignoredIn.delete(folder.number)
     // A repository of its own answers for itself.
     const isForeign = folder.parent && !this.#holdsTracked[folder.number] && entries.some(({ name }) => name === '.git')
     for (const entry of isForeign ? [] : entries) {
@@ -224,7 +255,10 @@ export class WorktreePaths {
       if (entry.isDirectory() && !(marks & submodule)) {
         const child = folder.folders.get(key)
         if (!child || !this.#holdsTracked[child.number]) {
-          if (filter.isIgnored(`${folder.path}${name}/`)) continue
+          if (filter.isIgnored(`${folder.path}${name}/`)) {
+            ignored.push(folder.path + name)
+            continue
+          }
           if (!this.#hasRoom()) {
             this.#cut(folder)
             continue
@@ -244,6 +278,7 @@ export class WorktreePaths {
         else this.#mark(table.fileIn(folder, name), present)
       }
     }
+    if (ignored.length > 0) this.#ignoredIn.set(folder.number, ignored)
     for (const child of folder.folders.values()) if (this.#isThere(child) && !kept.has(child)) this.#leave(child)
   }
 
@@ -255,6 +290,7 @@ export class WorktreePaths {
 
   #leave(folder: PathFolder): void {
     this.#setChangedAt(folder, notThere)
+    this.#ignoredIn.delete(folder.number)
     for (const file of folder.files.values()) if (file < this.#marks.length) this.#marks[file]! &= ~(present | hasRules)
     for (const child of folder.folders.values()) if (this.#isThere(child)) this.#leave(child)
   }

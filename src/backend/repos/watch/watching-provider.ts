@@ -11,6 +11,11 @@ export interface FileEvent {
 export interface WatcherOptions {
   /** Relative paths or globs that are not watched. */
   excludes: readonly string[]
+  /**
+   * Tells only of what came or went, and is `unwatchable` once events were lost: whoever doesn't depend on it must not keep
+   * the watcher from what others need.
+   */
+  namesOnly?: boolean
   /** Once, when later changes will be reported. */
   onDidStart(): void
   /** A watcher begins as `reliable`. This may be called before `createWatcher` returns. */
@@ -27,4 +32,6 @@ export interface WatchingProvider {
   readonly callsOnDidStart: boolean
   /** `pattern` is a glob of the paths to report. */
   createWatcher(path: string, pattern: string, onEvent: (event: FileEvent) => void, options: WatcherOptions): Watcher
+  /** Once every watcher has been told what happened before the call, as far as the system has reported it. */
+  whenTold(): Promise<void>
 }

@@ -65,7 +65,12 @@ export function createGitServices(
     onRelease,
   })
   const { readIgnoreConfig, listWorktreeFiles } = git
-  const fileSearch = createFileSearch({ readIgnoreConfig, listWorktreeFiles, logger })
+  const fileSearch = createFileSearch({
+    readIgnoreConfig,
+    listWorktreeFiles,
+    watchingProvider: lib.watchingProvider,
+    logger,
+  })
   onRelease(() => fileSearch.dispose())
   return {
     git,

@@ -1,4 +1,4 @@
-import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useMemo, useState } from 'react'
 import type { FileSearchAnswer, FileSearchSource } from '#common/git/file-search.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
@@ -20,6 +20,7 @@ export interface FileGroup {
 }
 
 const keepSearchMs = 30_000
+const searchAgainMs = 1000
 /** Somebody may have thousands of tasks. One request for each keeps everybody waiting, and one for all the back end. */
 const tasksPerRead = 100
 
@@ -70,25 +71,38 @@ export function useFileSearchSources(taskId: string | null) {
 const sourcesKey = (sources: readonly FileSearchSource[]) => sources.map(({ id }) => id).join('\n')
 const toSource = ({ id, kind, root }: FilePlace): FileSearchSource => ({ id, kind, root })
 
-/** Has the back end list the files before the first key is pressed. */
+/** Has the back end list the files before the first key is pressed. Until it has, a search finds what was listed so far. */
 export function useFileSearchWarmup(openId: string, sources: readonly FilePlace[], enabled: boolean) {
   const { app } = useBackendClient()
-  const { data } = useQuery({
+  const queryClient = useQueryClient()
+  const { data, isFetching } = useQuery({
     queryKey: ['go-to-file', 'warm', openId, sourcesKey(sources)],
-    queryFn: () => app.warmFileSearch({ openId, sources: sources.map(toSource) }),
+    async queryFn() {
+      try {
+        return await app.warmFileSearch({ openId, sources: sources.map(toSource) })
+      } finally {
+        void queryClient.invalidateQueries({ queryKey: ['go-to-file', 'search', openId] })
+      }
+    },
     enabled: enabled && sources.length > 0,
     staleTime: Infinity,
     gcTime: 0,
     retry: false,
   })
-  return { truncated: data?.truncated === true }
+  return { truncated: data?.truncated === true, isReading: isFetching }
 }
 
-export function useFileSearch(openId: string, sources: readonly FilePlace[], query: string, enabled: boolean) {
+/** `isReading`: there will be more to find. */
+export function useFileSearch(
+  openId: string,
+  sources: readonly FilePlace[],
+  query: string,
+  { enabled, isReading }: { enabled: boolean; isReading: boolean },
+) {
   const { app } = useBackendClient()
   const key = sourcesKey(sources)
   const isAsked = enabled && sources.length > 0 && query.trim() !== ''
-  const { data, isPlaceholderData, isError } = useQuery({
+  const { data, isPlaceholderData, isError, isFetching } = useQuery({
     queryKey: ['go-to-file', 'search', openId, key, query],
     async queryFn({ signal }) {
       const answer = await withAbortSignal(app, { signal }).searchFiles({
@@ -103,6 +117,7 @@ export function useFileSearch(openId: string, sources: readonly FilePlace[], que
     enabled: isAsked,
     gcTime: keepSearchMs,
     retry: false,
+    refetchInterval: isReading && searchAgainMs,
   })
   const found = isAsked && data ? data.answer : undefined
   const groups = sources.flatMap((place): FileGroup[] => {
@@ -114,6 +129,6 @@ export function useFileSearch(openId: string, sources: readonly FilePlace[], que
     pending: isAsked && !data && !isError,
     failed: isAsked && !data && isError,
     stale: isAsked && isPlaceholderData,
-    truncated: found?.truncated === true,
+    truncated: found?.truncated === true && !isFetching,
   }
 }

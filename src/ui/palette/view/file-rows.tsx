@@ -19,8 +19,8 @@ export function FileRows({ frame }: { frame: PaletteFrame }) {
   const query = usePaletteQuery()
   const t = useTranslation()
   const { sources, openId, pending, failed } = useFileSearchSources(scopeTaskId(view))
-  const { truncated } = useFileSearchWarmup(openId, sources, true)
-  const search = useFileSearch(openId, sources, query, true)
+  const { truncated, isReading } = useFileSearchWarmup(openId, sources, true)
+  const search = useFileSearch(openId, sources, query, { enabled: true, isReading })
   const { groups, stale } = search
   // Of all tasks there may be thousands, and git would have to look at each.
   const changed = useWorktreeStatusFiles(sources, !hasQuery && scopeTaskId(view) !== null)
@@ -48,7 +48,8 @@ export function FileRows({ frame }: { frame: PaletteFrame }) {
       </PaletteGroup>
     )
   }
-  if (groups.length === 0) return <p className={styles.note}>{t('goToFile.empty')}</p>
+  const isCut = truncated || search.truncated
+  if (groups.length === 0) return <p className={styles.note}>{t(isCut ? 'goToFile.emptySoFar' : 'goToFile.empty')}</p>
   return (
     <>
       {groups.map(({ place: { id, title, branch }, matches }) => (
@@ -66,7 +67,11 @@ export function FileRows({ frame }: { frame: PaletteFrame }) {
           ))}
         </PaletteGroup>
       ))}
-      {(truncated || search.truncated) && <p className={styles.note}>{t('goToFile.truncated')}</p>}
+      {isReading ? (
+        <LoadingStatus label={t('common.loading')} />
+      ) : (
+        isCut && <p className={styles.note}>{t('goToFile.truncated')}</p>
+      )}
     </>
   )
 }

@@ -52,6 +52,7 @@ export const palette = {
   'goToFile.answer.named': '{action}: {subject}',
   'goToFile.answer.where': '{session} in {task}',
   'goToFile.empty': 'No file has this name.',
+  'goToFile.emptySoFar': 'No file that was searched has this name. There are more files.',
   'goToFile.failed': 'The files could not be searched.',
   'goToFile.group.changed': 'Changed files',
   'goToFile.hint.actions': 'Actions',

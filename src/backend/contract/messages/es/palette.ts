@@ -53,6 +53,7 @@ export const palette: TranslationOf<typeof english> = {
   'goToFile.answer.named': '{action}: {subject}',
   'goToFile.answer.where': '{session} en {task}',
   'goToFile.empty': 'Ningún archivo se llama así.',
+  'goToFile.emptySoFar': 'Ningún archivo de los buscados tiene este nombre. Hay más archivos.',
   'goToFile.failed': 'No se pudieron buscar los archivos.',
   'goToFile.group.changed': 'Archivos cambiados',
   'goToFile.hint.actions': 'Acciones',

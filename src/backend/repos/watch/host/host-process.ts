@@ -10,6 +10,8 @@ import { entryFile } from '#backend/foundation/entries.ts'
 export interface HostProcess {
   readonly pid: number | undefined
   send(request: WatcherHostRequest): void
+  /** Once it has told what it had seen before the call. Also when it is lost. */
+  whenTold(): Promise<void>
   /** Calls nobody. */
   stop(): void
 }
@@ -34,8 +36,10 @@ export function startHostProcess({ onMessage, onLost }: HostListener): HostProce
     windowsHide: true,
   })
   let stopped = false
-  let pinged = 0
-  let answered = 0
+  let lastPing = 0
+  let unanswered = 0
+  /** By the number of the ping. */
+  const awaited = new Map<number, () => void>()
 
   const send = (request: WatcherHostRequest) => {
     // A message that can't be sent goes to a host that has ended, which `exit` tells.
@@ -45,6 +49,7 @@ export function startHostProcess({ onMessage, onLost }: HostListener): HostProce
     stopped = true
     clearInterval(pings)
     child.kill('SIGKILL')
+    for (const resolve of awaited.values()) resolve()
   }
   const lose = (reason: string) => {
     if (stopped) return
@@ -52,20 +57,31 @@ export function startHostProcess({ onMessage, onLost }: HostListener): HostProce
     onLost(reason)
   }
   const pings = setInterval(() => {
-    if (pinged - answered >= maxUnansweredPings) lose('it does not answer')
-    else send({ type: 'ping', n: ++pinged })
+    if (unanswered++ >= maxUnansweredPings) lose('it does not answer')
+    else send({ type: 'ping', n: ++lastPing })
   }, pingIntervalMs).unref()
 
   child.on('message', (value) => {
     const message = stopped ? undefined : parseWatcherHostMessage(value)
     if (!message) return
     // A host that is busy walking trees says so by every message.
-    answered = pinged
-    onMessage(message)
+    unanswered = 0
+    if (message.type !== 'pong') return onMessage(message)
+    awaited.get(message.n)?.()
+    awaited.delete(message.n)
   })
   child.on('error', (err) => lose(err.message))
   child.on('exit', (code, signal) => lose(`it ended with ${signal ?? code}`))
   child.unref()
   child.channel?.unref()
-  return { pid: child.pid, send, stop }
+
+  function whenTold(): Promise<void> {
+    const n = ++lastPing
+    send({ type: 'ping', n })
+    const { promise, resolve } = Promise.withResolvers<void>()
+    if (stopped) resolve()
+    else awaited.set(n, resolve)
+    return promise
+  }
+  return { pid: child.pid, send, whenTold, stop }
 }

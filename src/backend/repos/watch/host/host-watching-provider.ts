@@ -52,10 +52,10 @@ export function createHostWatchingProvider({ logger, restartDelayMs = 2000 }: Op
 
   function subscribe(watcher: HostedWatcher) {
     if (!host?.ready || watcher.id !== undefined) return
-    const { path, pattern, excludes } = watcher
+    const { path, pattern, excludes, namesOnly = false } = watcher
     watcher.id = ++lastId
     subscribed.set(watcher.id, watcher)
-    host.send({ type: 'subscribe', id: watcher.id, path, pattern, excludes })
+    host.send({ type: 'subscribe', id: watcher.id, path, pattern, excludes, namesOnly })
   }
 
   function unsubscribe(watcher: HostedWatcher) {
@@ -153,6 +153,8 @@ export function createHostWatchingProvider({ logger, restartDelayMs = 2000 }: Op
         },
       }
     },
+
+    whenTold: async () => host?.whenTold(),
 
     dispose() {
       givenUp = true
