@@ -21,8 +21,8 @@ export interface RequestQuota {
   observe: (observation: QuotaObservation) => void
   /** Whether the lists of issues and pull requests have to wait. */
   deferral(connectionKey: string, force: boolean): QuotaDeferral | undefined
-  /** Whether what is spent is only a limit that the lists don't count for. */
-  sparesLists(connectionKey: string): boolean
+  /** Whether a limit that ends then, in milliseconds since the epoch, is one that the lists don't count for. */
+  sparesLists(connectionKey: string, endsAt: number): boolean
   clear(): void
 }
 
@@ -31,6 +31,7 @@ const apartFromLists = new Set(['core', 'search'])
 const reservedShare = 0.1
 /** A spent connection sends nothing that could correct a reset time from a wrong clock. */
 const longestWindowSeconds = 3600
+const sameEndMs = 60_000
 
 export function createRequestQuota(): RequestQuota {
   const scope = new AsyncLocalStorage<string>()
@@ -60,8 +61,10 @@ export function createRequestQuota(): RequestQuota {
       const isLow = ({ remaining = Infinity, limit = 0 }: QuotaObservation) => remaining < limit * reservedShare
       return !force && running.some(isLow) ? 'reserve' : undefined
     },
-    sparesLists: (connectionKey) =>
-      runningOf(connectionKey, false).some(isSpent) && !runningOf(connectionKey, true).some(isSpent),
+    sparesLists: (connectionKey, endsAt) =>
+      runningOf(connectionKey, false).some(
+        (limit) => isSpent(limit) && Math.abs(limit.resetAt * 1000 - endsAt) < sameEndMs,
+      ),
     clear: () => observed.clear(),
   }
 }

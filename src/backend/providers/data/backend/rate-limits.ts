@@ -24,11 +24,11 @@ export function createRateLimitMemory(quota: RequestQuota) {
     },
     /** Of several waits the longest counts, whichever answer came last. */
     record(target: ConnectionTarget, warnings: readonly ProviderWarning[]): void {
-      if (quota.sparesLists(targetKey(target))) return
       const now = Date.now()
       for (const warning of warnings) {
         if (classifyProviderWarning(warning) !== 'rateLimit') continue
         const end = rateLimitEndOf(warning) ?? 0
+        if (quota.sparesLists(targetKey(target), end)) continue
         const until = end > now ? Math.min(end, now + longestHoldMs) : now + defaultHoldMs
         if (until > (limits.get(targetKey(target))?.until ?? 0)) limits.set(targetKey(target), { until, warning })
       }

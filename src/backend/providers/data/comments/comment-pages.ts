@@ -6,6 +6,7 @@ import type { IssueComment } from '#common/providers/item-texts.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { readNewestComments } from '#backend/providers/clients/github/host/items.ts'
 import type { Found } from '#backend/providers/clients/github/host/read.ts'
+import { writeRequest } from '#backend/providers/clients/github/host/routes.ts'
 import { linkedPages, UpstreamStatusError, type ApiRequest } from './api-requests.ts'
 import { askGitHub } from './ask-github.ts'
 import type { GitHubTarget, JiraTarget } from './item-targets.ts'
@@ -57,8 +58,14 @@ export async function readGitHubComments(
   let requestsLeft = requestBudget
   async function read(page: number) {
     requestsLeft--
-    const address = path`repos/${owner}/${repo}/issues/${number}/comments`
-    const { json, response } = await request(`/${address}?per_page=${pageSize}&page=${page}`)
+    const { path: address } = writeRequest('GET /repos/{owner}/{repo}/issues/{issue_number}/comments', {
+      owner,
+      repo,
+      issue_number: Number(number),
+      per_page: pageSize,
+      page,
+    })
+    const { json, response } = await request(address)
     return { page, rows: rowsOf(json, response), ...linkedPages(response) }
   }
 

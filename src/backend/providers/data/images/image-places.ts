@@ -2,6 +2,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import { pathSegments } from '#common/providers/addresses/base-urls.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
+import { writeRequest } from '#backend/providers/clients/github/host/routes.ts'
 import { resolveApiRootForPath } from '#backend/providers/integrations/credentials/item-paths.ts'
 import { liesWithin, type ApiRequest } from '../comments/api-requests.ts'
 import type { GitHubTarget, JiraTarget } from '../comments/item-targets.ts'
@@ -42,9 +43,14 @@ export async function signedGitHubImage(
   )?.[1]
   if (url.hostname !== 'github.com' || !fileId) return undefined
   const isComment = typeof commentId === 'string' && /^\d+$/.test(commentId)
-  const { json } = await request(
-    `/${path`repos/${owner}/${repo}/issues`}/${isComment ? `comments/${commentId}` : number}`,
-  )
+  const item = isComment
+    ? writeRequest('GET /repos/{owner}/{repo}/issues/comments/{comment_id}', {
+        owner,
+        repo,
+        comment_id: Number(commentId),
+      })
+    : writeRequest('GET /repos/{owner}/{repo}/issues/{issue_number}', { owner, repo, issue_number: Number(number) })
+  const { json } = await request(item.path)
   return textOf(recordOf(json)?.body_html)
     ?.match(signedImages)
     ?.map((address) => address.replaceAll('&amp;', '&'))

@@ -35,9 +35,9 @@ export interface RestRequest {
 }
 
 /** Fills the template. What it doesn't take is the query, or the body of a write. */
-export function writeRequest(route: GitHubRoute, parameters: object): RestRequest {
+export function writeRequest<Route extends GitHubRoute>(route: Route, parameters: ParametersOf<Route>): RestRequest {
   const [method = '', template = ''] = route.split(' ')
-  const others = new Map(Object.entries(parameters) as [string, string | number | undefined][])
+  const others = new Map(Object.entries(parameters as object) as [string, string | number | undefined][])
   const path = template.replace(/\{(\w+)\}/g, (_, name: string) => {
     const value = others.get(name) ?? ''
     others.delete(name)

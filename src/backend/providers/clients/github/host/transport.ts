@@ -90,7 +90,7 @@ export function reachGitHub(
   const host: GitHubHost = {
     isCloud,
     async rest<Route extends GitHubRoute>(route: Route, parameters: ParametersOf<Route>, options?: SendOptions) {
-      const { method, path, body } = writeRequest(route, parameters as object)
+      const { method, path, body } = writeRequest(route, parameters)
       if (facts.restLimit && Date.now() < facts.restLimit.endsAt) throw facts.restLimit.refusal
       const sent = { url: `${baseUrl}${path}`, method, body }
       const versioned = /\/(stacks|merge-async)\b/.test(route) ? { headers: versionedRestHeaders } : undefined
@@ -127,16 +127,17 @@ export function reachGitHub(
   return host
 }
 
-/** A reset time from a wrong clock must not shut the REST API for longer. */
-const longestLimitMs = 3_600_000
-
 function restLimitOf(refusal: ProviderFetchError): TokenFacts['restLimit'] {
   const { headers, status } = refusal.response
   const isSpent = headers['x-ratelimit-resource'] === 'core' && headers['x-ratelimit-remaining'] === '0'
   if (!isSpent || (status !== 403 && status !== 429)) return undefined
-  return { refusal, endsAt: Math.min(Number(headers['x-ratelimit-reset']) * 1000, Date.now() + longestLimitMs) }
+  // By GitHub's own clock, which may be ahead of ours.
+  const waitMs = Number(headers['x-ratelimit-reset']) * 1000 - Date.parse(headers.date ?? '')
+  return { refusal, endsAt: Date.now() + (waitMs > 0 && waitMs <= longestLimitMs ? waitMs : 0) }
 }
 
+/** GitHub's limits are those of an hour. */
+const longestLimitMs = 3_600_000
 const retryDelaysMs = [200, 600]
 
 /** A plain 500 and a time-out come back the same a moment later, and the time-out has cost enough already. */
