@@ -118,17 +118,25 @@ async function findRefsWithCommits(
 }
 
 async function resolveReferenceForPath(github: GitHubRequests, name: RepositoryName, ref: string, path: string) {
-  const variables: TypedVariables = {
-    ref: ['String!', ref],
-    path: ['String!', path],
-    refPath: ['String!', `${ref}:${path}`],
-  }
-  const fields = `object(expression: $ref) { ... on Commit { history(first: 1, path: $path) { nodes { oid } } } }
-    file: object(expression: $refPath) { oid }`
-  type Repository = { object: { history?: Oids } | null; file: object | null }
-  const repository = await findIn<Repository>(github, name, 'resolveReferenceForPath', variables, [], () => fields)
-  const sha = nodesOf(repository?.object?.history)[0]?.oid
-  return sha === undefined ? undefined : { sha, exists: Boolean(repository?.file) }
+  const last = ['object(expression: $ref) as Commit', 'history(first: 1, path: $path)', 'nodes']
+  const read = lookUpAll<[{ oid: string }[], string]>(
+    'resolveReferenceForPath',
+    [
+      {
+        variables: { ref: ['String!', ref], path: ['String!', path] },
+        steps: [inRepository, ...last],
+        fields: () => 'oid',
+      },
+      {
+        variables: { refPath: ['String!', `${ref}:${path}`] },
+        steps: [inRepository, 'file: object(expression: $refPath)', 'oid'],
+      },
+    ],
+    { variables: repositoryVariables(name) },
+  )
+  const [commits, file] = await github.ask(read)
+  const sha = github.valueOf(commits)?.[0]?.oid
+  return sha === undefined ? undefined : { sha, exists: github.valueOf(file) !== undefined }
 }
 
 type ContainsMode = 'contains' | 'pointsAt'

@@ -12,31 +12,34 @@ type Reviewed = { pullRequest: Identified & { reviews: { reviewer: Identified; s
 export const mergeStrategies = { MERGE_COMMIT: 'merge', REBASE: 'rebase', SQUASH: 'squash' } as const
 export type MergeStrategy = keyof typeof mergeStrategies
 
-async function changePullRequest(
-  github: GitHubConnection,
-  pullRequest: Identified,
-  [operation, field, failure]: [string, string, string],
-  input: () => TypedVariables = () => ({}),
-): Promise<void> {
-  const pullRequestId = ['ID!', nodeIdOf(pullRequest)] as const
-  await mutate(github, { operation, field, input: { pullRequestId, ...input() }, changed: 'pullRequest', failure })
-}
+/** A method that changes a pull request. `inputOf` answers the members of the mutation's input beside its id. */
+const changePullRequest =
+  <Given extends OfPullRequest = OfPullRequest>(
+    [operation, field, failure]: [string, string, string],
+    inputOf: (given: Given) => TypedVariables = () => ({}),
+  ) =>
+  async (github: GitHubConnection, given: Given): Promise<void> => {
+    const pullRequestId = ['ID!', nodeIdOf(given.pullRequest)] as const
+    const input = { pullRequestId, ...inputOf(given) }
+    await mutate(github, { operation, field, input, changed: 'pullRequest', failure })
+  }
 
-async function changeIssue(
-  github: GitHubConnection,
-  issue: Identified,
-  [operation, field, failure]: [string, string, string],
-  input: () => TypedVariables = () => ({}),
-): Promise<void> {
-  const id = { [field === 'updateIssue' ? 'id' : 'issueId']: ['ID!', nodeIdOf(issue)] as const }
-  await mutate(github, { operation, field, input: { ...id, ...input() }, changed: 'issue', failure })
-}
+const changeIssue =
+  <Given extends OfIssue = OfIssue>(
+    [operation, field, failure]: [string, string, string],
+    inputOf: (given: Given) => TypedVariables = () => ({}),
+  ) =>
+  async (github: GitHubConnection, given: Given): Promise<void> => {
+    const id = { [field === 'updateIssue' ? 'id' : 'issueId']: ['ID!', nodeIdOf(given.issue)] as const }
+    await mutate(github, { operation, field, input: { ...id, ...inputOf(given) }, changed: 'issue', failure })
+  }
 
 const idsOf = (nodes: readonly Identified[], what: string) =>
   ['[ID!]', nodes.map((node) => nodeIdOf(node, what))] as const
 
+type Marked = { milestone?: Identified | null }
 /** No milestone clears it. */
-const milestoneOf = (milestone: Identified | null | undefined): TypedVariables => ({
+const milestoneOf = ({ milestone }: Marked): TypedVariables => ({
   milestoneId: ['ID', milestone ? nodeIdOf(milestone, 'milestone') : null],
 })
 
@@ -45,139 +48,97 @@ function reviewsOf({ pullRequest }: Reviewed) {
   return pullRequest.reviews
 }
 
+type Mergeable = { pullRequest: Identified & { headRef: { oid: string | null } | null }; mergeStrategy?: MergeStrategy }
+
+const markReady = changePullRequest([
+  'MarkReadyToReview',
+  'markPullRequestReadyForReview',
+  'Could not mark pull request ready to review',
+])
+const convertToDraft = changePullRequest([
+  'ConvertToDraft',
+  'convertPullRequestToDraft',
+  'Could not convert pull request to draft',
+])
+
 export const itemWrites = {
-  closePullRequest: (github: GitHubConnection, { pullRequest }: OfPullRequest) =>
-    changePullRequest(github, pullRequest, ['ClosePullRequest', 'closePullRequest', 'Could not close pull request']),
+  closePullRequest: changePullRequest(['ClosePullRequest', 'closePullRequest', 'Could not close pull request']),
 
-  mergePullRequest: (
-    github: GitHubConnection,
-    {
-      pullRequest,
-      mergeStrategy,
-    }: { pullRequest: Identified & { headRef: { oid: string | null } | null }; mergeStrategy?: MergeStrategy },
-  ) =>
-    changePullRequest(
-      github,
-      pullRequest,
-      ['MergePullRequest', 'mergePullRequest', 'Could not merge pull request'],
-      () => {
-        if (!pullRequest.headRef?.oid) throw new Error('GitHub requires "headRef.oid" for this function.')
-        return {
-          expectedHeadOid: ['GitObjectID!', pullRequest.headRef.oid],
-          mergeMethod: ['PullRequestMergeMethod', mergeStrategy && mergeStrategies[mergeStrategy]?.toUpperCase()],
-        }
-      },
-    ),
+  mergePullRequest: changePullRequest<Mergeable>(
+    ['MergePullRequest', 'mergePullRequest', 'Could not merge pull request'],
+    ({ pullRequest: { headRef }, mergeStrategy }) => {
+      if (!headRef?.oid) throw new Error('GitHub requires "headRef.oid" for this function.')
+      const mergeMethod = mergeStrategy && mergeStrategies[mergeStrategy]?.toUpperCase()
+      return { expectedHeadOid: ['GitObjectID!', headRef.oid], mergeMethod: ['PullRequestMergeMethod', mergeMethod] }
+    },
+  ),
 
-  setPullRequestMilestone: (
-    github: GitHubConnection,
-    { pullRequest, milestone }: OfPullRequest & { milestone?: Identified | null },
-  ) =>
-    changePullRequest(
-      github,
-      pullRequest,
-      ['SetPullRequestMilestone', 'updatePullRequest', 'Could not set milestone of pull request'],
-      () => milestoneOf(milestone),
-    ),
+  setPullRequestMilestone: changePullRequest<OfPullRequest & Marked>(
+    ['SetPullRequestMilestone', 'updatePullRequest', 'Could not set milestone of pull request'],
+    milestoneOf,
+  ),
 
   markPullRequestReadyForReview: (github: GitHubConnection, graphQLId: string) =>
-    changePullRequest(github, { graphQLId }, [
-      'MarkReadyToReview',
-      'markPullRequestReadyForReview',
-      'Could not mark pull request ready to review',
-    ]),
+    markReady(github, { pullRequest: { graphQLId } }),
 
   convertPullRequestToDraft: (github: GitHubConnection, graphQLId: string) =>
-    changePullRequest(github, { graphQLId }, [
-      'ConvertToDraft',
-      'convertPullRequestToDraft',
-      'Could not convert pull request to draft',
-    ]),
+    convertToDraft(github, { pullRequest: { graphQLId } }),
 
   /** Replaces the requested reviewers. Whoever has reviewed already is not asked again. */
-  setPullRequestReviewers(github: GitHubConnection, input: Reviewed & { reviewers: Identified[] }) {
-    const given = reviewsOf(input).filter(({ state }) => state !== 'REVIEW_REQUESTED')
-    return changePullRequest(
-      github,
-      input.pullRequest,
-      ['SetPullRequestReviewers', 'requestReviews', 'Could not set pull request reviewers'],
-      () => {
-        const reviewed = new Set(given.map(({ reviewer }) => nodeIdOf(reviewer, 'reviewer')))
-        return {
-          userIds: idsOf(
-            input.reviewers.filter(({ graphQLId = '' }) => !reviewed.has(graphQLId)),
-            'reviewer',
-          ),
-        }
-      },
-    )
-  },
+  setPullRequestReviewers: changePullRequest<Reviewed & { reviewers: Identified[] }>(
+    ['SetPullRequestReviewers', 'requestReviews', 'Could not set pull request reviewers'],
+    ({ reviewers, ...given }) => {
+      const reviews = reviewsOf(given).filter(({ state }) => state !== 'REVIEW_REQUESTED')
+      const reviewed = new Set(reviews.map(({ reviewer }) => nodeIdOf(reviewer, 'reviewer')))
+      const asked = reviewers.filter(({ graphQLId = '' }) => !reviewed.has(graphQLId))
+      return { userIds: idsOf(asked, 'reviewer') }
+    },
+  ),
 
-  reRequestPullRequestReviews: (github: GitHubConnection, input: Reviewed & { reviewers: Identified[] }) =>
-    changePullRequest(
-      github,
-      input.pullRequest,
-      ['SetPullRequestReviewers', 'requestReviews', 'Could not re-request pull request reviews'],
-      () => {
-        const known = new Set(reviewsOf(input).map(({ reviewer }) => reviewer.graphQLId))
-        const userIds = idsOf(input.reviewers, 'reviwer')
-        if (!userIds[1].every((id) => known.has(id)))
-          throw new Error('Can only re-request review from existing reviewer.')
-        return { userIds, union: ['Boolean', true] }
-      },
-    ),
+  reRequestPullRequestReviews: changePullRequest<Reviewed & { reviewers: Identified[] }>(
+    ['SetPullRequestReviewers', 'requestReviews', 'Could not re-request pull request reviews'],
+    ({ reviewers, ...given }) => {
+      const known = new Set(reviewsOf(given).map(({ reviewer }) => reviewer.graphQLId))
+      const userIds = idsOf(reviewers, 'reviwer')
+      if (!userIds[1].every((id) => known.has(id)))
+        throw new Error('Can only re-request review from existing reviewer.')
+      return { userIds, union: ['Boolean', true] }
+    },
+  ),
 
-  setPullRequestAssignees: (
-    github: GitHubConnection,
-    { pullRequest, assignees }: OfPullRequest & { assignees: Identified[] },
-  ) =>
-    changePullRequest(
-      github,
-      pullRequest,
-      ['SetPullRequestAssignees', 'updatePullRequest', 'Could not set pull request assignees'],
-      () => ({
-        assigneeIds: idsOf(assignees, 'assignee'),
-      }),
-    ),
+  setPullRequestAssignees: changePullRequest<OfPullRequest & { assignees: Identified[] }>(
+    ['SetPullRequestAssignees', 'updatePullRequest', 'Could not set pull request assignees'],
+    ({ assignees }) => ({ assigneeIds: idsOf(assignees, 'assignee') }),
+  ),
 
-  setPullRequestLabels: (github: GitHubConnection, { pullRequest, labels }: OfPullRequest & { labels: Identified[] }) =>
-    changePullRequest(
-      github,
-      pullRequest,
-      ['SetPullRequestLabels', 'updatePullRequest', 'Could not set pull request labels'],
-      () => ({
-        labelIds: idsOf(labels, 'label'),
-      }),
-    ),
+  setPullRequestLabels: changePullRequest<OfPullRequest & { labels: Identified[] }>(
+    ['SetPullRequestLabels', 'updatePullRequest', 'Could not set pull request labels'],
+    ({ labels }) => ({ labelIds: idsOf(labels, 'label') }),
+  ),
 
-  closeIssueWithReason: (
-    github: GitHubConnection,
-    { issue, reason }: OfIssue & { reason: 'COMPLETED' | 'NOT_PLANNED' },
-  ) =>
-    changeIssue(github, issue, ['CloseIssueWithReason', 'closeIssue', 'Could not close issue with reason'], () => ({
-      stateReason: ['IssueClosedStateReason', reason],
-    })),
+  closeIssueWithReason: changeIssue<OfIssue & { reason: 'COMPLETED' | 'NOT_PLANNED' }>(
+    ['CloseIssueWithReason', 'closeIssue', 'Could not close issue with reason'],
+    ({ reason }) => ({ stateReason: ['IssueClosedStateReason', reason] }),
+  ),
 
-  closeIssue: (github: GitHubConnection, { issue }: OfIssue) =>
-    changeIssue(github, issue, ['SetIssueState', 'updateIssue', 'Could not close issue'], () => ({
-      state: ['IssueState', 'CLOSED'],
-    })),
+  closeIssue: changeIssue(['SetIssueState', 'updateIssue', 'Could not close issue'], () => ({
+    state: ['IssueState', 'CLOSED'],
+  })),
 
-  reOpenIssue: (github: GitHubConnection, { issue }: OfIssue) =>
-    changeIssue(github, issue, ['ReOpenIssue', 'reopenIssue', 'Could not reopen issue']),
+  reOpenIssue: changeIssue(['ReOpenIssue', 'reopenIssue', 'Could not reopen issue']),
 
-  setIssueLabels: (github: GitHubConnection, { issue, labels }: OfIssue & { labels: Identified[] }) =>
-    changeIssue(github, issue, ['SetIssueLabels', 'updateIssue', 'Could not set issue labels'], () => ({
-      labelIds: ['[ID!]', labels.map(({ graphQLId }) => graphQLId)],
-    })),
+  setIssueLabels: changeIssue<OfIssue & { labels: Identified[] }>(
+    ['SetIssueLabels', 'updateIssue', 'Could not set issue labels'],
+    ({ labels }) => ({ labelIds: ['[ID!]', labels.map(({ graphQLId }) => graphQLId)] }),
+  ),
 
-  setIssueMilestone: (github: GitHubConnection, { issue, milestone }: OfIssue & { milestone?: Identified | null }) =>
-    changeIssue(github, issue, ['SetIssueMilestone', 'updateIssue', 'Could not set milestone of issue'], () =>
-      milestoneOf(milestone),
-    ),
+  setIssueMilestone: changeIssue<OfIssue & Marked>(
+    ['SetIssueMilestone', 'updateIssue', 'Could not set milestone of issue'],
+    milestoneOf,
+  ),
 
-  setIssueAssignees: (github: GitHubConnection, { issue, assignees }: OfIssue & { assignees: Identified[] }) =>
-    changeIssue(github, issue, ['SetIssueAssignees', 'updateIssue', 'Could not set issue assignees'], () => ({
-      assigneeIds: idsOf(assignees, 'assignee'),
-    })),
+  setIssueAssignees: changeIssue<OfIssue & { assignees: Identified[] }>(
+    ['SetIssueAssignees', 'updateIssue', 'Could not set issue assignees'],
+    ({ assignees }) => ({ assigneeIds: idsOf(assignees, 'assignee') }),
+  ),
 }

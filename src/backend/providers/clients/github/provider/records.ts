@@ -12,6 +12,7 @@ import type {
   ProviderRepositoryRecord,
   RepositoryPermissions,
 } from '#common/providers/provider-records.ts'
+import type { AnswerOf } from '../host/routes.ts'
 import { dateOf } from '../model/check-runs.ts'
 import { isActor, reviewsByOthers } from '../model/item-models.ts'
 import {
@@ -111,39 +112,23 @@ export function toRepositoryRecord(node: RepositoryRecordNode): ProviderReposito
   }
 }
 
-export interface RestRepository {
-  id: number | bigint
-  node_id: string
-  name: string
-  owner: { login: string }
-  html_url: string
-  clone_url?: string
-  ssh_url?: string
-  default_branch?: string
-  fork: boolean
-  archived?: boolean
-  updated_at?: string | null
-  permissions?: { admin?: boolean; push?: boolean }
-}
+export type RestRepository = AnswerOf<'GET /user/repos' | 'GET /orgs/{org}/repos'>[number]
 
 export function fromRestRepository(found: RestRepository): ProviderRepositoryRecord {
-  const { permissions } = found
-  return {
-    id: String(found.id),
-    graphQLId: found.node_id,
+  const { default_branch: branch, permissions } = found
+  const record = toRepositoryRecord({
+    id: found.node_id,
+    databaseId: Number(found.id),
     name: found.name,
-    namespace: found.owner.login,
-    webUrl: found.html_url,
-    httpsUrl: found.clone_url ?? null,
-    sshUrl: found.ssh_url ?? null,
-    defaultBranch: found.default_branch ? { name: found.default_branch } : null,
+    owner: found.owner,
+    url: found.html_url,
+    sshUrl: found.ssh_url ?? '',
     isFork: found.fork,
-    isArchived: found.archived,
-    updatedDate: dateOf(found.updated_at) ?? null,
-    permissions: toPermissions(
-      permissions ? (permissions.admin ? 'ADMIN' : permissions.push ? 'WRITE' : 'READ') : null,
-    ),
-  }
+    isArchived: found.archived ?? false,
+    defaultBranchRef: branch ? { name: branch } : null,
+    viewerPermission: permissions ? (permissions.admin ? 'ADMIN' : permissions.push ? 'WRITE' : 'READ') : null,
+  })
+  return { ...record, updatedDate: dateOf(found.updated_at) ?? null }
 }
 
 export function toIssueRecord(node: IssueNode): ProviderIssueRecord {
