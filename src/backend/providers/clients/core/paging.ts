@@ -7,18 +7,19 @@ export function assertPositiveInteger(name: string, value: unknown, method: stri
   if (!isPositiveInteger(value)) throw new Error(`${method}: ${name} must be a positive integer`)
 }
 
-/** How many pages in a row may hold only rows that were there before: lists shift while somebody reads them. */
+/** How many pages in a row may have been there before: lists shift while somebody reads them. */
 const repeatedPages = 3
 
 /** Notices a list whose next page never advances, however new the continuation looks. */
 export function createRepetitionTest(): (rows: readonly unknown[]) => boolean {
-  const seen = new Set<unknown>()
+  const seen = new Set<string>()
   let repeats = 0
   return (rows) => {
-    const before = seen.size
-    for (const row of rows) seen.add(identityOf(row))
     // An empty page says nothing: its rows may have been filtered out.
-    if (rows.length > 0) repeats = seen.size === before ? repeats + 1 : 0
+    if (rows.length === 0) return false
+    const page = JSON.stringify([rows.length, identityOf(rows[0]), identityOf(rows.at(-1))])
+    repeats = seen.has(page) ? repeats + 1 : 0
+    seen.add(page)
     return repeats >= repeatedPages
   }
 }
