@@ -4,7 +4,7 @@ import type { PublishedRequest } from '../published.ts'
 
 /*
  * The vendor's own client asks the server for its paths, so the client's source only tells the resources' ids and the
- * names of the parameters.
+ * names of the parameters, and its declarations those of a body's members.
  */
 
 const sourceOf = (file: string) =>
@@ -27,16 +27,24 @@ function parametersOf(api: string, name: string): string[] {
   })
 }
 
+const declarations = ['Git', 'Core', 'WorkItemTracking', 'Graph', 'common/VSS']
+
+/** With those of the types that it extends. */
 function membersOf(type: string): string[] {
-  const declarations = sourceOf('interfaces/GitInterfaces.d.ts')
-  const [, members = ''] = new RegExp(`interface ${type} \\{(.*?)\\n\\}`, 's').exec(declarations) ?? []
-  return [...members.matchAll(/^ {4}(\w+)\??:/gm)].map(([, member = '']) => member)
+  const pattern = new RegExp(`interface ${type} (?:extends (?:\\w+\\.)?(\\w+) )?\\{(.*?)\\n\\}`, 's')
+  for (const file of declarations) {
+    const [, base, members] = pattern.exec(sourceOf(`interfaces/${file}Interfaces.d.ts`)) ?? []
+    if (members === undefined) continue
+    const own = [...members.matchAll(/^ {4}(\w+)\??:/gm)].map(([, member = '']) => member)
+    return base ? [...own, ...membersOf(base)] : own
+  }
+  throw new Error(`Azure DevOps' client declares no ${type}`)
 }
 
 const repository = '/git/repositories/{}'
 const pullRequest = `${repository}/pullrequests/{}`
 
-const methods: Record<string, [api: string, name: string]> = {
+const methods: Record<string, [api: string, name: string, body?: string]> = {
   'GET /projects': ['Core', 'getProjects'],
   'GET /projects/{}': ['Core', 'getProject'],
   'GET /git/pullrequests': ['Git', 'getPullRequestsByProject'],
@@ -46,19 +54,19 @@ const methods: Record<string, [api: string, name: string]> = {
   [`GET ${repository}/commits/{}/mergebases`]: ['Git', 'getMergeBases'],
   [`GET ${repository}/items`]: ['Git', 'getItem'],
   [`GET ${repository}/pullrequests`]: ['Git', 'getPullRequests'],
-  [`POST ${repository}/pullrequestquery`]: ['Git', 'getPullRequestQuery'],
+  [`POST ${repository}/pullrequestquery`]: ['Git', 'getPullRequestQuery', 'GitPullRequestQuery'],
   [`GET ${pullRequest}`]: ['Git', 'getPullRequest'],
-  [`PATCH ${pullRequest}`]: ['Git', 'updatePullRequest'],
-  [`POST ${pullRequest}/labels`]: ['Git', 'createPullRequestLabel'],
+  [`PATCH ${pullRequest}`]: ['Git', 'updatePullRequest', 'GitPullRequest'],
+  [`POST ${pullRequest}/labels`]: ['Git', 'createPullRequestLabel', 'WebApiCreateTagRequestData'],
   [`DELETE ${pullRequest}/labels/{}`]: ['Git', 'deletePullRequestLabels'],
-  [`PUT ${pullRequest}/reviewers/{}`]: ['Git', 'createPullRequestReviewer'],
+  [`PUT ${pullRequest}/reviewers/{}`]: ['Git', 'createPullRequestReviewer', 'IdentityRefWithVote'],
   [`DELETE ${pullRequest}/reviewers/{}`]: ['Git', 'deletePullRequestReviewer'],
   [`GET ${pullRequest}/threads`]: ['Git', 'getThreads'],
-  [`POST ${pullRequest}/threads`]: ['Git', 'createThread'],
-  [`PATCH ${pullRequest}/threads/{}/comments/{}`]: ['Git', 'updateComment'],
+  [`POST ${pullRequest}/threads`]: ['Git', 'createThread', 'GitPullRequestCommentThread'],
+  [`PATCH ${pullRequest}/threads/{}/comments/{}`]: ['Git', 'updateComment', 'Comment'],
   'GET /wit/fields': ['WorkItemTracking', 'getFields'],
   'GET /wit/tags': ['WorkItemTracking', 'getTags'],
-  'POST /wit/wiql': ['WorkItemTracking', 'queryByWiql'],
+  'POST /wit/wiql': ['WorkItemTracking', 'queryByWiql', 'Wiql'],
   'GET /wit/workitems': ['WorkItemTracking', 'getWorkItems'],
   'GET /wit/workitems/{}': ['WorkItemTracking', 'getWorkItem'],
   'PATCH /wit/workitems/{}': ['WorkItemTracking', 'updateWorkItem'],
@@ -82,12 +90,14 @@ const undescribed = [
 ]
 
 export function readPublishedRequests(): PublishedRequest[] {
-  const toRequest = (words: string, query?: string[]) => {
+  const toRequest = (words: string, query?: string[], body?: string[]) => {
     const [method = '', path = ''] = words.split(' ')
-    return { method, path, query }
+    return { method, path, query, body }
   }
   return [
-    ...Object.entries(methods).map(([words, [api, name]]) => toRequest(words, parametersOf(api, name))),
+    ...Object.entries(methods).map(([words, [api, name, body]]) =>
+      toRequest(words, parametersOf(api, name), body === undefined ? undefined : membersOf(body)),
+    ),
     ...undescribed.map((words) => toRequest(words)),
   ]
 }
