@@ -64,7 +64,7 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
     await using world = await start(url)
     for (let n = 0; n < 120; n++)
       world.gitlab.addMergeRequest('acme/busy', { author: 'ada', assignees: n % 2 ? ['ada'] : [] })
-    expect((await world.integration.searchMyPullRequests(repository))?.value).toMatchObject([
+    expect((await world.integration.searchMyPullRequests({ ...repository, owner: 'ACME/web' }))?.value).toMatchObject([
       { title: 'Mend the door' },
     ])
     expect((await world.integration.searchMyPullRequests())?.value).toHaveLength(121)

@@ -3,7 +3,7 @@ import { mapWithConcurrency } from '#backend/providers/clients/core/concurrency.
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { toTokenWithInfo } from '#backend/providers/clients/core/token.ts'
-import { toIssueModel, toItemAccount } from '#common/providers/models/issue-mappers.ts'
+import { toIssueShape, toItemAccount } from '#common/providers/models/issue-mappers.ts'
 import { toProviderReference, type RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
 import type { PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
 import type { ProviderAccountRecord, ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
@@ -157,7 +157,7 @@ export class GitLabIntegration extends GitHostIntegration {
     if (!item) return undefined
     const { api, token, options, provider } = await this.#accessOf(session)
     const record = await api.getIssueForRepo(token, { namespace: item.owner, name: item.repo }, item.number, options)
-    return record && toIssueModel(record, provider, { projection: 'point' })
+    return record && toIssueShape(record, provider, { projection: 'point' })
   }
 
   protected override async getProviderPullRequest(session: ProviderSession, repository: object, id: string) {
@@ -268,8 +268,9 @@ export class GitLabIntegration extends GitHostIntegration {
     )
     const values = [...new Map(read.values.map((row) => [row.url, row])).values()]
     if (!repositories?.length) return values
-    const wanted = new Set(repositories.map(({ owner, name }) => `${owner}/${name}`))
-    return values.filter(({ repository }) => wanted.has(`${repository.owner}/${repository.repo}`))
+    return values.filter(({ repository }) =>
+      repositories.some(({ owner, name }) => namesEqual(repository.owner, owner) && namesEqual(repository.repo, name)),
+    )
   }
 
   protected override async searchProviderPullRequests(
