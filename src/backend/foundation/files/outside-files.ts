@@ -34,8 +34,9 @@ export const openOutsideFile = async (path: string, access: 'read' | 'write' = '
   (await openChecked(path, access)).file
 
 /** A path need not be valid text. */
-async function openChecked(path: string | Buffer, access: 'read' | 'write') {
-  const found = await (access === 'read' ? stat(path, { bigint: true }) : unlessMissing(stat(path, { bigint: true })))
+async function openChecked(path: string | Buffer, access: 'read' | 'write', seen?: BigIntStats) {
+  const look = async () => stat(path, { bigint: true })
+  const found = seen ?? (await (access === 'read' ? look() : unlessMissing(look())))
   if (!found) await refuseOwnName(path.toString())
   else if (!found.isFile()) throw fileRefusal('Not a regular file')
   else if (isOwnFile(found)) throw ownFileRefusal(path.toString())
@@ -53,9 +54,33 @@ async function openChecked(path: string | Buffer, access: 'read' | 'write') {
   throw fileRefusal('Not a regular file')
 }
 
+const smallBytes = 64 * 1024
+/** A disk that takes longer than this for a small file is left to other threads for a while. */
+const longestStopMs = 5
+const slowForMs = 30_000
+/** By device number, such as that of a network drive: until when, by `performance.now()`. */
+const slowDisks = new Map<bigint, number>()
+
+/**
+ * To read a small file takes microseconds, but each of the six steps a hundred of them on its way to another thread and
+ * back. So once the disk has answered the first, the others are made in place. Answers nothing where that may take long.
+ */
+function readInPlace(path: string | Buffer, { size, blocks, dev }: BigIntStats, maxBytes: number): Buffer | undefined {
+  const startedAt = performance.now()
+  // Without blocks, there may be nothing to read yet, as in `/proc`, or the content has to be downloaded first.
+  if (blocks === 0n || size > smallBytes || startedAt < (slowDisks.get(dev) ?? 0)) return undefined
+  const content = readOutsideFileSync(path, { maxBytes })
+  const now = performance.now()
+  if (now - startedAt > longestStopMs) slowDisks.set(dev, now + slowForMs)
+  return content
+}
+
 /** The whole content, by the rules of `openOutsideFile`. A larger file is refused with the code `file_too_large`. */
 export async function readOutsideFile(path: string | Buffer, { maxBytes }: { maxBytes: number }): Promise<Buffer> {
-  const { file, size } = await openChecked(path, 'read')
+  const found = await stat(path, { bigint: true })
+  const small = readInPlace(path, found, maxBytes)
+  if (small) return small
+  const { file, size } = await openChecked(path, 'read', found)
   await using _open = file
   if (size > maxBytes) throw tooLarge(path.toString(), maxBytes)
   // The file may grow meanwhile, and those of `/proc` report no size at all.
@@ -76,24 +101,25 @@ export const readOutsideText = async (path: string, maxBytes = maxTextBytes): Pr
   (await readOutsideFile(path, { maxBytes })).toString('utf8')
 
 /** `openOutsideFile` for callers that can't wait. Answers a descriptor to read from, which the caller closes. */
-export function openOutsideFileSync(path: string): number {
+export function openOutsideFileSync(path: string | Buffer): number {
   const found = statSync(path, { bigint: true })
   if (!found.isFile()) throw fileRefusal('Not a regular file')
-  if (isOwnFile(found)) throw ownFileRefusal(path)
+  if (isOwnFile(found)) throw ownFileRefusal(path.toString())
 
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   const opened = fstatSync(file, { bigint: true })
-  if (isSameFile(found, opened)) return file
+  if (opened.isFile() && (isSameFile(found, opened) || !isOwnFile(opened))) return file
   // The path changed between check and open. Our own file stays open, because closing it would drop the locks.
-  if (!isOwnFile(opened)) closeSync(file)
-  throw fileRefusal(`${path} was replaced while it was opened.`)
+  if (opened.isFile()) throw ownFileRefusal(path.toString())
+  closeSync(file)
+  throw fileRefusal('Not a regular file')
 }
 
 /** `readOutsideFile` for callers that can't wait. */
-export function readOutsideFileSync(path: string, { maxBytes }: { maxBytes: number }): Buffer {
+export function readOutsideFileSync(path: string | Buffer, { maxBytes }: { maxBytes: number }): Buffer {
   const file = openOutsideFileSync(path)
   try {
-    if (fstatSync(file).size > maxBytes) throw tooLarge(path, maxBytes)
+    if (fstatSync(file).size > maxBytes) throw tooLarge(path.toString(), maxBytes)
     return readFileSync(file)
   } finally {
     closeSync(file)

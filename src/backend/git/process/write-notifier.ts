@@ -29,11 +29,12 @@ export async function prepareNotify(
   if (!notify || !cwd) return undefined
   const line = [...configs, ...args]
   const target = resolvePath(cwd, parseGitCommandLine(line).pathOverride ?? '')
+  const classified = notify === 'infer' ? classifyGitCommand(line) : notify
+  if (!classified) return undefined
   await listener.prepare(target)
-  if (notify !== 'infer') return async () => listener.notifyChanged([target], notify)
+  if (!('changes' in classified)) return async () => listener.notifyChanged([target], classified)
 
-  const classified = classifyGitCommand(line)
-  const command = classified && (await withoutIgnoredWorktrees(listener, classified, target))
+  const command = await withoutIgnoredWorktrees(listener, classified, target)
   if (!command) return undefined
   if (!command.movesHeadBranch) return async () => applyNotify(listener, resolvePath(cwd), target, command)
   const headBefore = await listener.readHead(target)

@@ -195,7 +195,7 @@ export function createWorktreeDeletion(
   async function isOnItsBranch({ path, worktree }: GuardedPlace): Promise<boolean> {
     const gitDir = worktree?.branchName && (await resolveGitDirUris(path))
     if (!gitDir || (await exists(`${gitDir.uri}/modules`))) return false
-    const head = await readHeadState(path, lib.provider.cache)
+    const head = await readHeadState(path, { gitDir: new Map([[path, gitDir]]) })
     return typeof head === 'object' && head.branch === headsPrefix + worktree.branchName
   }
 

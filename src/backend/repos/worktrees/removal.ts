@@ -28,9 +28,9 @@ export async function removeWorktree(
   const { path, worktree } = place
   const commonGitDir = await lib.provider.findCommonGitDir(repo.path)
   const listedPath = worktree?.path ?? path
-  if (!(await exists(path))) return forgetWorktree(lib, repo, listedPath)
   const entry = await findAdminEntry(commonGitDir, path)
   if (!entry) {
+    if (!(await exists(path))) return forgetWorktree(lib, repo, listedPath)
     if (worktree) await forgetWorktree(lib, repo, listedPath)
     throw notOurFolder(path)
   }

@@ -1,6 +1,7 @@
 import { statSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { chunk } from '#common/collections/iterators.ts'
+import { LruCache } from '#common/collections/lru-cache.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { FileSystemGate } from './file-system-gate.ts'
 
@@ -16,8 +17,7 @@ export type StatAnswer = FileReading | 'missing' | 'unreadable'
 
 const toAnswer = (stats: Stats | undefined): StatAnswer =>
   stats ? { mtime: stats.mtimeMs, size: stats.size, ino: stats.ino, isDirectory: stats.isDirectory() } : 'missing'
-const toFailure = (err: unknown): StatAnswer =>
-  codeOf(err) === 'ENOENT' || codeOf(err) === 'ENOTDIR' ? 'missing' : 'unreadable'
+const toFailure = (err: unknown) => (codeOf(err) === 'ENOENT' || codeOf(err) === 'ENOTDIR' ? 'missing' : 'unreadable')
 
 const statFile = (path: string) => stat(path).then(toAnswer, toFailure)
 
@@ -36,6 +36,8 @@ export interface StatPorts {
 }
 
 const maxBlockingMs = 1
+/** Paths outside of a folder that were found on its disk, such as those of its worktrees. */
+const neighbours = new LruCache<string, string>({ maxEntries: 10_000 })
 
 /**
  * One after the other, so that a batch holds one thread. The way to that thread and back costs fifty times what a local
@@ -44,12 +46,20 @@ const maxBlockingMs = 1
 async function statMany(paths: readonly string[], folder: string): Promise<StatAnswer[]> {
   const answers: StatAnswer[] = []
   let answeredAt = -Infinity
+  let disk: number | undefined
   for (const path of paths) {
     const isInside = path.startsWith(`${folder}/`)
-    if (isInside && performance.now() - answeredAt < maxBlockingMs) answers.push(statFileNow(path))
+    const isNear = isInside || neighbours.get(path) === folder
+    if (isNear && performance.now() - answeredAt < maxBlockingMs) answers.push(statFileNow(path))
     else {
-      answers.push(await statFile(path))
-      if (isInside) answeredAt = performance.now()
+      const found = await stat(path).catch(toFailure)
+      if (isNear) answeredAt = performance.now()
+      if (typeof found === 'string') answers.push(found)
+      else {
+        answers.push(toAnswer(found))
+        if (isInside) disk = found.dev
+        else if (found.dev === disk) neighbours.set(path, folder)
+      }
     }
   }
   return answers

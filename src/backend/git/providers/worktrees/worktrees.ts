@@ -1,4 +1,5 @@
 import { lstat, readdir, realpath, rm, rmdir } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { moveFolder } from '#backend/foundation/files/move-whole.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
@@ -187,16 +188,16 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
 
     async releaseWorktree(repoPath, worktreePath, { entry, moveTo } = {}) {
       git.assertPathTrusted(repoPath)
-      const folder = `${commonGitDirOf(await provider.config.getGitDir(repoPath))}/worktrees`
+      const folder = entry ? dirname(entry) : `${commonGitDirOf(await provider.config.getGitDir(repoPath))}/worktrees`
       const dotGit = resolvePath(worktreePath, '.git')
       if (await unlessMissing(lstat(dotGit))) return
       const names = entry ? [] : ((await unlessMissing(readdir(folder))) ?? [])
       const isNamed = async (id: string) =>
         (await readWorktreePointer(`${folder}/${id}`).catch(() => undefined)) === dotGit
       const named = await Promise.all(names.map(async (id) => ((await isNamed(id)) ? [`${folder}/${id}`] : [])))
-      const adminId = cache.getLinkedWorktreeId(worktreePath)
+      const entries = entry ? [entry] : named.flat()
       try {
-        for (const each of entry ? [entry] : named.flat()) {
+        for (const each of entries) {
           if (moveTo) await moveFolder(each, moveTo)
           else await rm(each, { recursive: true, force: true })
         }
@@ -204,7 +205,7 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
         await rmdir(folder).catch(() => {})
         cache.unregisterRepoPath(worktreePath)
       } finally {
-        const movedWorktrees = adminId ? [adminId] : []
+        const movedWorktrees = entries.map((each) => basename(each))
         hooks.cache.onReset(repoPath, 'worktrees')
         hooks.repository.onChanged(repoPath, ['worktrees', 'worktreeHead'], undefined, { movedWorktrees })
       }

@@ -62,7 +62,6 @@ export async function writeRecord(root: string, record: RemovedRecord): Promise<
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await replaceFile(join(folder, recordFile), JSON.stringify(record, undefined, 2), 0o600)
   }
-  await prepareRoot(root)
   try {
     await write().catch(async (err: unknown) => {
       if (!isDiskFull(err)) throw err

@@ -98,7 +98,10 @@ export function createRemovedWorktrees({
 
   const findRootInGit = async (repoPath: string) =>
     join(await lib.provider.findCommonGitDir(repoPath), keepingFolderInGit)
-  const listRoots = async (repo: Pick<RepositoryHandle, 'path'>) => [ownRoot, await findRootInGit(repo.path)]
+  async function* listRoots(repo: Pick<RepositoryHandle, 'path'>): AsyncGenerator<string> {
+    yield ownRoot
+    yield findRootInGit(repo.path)
+  }
   /** The data folder may have had another path, such as that of a home folder that was renamed. */
   const listOwn = async (root: string) =>
     (await listKept(root)).filter((kept) => root === ownRoot || kept.dataDir === dataDir)
@@ -273,7 +276,7 @@ export function createRemovedWorktrees({
   const isOurs = ({ removedAt }: KeptWorktree) => Date.parse(removedAt) >= startedAt && Date.now() >= startedAt
 
   async function listOfRepository(repo: { id: string; path: string }): Promise<KeptWorktree[]> {
-    const all = await Promise.all((await listRoots(repo)).map(listOwn))
+    const all = await Array.fromAsync(listRoots(repo), listOwn)
     return all.flat().filter(({ repoId }) => repoId === repo.id)
   }
 
@@ -322,12 +325,12 @@ export function createRemovedWorktrees({
   return {
     async canKeep(repo, path) {
       const disk = await diskOf(path)
-      for (const root of await listRoots(repo)) if ((await diskOf(root)) === disk) return true
+      for await (const root of listRoots(repo)) if ((await diskOf(root)) === disk) return true
       return false
     },
 
     async moveAside(repo, { repoId, path, worktree }, { losesCommits, taskIds }, submodules) {
-      for (const root of await listRoots(repo)) {
+      for await (const root of listRoots(repo)) {
         const record: RemovedRecord = {
           dataDir,
           repoId,
@@ -367,7 +370,7 @@ export function createRemovedWorktrees({
 
     async putBack(repo, { repoId, path, branch }) {
       try {
-        for (const root of await listRoots(repo)) {
+        for await (const root of listRoots(repo)) {
           for (const kept of await listOwn(root)) {
             const isItsOwn = kept.branch === null ? kept.worktreePath === path : kept.branch === branch
             if (!isItsOwn || !(await isOfRepository(kept, repo, repoId))) continue
@@ -382,7 +385,7 @@ export function createRemovedWorktrees({
     },
 
     async finishAt(repo, path) {
-      for (const root of await listRoots(repo)) {
+      for await (const root of listRoots(repo)) {
         for (const kept of await listOwn(root)) {
           if (isOurs(kept) || locationKey(kept.worktreePath) !== locationKey(path)) continue
           if (!(await exists(gitEntryOf(kept)))) await jobs.run(kept.folder, () => finishRemoval(kept))
