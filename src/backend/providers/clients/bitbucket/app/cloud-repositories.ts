@@ -1,19 +1,19 @@
 import { toProviderReference } from '#common/providers/models/item-parts.ts'
 import type { DefaultBranch, RepositoryMetadata } from '#backend/providers/integrations/git-host/hook-types.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
+import { toBitbucketRepository } from '../model/cloud-records.ts'
 import type { BitbucketPage, BitbucketRepository } from '../model/cloud-wire.ts'
 import { cloudRepositoryRoute } from '../model/routes.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
 
 function toMetadata(call: BitbucketCall, repository: BitbucketRepository): RepositoryMetadata {
-  const [owner = '', name = ''] = repository.full_name.split('/')
-  const [parentOwner, parentName] = repository.parent?.full_name.split('/') ?? []
+  const { namespace: owner, name, parent } = toBitbucketRepository(repository)
   return {
     provider: toProviderReference(call.integration),
-    owner: repository.workspace?.slug ?? owner,
-    name: repository.slug ?? name,
-    isFork: Boolean(repository.parent),
-    parent: parentOwner && parentName ? { owner: parentOwner, name: parentName } : undefined,
+    owner,
+    name,
+    isFork: Boolean(parent),
+    parent: parent ? { owner: parent.namespace, name: parent.name } : undefined,
   }
 }
 

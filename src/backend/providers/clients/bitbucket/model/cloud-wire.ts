@@ -31,8 +31,6 @@ export interface BitbucketRepository {
   /** The name shown to people. Addresses hold the slug, which is the second half of `full_name`. */
   name: string
   full_name: string
-  slug?: string
-  workspace?: BitbucketWorkspace
   project?: { uuid: string; name: string }
   parent?: BitbucketRepository | null
   mainbranch?: { name: string } | null
