@@ -18,8 +18,9 @@ export function readPublishedRequests(): PublishedRequest[] {
   const methods = { get: 'GET', post: 'POST', put: 'PUT', patch: 'PATCH', delete: 'DELETE' }
   const requester = Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, takeNote(method)]))
 
-  for (const resource of Object.values(vendor)) {
-    if (typeof resource !== 'function') continue
+  for (const [name, resource] of Object.entries(vendor)) {
+    // They are old, and warn of it at each call.
+    if (typeof resource !== 'function' || name.endsWith('Templates')) continue
     let api
     try {
       api = new (resource as unknown as Resource)({ requesterFn: () => requester, token: '', queryTimeout: 0 })
@@ -30,9 +31,9 @@ export function readPublishedRequests(): PublishedRequest[] {
     // Some name their place only once: `…/api/v4/projects`.
     root = api.url.replace(/^.*\/api\/v4|\/$/g, '')
     for (let own = Object.getPrototypeOf(api); own !== Object.prototype; own = Object.getPrototypeOf(own)) {
-      for (const name of Object.getOwnPropertyNames(own)) {
-        const call = own[name]
-        if (name === 'constructor' || typeof call !== 'function') continue
+      for (const member of Object.getOwnPropertyNames(own)) {
+        const call = own[member]
+        if (member === 'constructor' || typeof call !== 'function') continue
         const names = Array(call.length).fill('~')
         for (const place of [{}, { projectId: '~' }, { groupId: '~' }, { mergerequestIId: '~' }]) {
           Promise.try(() => call.apply(api, [...names, place])).catch(() => {})

@@ -24,6 +24,7 @@ import { mostPullRequestsPerPage } from '#backend/providers/clients/bitbucket/mo
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
+import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import { type BranchPullRequests, namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { ProviderSession } from '../frame/session.ts'
@@ -384,7 +385,9 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
         client.getIssuesPage(call, { owner, repo }, { state, concerning, cursor }),
     }))
     const page = await readScopesPage(readers, options.cursor)
-    return { ...page, values: page.values.map(toBitbucketIssue), viewers: page.values.map(() => account) }
+    const kind = { rows: 'Bitbucket issues', key: 'id', scope: { providerId: this.id } }
+    const { data: values, metadata } = mapReadableRows(page.values, toBitbucketIssue, kind)
+    return { ...withGaps({ ...page, values }, metadata), viewers: values.map(() => account) }
   }
 
   protected async searchProviderMyIssuesWithTruncation(

@@ -129,6 +129,29 @@ test.each<[ProviderId, items: number, details: string[]]>([
   expect([...pullRequests, ...issues]).toHaveLength(items)
 })
 
+test.each<[ProviderId, field: string]>([
+  ['azure', 'createdBy'],
+  ['bitbucket', 'destination'],
+  ['bitbucketServer', 'toRef'],
+  ['jira', 'updated'],
+])('an item of %s that cannot be read costs the others nothing', async (providerId, field) => {
+  const [standIn, domain, pat] = hostsWithOneItem[providerId]!()
+  const { provider, connect, hosts } = await openProviderPage([standIn])
+  await connect(providerId, domain, pat)
+  hosts.intercept('', async (_, usual) => {
+    const answer = await usual()
+    const { values, value, issues } = answer.json as Record<string, object[]>
+    const rows = values ?? value ?? issues
+    const [row] = rows?.filter((each) => field in each || field in ((each as { fields?: object }).fields ?? {})) ?? []
+    if (row) rows!.push(JSON.parse(JSON.stringify(row), (name, member) => (name === field ? undefined : member)))
+    return answer
+  })
+  await provider.refresh()
+  const lists = await Promise.all([provider.listAllPullRequests(), provider.listAllIssues()])
+  expect(lists.flatMap(({ warnings }) => warnings.map(({ kind }) => kind))).toEqual(['unreadable-items'])
+  expect([...lists[0].pullRequests, ...lists[1].issues]).toHaveLength(providerId === 'azure' ? 2 : 1)
+})
+
 test('Bitbucket is paced, and a review in a repository that was not added follows after the sweep', async () => {
   const bitbucket = createBitbucketCloud()
   // Each takes a request.

@@ -5,12 +5,14 @@ import type {
   ProviderPullRequestRecord,
   ProviderPullRequestState,
 } from '#common/providers/provider-records.ts'
+import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { CollectionScope } from '#common/providers/reads/read-metadata.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { runCollectionReads } from '#backend/providers/clients/core/collection-reads.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
+import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { sameAzureName } from '../model/addresses.ts'
 import { type RemoteInfoByRepoId, toAzurePullRequestRecord } from '../model/pull-request-record.ts'
@@ -37,6 +39,7 @@ export interface AzurePullRequestFilters {
 }
 
 interface ListedPullRequest {
+  id: number
   namespace: string
   raw: AzurePullRequest
 }
@@ -71,7 +74,7 @@ async function readList(
     $skip: ((filters.page ?? 1) - 1) * pageSize,
   }
   const { value } = await rest.get<AzureList<AzurePullRequest>>(withQuery(url, query))
-  return value.map((raw) => ({ namespace, raw }))
+  return value.map((raw) => ({ id: raw.pullRequestId, namespace, raw }))
 }
 
 function getPullRequestsForRepoBase(rest: AzureRestContext, repo: RepositoryInput, filters: AzurePullRequestFilters) {
@@ -96,7 +99,7 @@ async function fetchRemoteInfoByRepoId(
 ): Promise<RemoteInfoByRepoId> {
   const namespaces = new Map<string, string>()
   for (const { namespace, raw } of listed) {
-    for (const id of [raw.repository.id, raw.forkSource?.repository.id]) {
+    for (const id of [raw.repository?.id, raw.forkSource?.repository.id]) {
       if (id && !namespaces.has(id)) namespaces.set(id, namespace)
     }
   }
@@ -113,9 +116,12 @@ async function fetchRemoteInfoByRepoId(
 async function toRecords(rest: AzureRestContext, listed: ListedPullRequest[], filters: AzurePullRequestFilters) {
   const remoteInfo = filters.includeRemoteInfo ? await fetchRemoteInfoByRepoId(rest, listed) : undefined
   const states = statesOf(filters)
-  return listed
-    .map(({ namespace, raw }) => toAzurePullRequestRecord(raw, rest.baseUrl, namespace, remoteInfo))
-    .filter((record) => states.has(record.state))
+  const { data, metadata } = mapReadableRows(
+    listed,
+    ({ namespace, raw }) => toAzurePullRequestRecord(raw, rest.baseUrl, namespace, remoteInfo),
+    { rows: 'Azure DevOps pull requests', key: 'id', scope: { providerId: 'azure' } },
+  )
+  return { data: data.filter((record) => states.has(record.state)), metadata }
 }
 
 /** Azure never says whether more follow, so a full page is taken to have a successor. */
@@ -127,7 +133,7 @@ async function toNumberedPage(
   const currentPage = filters.page ?? 1
   const hasNextPage = listed.length === pageSizeOf(filters)
   return {
-    data: await toRecords(rest, listed, filters),
+    ...(await toRecords(rest, listed, filters)),
     pageInfo: { hasNextPage, nextPage: hasNextPage ? currentPage + 1 : null, currentPage },
   }
 }
@@ -146,7 +152,8 @@ async function readFirstPages<Collection>(
     concurrency: providerConcurrency,
   })
   const listed = successes.flatMap(({ result }) => result)
-  return { data: await toRecords(rest, listed, filters), metadata }
+  const page = await toRecords(rest, listed, filters)
+  return { data: page.data, metadata: mergeCompleteness(metadata, page.metadata) }
 }
 
 export function azurePullRequestReads(createRestApiContext: CreateRestContext) {
@@ -205,7 +212,9 @@ export function azurePullRequestReads(createRestApiContext: CreateRestContext) {
       const rest = createRestApiContext(options)
       const { namespace } = repo
       const raw = await readPullRequest(rest, repo, number)
-      const remoteInfo = includeRemoteInfo ? await fetchRemoteInfoByRepoId(rest, [{ namespace, raw }]) : undefined
+      const remoteInfo = includeRemoteInfo
+        ? await fetchRemoteInfoByRepoId(rest, [{ id: number, namespace, raw }])
+        : undefined
       return { data: toAzurePullRequestRecord(raw, rest.baseUrl, namespace, remoteInfo) }
     },
 

@@ -5,16 +5,20 @@ import { path } from '#backend/providers/clients/core/addresses.ts'
 import { runCollectionReads } from '#backend/providers/clients/core/collection-reads.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
+import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import type { PullRequestListInput } from '#backend/providers/clients/facade/descriptor.ts'
 import { anyOf, quote, stateClause, textClause } from '../model/cloud-query.ts'
 import { toBitbucketPullRequest } from '../model/cloud-records.ts'
+import type { BitbucketPullRequest } from '../model/cloud-wire.ts'
 import { cloudRepositoryRoute, mostPullRequestsPerPage } from '../model/routes.ts'
 import { readNumberedPage } from './cloud-pages.ts'
 import { type Connect, type PullRequestReference, repositoryKey } from './connection.ts'
 
 const listFields =
   '+values.participants,+values.destination.repository.links.clone.*,+values.source.repository.links.clone.*'
+
+const pullRequestRows = { rows: 'Bitbucket pull requests', key: 'id', scope: { providerId: 'bitbucket' } }
 
 const mergeStrategies: Record<string, string> = {
   MERGE_COMMIT: 'merge_commit',
@@ -35,14 +39,15 @@ const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
   cloudRepositoryRoute(repository.owner.login, repository.name) + path`/pullrequests/${id}`
 
 export function bitbucketPullRequestOperations(connect: Connect) {
-  function readList(route: string, input: PullRequestListInput, condition: string | undefined, options: Options) {
+  async function readList(route: string, input: PullRequestListInput, condition: string | undefined, options: Options) {
     const query = {
       page: input.page,
       fields: listFields,
       pagelen: clampPageSize(input.pageSize, mostPullRequestsPerPage, mostPullRequestsPerPage),
       q: [stateClause(input.states), condition, textClause(input.query)].filter(Boolean).join(' AND '),
     }
-    return readNumberedPage(connect(options), route, query, toBitbucketPullRequest)
+    const page = await readNumberedPage(connect(options), route, query, (raw: BitbucketPullRequest) => raw)
+    return { ...page, ...mapReadableRows(page.data, toBitbucketPullRequest, pullRequestRows) }
   }
 
   async function getPullRequestsForRepo(
@@ -79,7 +84,7 @@ export function bitbucketPullRequestOperations(connect: Connect) {
       const { successes, metadata } = await runCollectionReads(repos, {
         run: (repo) => getPullRequestsForRepo({ ...filters, repo, page: 1 }, options),
         toCollectionScope: (repo) => ({ providerId: 'bitbucket', repositoryId: repositoryKey(repo) }),
-        completeness: ({ pageInfo }) => (pageInfo?.hasNextPage ? 'partial' : 'complete'),
+        completeness: ({ pageInfo, metadata }) => (pageInfo?.hasNextPage || metadata ? 'partial' : 'complete'),
         concurrency: providerConcurrency,
       })
       return { data: successes.flatMap(({ result }) => result.data), metadata }

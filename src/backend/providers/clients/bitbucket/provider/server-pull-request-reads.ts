@@ -3,10 +3,12 @@ import type {
   ProviderPullRequestRecord,
   ProviderPullRequestState,
 } from '#common/providers/provider-records.ts'
+import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { runCollectionReads } from '#backend/providers/clients/core/collection-reads.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
+import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { serverRepositoryRoute } from '../model/routes.ts'
 import { serverStates, toServerPullRequest } from '../model/server-records.ts'
@@ -39,6 +41,8 @@ export interface ServerPullRequestFilters {
   page?: number
   pageSize?: number
 }
+
+const pullRequestRows = { rows: 'Bitbucket pull requests', key: 'id', scope: { providerId: 'bitbucketServer' } }
 
 type Query = Parameters<typeof withQuery>[1]
 type Options = ProviderRequestOptions | undefined
@@ -107,10 +111,10 @@ function getPullRequestsForRepoBase(
 
 function toRecords(values: readonly ServerPullRequest[], filters: ServerPullRequestFilters) {
   const states = statesOf(filters)
-  return values
-    .filter(({ author }) => !filters.authorLogin || author.user.name === filters.authorLogin)
-    .map((raw) => toServerPullRequest(raw))
-    .filter(({ state }) => states.includes(state))
+  const { data, metadata } = mapReadableRows(values, toServerPullRequest, pullRequestRows)
+  const isWanted = ({ author, state }: ProviderPullRequestRecord) =>
+    states.includes(state) && (!filters.authorLogin || author?.username === filters.authorLogin)
+  return { data: data.filter(isWanted), metadata }
 }
 
 export function bitbucketServerPullRequestReads(connect: Connect) {
@@ -121,7 +125,7 @@ export function bitbucketServerPullRequestReads(connect: Connect) {
       if (filters.reviewerLogin) await assertAuthenticatedUser(connection, filters.reviewerLogin)
       const query = { order: 'NEWEST', role: filters.reviewerLogin && 'REVIEWER' }
       const { data, pageInfo } = await getPullRequestsPage(connection, '/dashboard/pull-requests', query, filters)
-      return { data: toRecords(data, filters), pageInfo }
+      return { ...toRecords(data, filters), pageInfo }
     },
 
     async getPullRequestsForRepo(
@@ -129,7 +133,7 @@ export function bitbucketServerPullRequestReads(connect: Connect) {
       options?: Options,
     ): PullRequestsPage {
       const { data, pageInfo } = await getPullRequestsForRepoBase(connect(options), repo, filters, true)
-      return { data: toRecords(data, filters), pageInfo }
+      return { ...toRecords(data, filters), pageInfo }
     },
 
     /** The first page of each repository. */
@@ -144,13 +148,11 @@ export function bitbucketServerPullRequestReads(connect: Connect) {
         completeness: ({ pageInfo }) => (pageInfo?.hasNextPage ? 'partial' : 'complete'),
         concurrency: Math.max(1, Math.floor(requestBudget / statesOf(filters).length)),
       })
-      return {
-        data: toRecords(
-          successes.flatMap(({ result }) => result.data),
-          filters,
-        ),
-        metadata,
-      }
+      const page = toRecords(
+        successes.flatMap(({ result }) => result.data),
+        filters,
+      )
+      return { data: page.data, metadata: mergeCompleteness(metadata, page.metadata) }
     },
   }
 }

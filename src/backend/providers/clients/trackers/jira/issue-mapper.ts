@@ -1,4 +1,4 @@
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { isRecord, textOf } from '#common/json/read.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
   IssueStateCategory,
@@ -6,10 +6,7 @@ import type {
   ProviderIssueRecord,
   ProviderIssueState,
   ProviderIteration,
-  ProviderPage,
 } from '#common/providers/provider-records.ts'
-import type { CollectionScope } from '#common/providers/reads/read-metadata.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { requireDate } from '../dates.ts'
 import type { JiraIssue, JiraStatus, JiraUser } from './wire.ts'
 
@@ -97,32 +94,4 @@ function toSprint(sprint: unknown): ProviderIteration | undefined {
   const [id, name] = [member('id'), textOf(member('name'))]
   if (!name || (typeof id !== 'number' && typeof id !== 'string')) return undefined
   return { id: String(id), name, isActive: textOf(member('state'))?.toLowerCase() === 'active' }
-}
-
-const namedSkips = 5
-
-/** An issue that cannot be mapped never fails its page: it is left out and named in the metadata. */
-export function mapJiraIssuesSafely<Mapped>(
-  issues: readonly JiraIssue[],
-  map: (issue: JiraIssue) => Mapped,
-  scope: CollectionScope,
-): ProviderPage<Mapped[]> {
-  const data: Mapped[] = []
-  const skipped: { key: string | undefined; note: string }[] = []
-  for (const [index, issue] of issues.entries()) {
-    try {
-      data.push(map(issue))
-    } catch (error) {
-      const key = textOf(recordOf(issue)?.key)
-      skipped.push({ key, note: `${key ?? `result ${index + 1}`} (${errorMessage(error)})` })
-    }
-  }
-  if (skipped.length === 0) return { data }
-
-  const notes = skipped.slice(0, namedSkips).map(({ note }) => note)
-  const more = skipped.length > namedSkips ? ` and ${skipped.length - namedSkips} more` : ''
-  const keys = skipped.flatMap(({ key }) => key ?? [])
-  const message = `Skipped Jira issues that could not be read: ${notes.join(', ')}${more}.`
-  const skippedItems = { keys: [...new Set(keys)], total: skipped.length, complete: keys.length === skipped.length }
-  return { data, metadata: { completeness: 'partial', failures: [{ scope, kind: 'provider', message, skippedItems }] } }
 }

@@ -7,6 +7,7 @@ import { providerAuthHeaders } from '#backend/providers/clients/core/authorizati
 import { fanOutScopes } from '#backend/providers/clients/core/collection-reads.ts'
 import { ProviderArgumentError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
 import { assertPositiveInteger, clampPageSize } from '#backend/providers/clients/core/paging.ts'
+import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import {
   resolveRequestOptions,
   type ProviderApiConfig,
@@ -14,7 +15,7 @@ import {
 } from '#backend/providers/clients/core/request.ts'
 import { tokenFingerprint } from '#backend/providers/clients/core/token.ts'
 import type { IssueListInput, PagingInput } from '#backend/providers/clients/facade/descriptor.ts'
-import { mapJiraIssuesSafely, toJiraAccount, toJiraIssueRecord, type JiraFieldMapping } from './issue-mapper.ts'
+import { toJiraAccount, toJiraIssueRecord, type JiraFieldMapping } from './issue-mapper.ts'
 import { jqlOrder, projectClause, stateClauses, userClauses, type JiraUserFilter } from './jql.ts'
 import type { JiraField, JiraIssue, JiraProject, JiraSearchAnswer, JiraUser } from './wire.ts'
 
@@ -152,7 +153,8 @@ export class JiraProviderApi {
     const answer = await this.#call<JiraSearchAnswer>(input, route, options)
 
     const scope = resourceId === undefined ? { providerId: 'jiraServer' } : { providerId: 'jira', resourceId }
-    const page = mapJiraIssuesSafely(answer.issues, (issue) => toJiraIssueRecord(issue, context), scope)
+    const kind = { rows: 'Jira issues', key: 'key', scope }
+    const page = mapReadableRows(answer.issues, (issue) => toJiraIssueRecord(issue, context), kind)
     const pageInfo =
       resourceId === undefined
         ? offsetPageInfo(answer, cursor, pageSize)
