@@ -38,13 +38,15 @@ export async function finishTask() {
   const taskId = db.getLiveTaskIds()[0]!
   const url = 'https://github.com/ada/shop/pull/12345678'
   db.attachTaskLink(taskId, { url, kind: 'pr', provider: 'github', snapshot: { identifier: '1', state: 'open' } })
-  await root.tasks.archiveTask(taskId, { deleteWorktrees: true, confirmed: true, untilCleaned: true })
+  await root.tasks.archiveTasks([taskId], { deleteWorktrees: true, confirmed: true, untilCleaned: true })
   await root.insights.refresh()
   const { worktreeEntries, links } = db.getTaskSummary(taskId)!
   const notes = db.getTask(taskId)!.contextItems
+  if (!worktreeEntries[0]?.goneAt) throw new Error('The task still has its worktree.')
   await root.shutdown({ endSessions: true })
 
-  const ids = [taskId, session.sessionId, worktreeEntries[0]!.worktreeId, ...notes.map(({ id }) => id)]
+  const [{ worktreeId, branch }] = worktreeEntries as [(typeof worktreeEntries)[number]]
+  const ids = [taskId, session.sessionId, worktreeId, branch!, ...notes.map(({ id }) => id)]
   const marks = [...ids, ...linkIdsOf(join(folder, 'data/app.db')), '12345678']
   if (links.length !== 1) throw new Error('The task has no link.')
   const owned = made.move()
@@ -89,7 +91,9 @@ function multiply(path: string, marks: readonly string[], times: number): void {
       const isNamed = texts.map((column) => `instr(${column}, '${mark}') > 0`).join(' OR ')
       return texts.length > 0 && db.prepare(`SELECT 1 FROM "${name}" WHERE ${isNamed} LIMIT 1`).get()
     })
-    if (named.length === 0 || name === 'session_update_index' || name === 'begun_work') continue
+    // What agents have left is tidied up soon after their end.
+    const isPassing = name.startsWith('keeper_') || name === 'begun_work'
+    if (named.length === 0 || name === 'session_update_index' || isPassing) continue
     const condition = texts.flatMap((column) => named.map((mark) => `instr(${column}, '${mark}') > 0`)).join(' OR ')
     const copied = columns.map(({ name: column, type }) => {
       if (type === 'TEXT' && /(^|_)at$/.test(column)) {
@@ -119,7 +123,7 @@ function reopen(dataDir: string, open: number): string[] {
     ATTACH '${join(dataDir, 'insights.db')}' AS insights;
     UPDATE tasks SET status = 'active', archived_at = NULL
       WHERE id IN (SELECT id FROM tasks ORDER BY created_at DESC LIMIT ${open});
-    UPDATE insights.collect_state SET fingerprint = (
+    UPDATE insights.collect_state SET fingerprint = substr(fingerprint, 1, instr(fingerprint, '/')) || (
       SELECT coalesce(log_id, '') || ':' || (SELECT max(id) FROM session_updates WHERE session_id = logs.session_id)
       FROM session_logs AS logs WHERE logs.session_id = collect_state.session_id);
     UPDATE insights.meta SET value = '0' WHERE key = 'backfill_pending';

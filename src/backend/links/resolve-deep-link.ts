@@ -103,9 +103,7 @@ function resolveWorktree(db: AppDatabase, task: TaskResolution): WorktreeResolut
   const [entry, another] = db.getTaskWorktreeEntries(task.taskId).filter(({ goneAt }) => goneAt === null)
   if (another) return { status: 'ambiguous' }
   const { repoId = '', worktreeId = '' } = entry ?? {}
-  const worktreePath = entry
-    ? db.listWorktrees(repoId).find(({ id }) => id === worktreeId)?.path
-    : db.getTask(task.taskId)?.folderPath
+  const worktreePath = entry ? db.getWorktree(worktreeId)?.path : db.getTask(task.taskId)?.folderPath
   return worktreePath ? { status: 'known', repoId, worktreeId, worktreePath } : { status: 'none' }
 }
 

@@ -26,7 +26,7 @@ export async function resolveRepo(
   const repos = db.getRepos()
   if (reference?.kind === 'id') return knownOrNot(repos.find(({ id }) => id === reference.id)?.id)
   if (reference?.kind === 'path') {
-    const live = db.listWorktrees().filter(({ goneAt }) => goneAt === null)
+    const live = db.listLiveWorktrees()
     return knownOrNot(innermostHolding(repos, reference.path)?.id ?? innermostHolding(live, reference.path)?.repoId)
   }
 

@@ -80,6 +80,7 @@ import { createTaskNoticeStore } from './tables/task-notices.ts'
 import { createTaskRecords } from './tables/task-records.ts'
 import { createTaskSharesStore } from './tables/task-shares.ts'
 import { createTaskStageStore } from './tables/task-stages.ts'
+import { createTaskTextStore } from './tables/task-texts.ts'
 import { createTaskWorktreesStore } from './tables/task-worktrees.ts'
 import { createTasksStore } from './tables/tasks.ts'
 import { createTerminalStore } from './tables/terminals.ts'
@@ -154,6 +155,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     linkedIssues,
     createPrWatchStore(context, links),
     createTaskFilesStore(context),
+    createTaskTextStore(context),
     createTaskFsResourceStore(context),
     createBindingStatesStore(context),
     createTaskSharesStore(context),

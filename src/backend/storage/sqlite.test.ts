@@ -38,6 +38,20 @@ describe('opening', () => {
     database.close()
   })
 
+  test('tables that have grown since they were counted are counted anew, also after a kill', () => {
+    const path = join(folder, 'a.db')
+    const { db } = open(path, [
+      { name: 'one', sql: 'CREATE TABLE t (a); CREATE INDEX i ON t (a); INSERT INTO t VALUES (1); ANALYZE' },
+    ])
+    db.exec(
+      'WITH RECURSIVE n (a) AS (SELECT 2 UNION ALL SELECT a + 1 FROM n WHERE a < 1000) INSERT INTO t SELECT a FROM n',
+    )
+    db.close()
+    const database = open(path)
+    expect(database.db.prepare("SELECT stat FROM sqlite_stat1 WHERE tbl = 't'").get()).toEqual({ stat: '1000 1' })
+    database.close()
+  })
+
   test('each migration runs once, a skipped one never, and a failing one leaves those before it', () => {
     const path = join(folder, 'a.db')
     const migrations = [

@@ -74,6 +74,10 @@ export interface SqliteDatabaseOptions {
 }
 
 const defaultBusyTimeoutMs = 2000
+/** A file that was small when its tables were counted would be searched row by row after it has grown. */
+const countTablesEveryMs = 60 * 60_000
+/** Looks at all tables, and not only at those that this connection has read. */
+const countAllTables = 'PRAGMA optimize = 0x10002'
 
 export function openSqliteConnection(path: string, options: SqliteConnectionOptions = {}): SqliteConnection {
   if (!options.readOnly && !isInMemory(path)) keepToOwner(path)
@@ -93,7 +97,13 @@ export function openSqliteDatabase(options: SqliteDatabaseOptions): SqliteDataba
     }
     const transaction = createTransaction(db)
     migrate(db, transaction, migrations)
-    return { db, transaction, close: () => closeDatabase(db) }
+    countTables(db, countAllTables)
+    const counting = setInterval(() => countTables(db), countTablesEveryMs).unref()
+    const close = () => {
+      clearInterval(counting)
+      closeDatabase(db)
+    }
+    return { db, transaction, close }
   } catch (err) {
     db.close()
     throw err
@@ -187,11 +197,15 @@ function migrate(db: SqliteConnection, transaction: Transaction, migrations: rea
 
 function closeDatabase(db: SqliteConnection): void {
   if (!db.isOpen) return
+  countTables(db)
+  db.close()
+}
+
+/** How large tables are decides how they are searched. Only those are counted that have changed much. */
+function countTables(db: SqliteConnection, command = 'PRAGMA optimize'): void {
   try {
-    db.exec('PRAGMA optimize')
+    if (db.isOpen) db.exec(command)
   } catch {
-    // Planner statistics only; the next close refreshes them.
-  } finally {
-    db.close()
+    // Another connection may hold the file. The next time will do.
   }
 }

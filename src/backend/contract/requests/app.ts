@@ -30,6 +30,7 @@ export const appRequests = defineRequestGroup('app', {
     query: positionalQuery(['afterId', 'archivedAt']),
   },
   countArchivedTasks: { get: true, path: '/api/archived-task-count', lane: 'interactive' },
+  countTasksOf: { reads: true, path: '/api/task-counts', lane: 'interactive', body: namedBody(['ids']) },
   matchTaskText: { reads: true, path: '/api/tasks/text-match', lane: 'interactive', body: 'first-arg' },
   getTask: { get: true, path: '/api/task', lane: 'interactive', query: positionalQuery(['id']) },
   getTaskCreatorAgent: {

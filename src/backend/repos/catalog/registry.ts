@@ -212,13 +212,12 @@ export function createRepoRegistry(parts: CatalogParts) {
       else db.endBegunWork(removalId(repoId))
     })
 
-  const isPlanned = ({ id }: RepoRecord) =>
-    db.listOpenTaskSummaries().some(({ plannedPlaces = [] }) => plannedPlaces.some((place) => place.repoId === id))
-
-  const isUsed = (repo: RepoRecord) =>
-    parts.isInUse(repo.id) ||
-    db.listWorktrees(repo.id).some((worktree) => db.getTasksForWorktree(worktree.id).length > 0) ||
-    isPlanned(repo)
+  const isUsed = ({ id }: RepoRecord) => {
+    const places = db
+      .listOpenTaskSummaries()
+      .flatMap(({ worktreeEntries, plannedPlaces = [] }) => [...worktreeEntries, ...plannedPlaces])
+    return parts.isInUse(id) || places.some(({ repoId }) => repoId === id)
+  }
 
   return {
     registerRepo,

@@ -12,9 +12,15 @@ export function createRepoFinder(db: AppDatabase): (path: string) => RepoRecord 
   function read() {
     setImmediate(() => (byKey = undefined))
     const repos = new Map(db.getRepos().map((repo) => [repo.id, repo]))
-    const rows = [...db.listWorktrees(), ...repos.values().map(({ id, path }) => ({ repoId: id, path }))]
+    const rows = [...db.listLiveWorktrees(), ...repos.values().map(({ id, path }) => ({ repoId: id, path }))]
     return new Map(rows.flatMap(({ repoId, path }) => (path ? [[locationKey(path), repos.get(repoId)]] : [])))
   }
 
-  return (path) => (db.isClosed() ? undefined : (byKey ??= read()).get(locationKey(path)))
+  function findAmongGone(path: string) {
+    const [worktree] = db.findWorktreesAround(path)
+    const isThere = worktree?.path && locationKey(worktree.path) === locationKey(path)
+    return isThere ? db.getRepos().find(({ id }) => id === worktree.repoId) : undefined
+  }
+
+  return (path) => (db.isClosed() ? undefined : ((byKey ??= read()).get(locationKey(path)) ?? findAmongGone(path)))
 }

@@ -57,7 +57,7 @@ export async function cleanUpGoneWorktree(
   worktreePath: string,
 ) {
   try {
-    const rows = db.listWorktrees().flatMap(({ id, path, goneAt }) => (path && !goneAt ? [{ id, path }] : []))
+    const rows = db.listLiveWorktrees().flatMap(({ id, path }) => (path ? [{ id, path }] : []))
     const row = await findAtPath(rows, worktreePath)
     // The news may come after the worktree was made again.
     if (!row || (await readCheckout(row.path)) || aborted.aborted || !db.markWorktreeGone(row.id)) return

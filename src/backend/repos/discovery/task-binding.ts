@@ -20,7 +20,7 @@ export async function bindDiscoveredWorktree(
   const breadcrumb = await findBreadcrumb(breadcrumbDir, worktreePath)
   if (!breadcrumb) return undefined
   const { sessionId, name } = breadcrumb
-  const createdBy = db.listWorktrees(repoId).find(({ id }) => id === worktreeId)?.createdBy
+  const createdBy = db.getWorktree(worktreeId)?.createdBy
   const taskId = createdBy === 'user' ? undefined : (db.getSessionMetadata(sessionId)?.taskId ?? undefined)
 
   if (taskId) {

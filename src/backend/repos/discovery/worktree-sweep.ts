@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { once } from '#common/collections/once.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
@@ -57,15 +58,16 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
 
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
   function record(repoId: string, present: readonly WorktreeEntry[], gitDirIds: ReadonlyMap<string, string>): boolean {
-    const rows = new Map(db.listWorktrees(repoId).map((row) => [row.id, row]))
+    // Among them are those of all tasks that ever were.
+    const rows = once(() => db.listWorktrees(repoId))
     const changes = present.flatMap((entry) => {
       const { id, path, branch, isMainWorktree: isMain } = entry
-      const row = rows.get(id)
+      const row = db.getWorktree(id)
       const head = entry.head || null
       const gitDirId = gitDirIds.get(id)
       const isKnown = row && (gitDirId === undefined || row.gitDirId === gitDirId)
       if (isKnown && !row.goneAt && row.branch === branch && row.head === head) return []
-      const moved = row && !row.goneAt ? undefined : identities.findFormerWorktree([...rows.values()], entry, gitDirId)
+      const moved = row && !row.goneAt ? undefined : identities.findFormerWorktree(rows(), entry, gitDirId)
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
       const isAnother = row?.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)
       const move = moved && { former: { id: moved.id, path: moved.path! }, now: { id, path } }
@@ -99,7 +101,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       .followRenamedBranches(repo)
       .catch((err: unknown) => logger.warn('renamed branches could not be followed', { repoId: repo.id, err }))
     if (aborted.aborted) return
-    const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
+    const before = db.listLiveWorktrees(repo.id).filter((row) => row.path) as (Worktree & { path: string })[]
     const worktrees = listing.is === 'known' ? listing.value : []
     const gitDirIds = await readGitDirIds(worktrees)
     const named = await Promise.all(worktrees.map(withRebasedBranch))

@@ -4,7 +4,7 @@ import { checkoutKey, type LingeringHolds } from './lingering-holds.ts'
 import type { WatchWish } from './watched-checkout.ts'
 
 const listLiveWorktrees = (db: AppDatabase) =>
-  db.listWorktrees().flatMap(({ id, repoId, path, goneAt }) => (path && !goneAt ? [{ id, repoId, path }] : []))
+  db.listLiveWorktrees().flatMap(({ id, repoId, path }) => (path ? [{ id, repoId, path }] : []))
 
 /** Makes what answers the innermost checkout of the catalog that holds a path, or the empty text. */
 export function resolveCheckoutRoots(db: AppDatabase): (path: string) => string {
@@ -44,9 +44,12 @@ export function listWantedCheckouts(
     if (all.length > 0) wanted.set(key, { paths: all, workingTree: workingTree || known.workingTree })
   }
 
-  const gone = new Set(db.listWorktrees().flatMap(({ path, goneAt }) => (path && goneAt ? [locationKey(path)] : [])))
+  const isGone = (path: string) => {
+    const [worktree] = db.findWorktreesAround(path)
+    return worktree?.goneAt != null && locationKey(worktree.path!) === locationKey(path)
+  }
   for (const paths of inUse) for (const path of paths) want(checkoutKey(path), [path], false)
-  for (const { key, paths } of busy.hot()) if (wanted.has(key) || !gone.has(key)) want(key, paths, true)
+  for (const { key, paths } of busy.hot()) if (wanted.has(key) || !paths.some(isGone)) want(key, paths, true)
   for (const { key, paths } of listed.hot()) if (wanted.has(key)) want(key, paths, false)
   return wanted
 }

@@ -171,9 +171,11 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
     },
 
     async inspectWorktreeInventory(worktreeIds: readonly string[]): Promise<WorktreeInspection[]> {
-      const repoIdOf = new Map([...db.listWorktrees().map(({ id, repoId }) => [id, repoId] as const), ...listedRepoIds])
       const found: WorktreeInspection[] = []
-      for (const [repoId, ids] of Map.groupBy(worktreeIds, (id) => repoIdOf.get(id))) {
+      for (const [repoId, ids] of Map.groupBy(
+        worktreeIds,
+        (id) => listedRepoIds.get(id) ?? db.getWorktree(id)?.repoId,
+      )) {
         if (repoId === undefined) continue
         await inspectInRepository(repoId, new Set(ids)).then(
           (inspected) => found.push(...inspected),

@@ -26,7 +26,10 @@ export interface TrustTest {
   findRepositoryFolders: (gitDir: string) => string[]
 }
 
-type Catalog = Pick<AppDatabase, 'getRepos' | 'listFsResources' | 'listWorktrees' | 'createTrustedFolderFinder'>
+type Catalog = Pick<
+  AppDatabase,
+  'createTrustedFolderFinder' | 'findWorktreesAround' | 'getRepos' | 'listFsResources' | 'listLiveWorktrees'
+>
 
 interface Place {
   kind: 'repo' | 'folder'
@@ -52,6 +55,12 @@ export function createTrustTest(db: Catalog): TrustTest {
   const listRepositories = () =>
     db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted }))
 
+  /** Perhaps some more: the disk decides. Those that went years ago are looked for by their paths alone. */
+  const listWorktreesAround = (...spellings: string[]) => [
+    ...db.listLiveWorktrees(),
+    ...spellings.flatMap((path) => db.findWorktreesAround(path)),
+  ]
+
   /** Places that hold the path itself come first, the nearest before the others. */
   function* placesHolding(real: string, keep: (place: Place) => boolean): Generator<Place> {
     const places = [
@@ -71,7 +80,7 @@ export function createTrustTest(db: Catalog): TrustTest {
     }
 
     // A worktree whose folder has vanished is to be told as that. Once something lies there again, the files decide.
-    for (const { repoId, path } of existsSync(real) ? [] : db.listWorktrees()) {
+    for (const { repoId, path } of existsSync(real) ? [] : listWorktreesAround(real)) {
       if (!path || existsSync(path) || !holdsLocation(keyOfWorktree(path), key)) continue
       yield* places.filter(({ id }) => id === repoId)
     }
@@ -123,10 +132,11 @@ export function createTrustTest(db: Catalog): TrustTest {
       return { path: folder, locations: coversHomeFolder(real, homedir()) ? [] : [{ kind: 'path', id: folder }] }
     },
     findRemoved(path) {
-      const key = locationKey(realPathSoFar(resolve(path)))
-      const removed = db
-        .listWorktrees()
-        .find((known) => known.path && !hasGitDir(known.path) && holdsLocation(keyOfWorktree(known.path), key))
+      const real = realPathSoFar(resolve(path))
+      const key = locationKey(real)
+      const removed = listWorktreesAround(resolve(path), real).find(
+        (known) => known.path && !hasGitDir(known.path) && holdsLocation(keyOfWorktree(known.path), key),
+      )
       if (!removed || untrustedLocations(path).length > 0) return undefined
       const repo = db.getRepos().find(({ id }) => id === removed.repoId)
       return repo && existsSync(removed.path!) && !existsSync(repo.path) ? 'repository' : 'worktree'

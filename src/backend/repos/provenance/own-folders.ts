@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { basename, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 
@@ -13,9 +13,10 @@ export const panelWorkspaceOf = (dataDir: string): string => join(dataDir, 'ask-
 export const createOwnFolderTest =
   ({ db, dataDir }: { db: Pick<AppDatabase, 'findTaskFolderPaths' | 'listTaskFolderPaths'>; dataDir: string }) =>
   (folder: string): boolean => {
-    const key = locationKey(resolve(folder))
+    const path = resolve(folder)
+    const key = locationKey(path)
     // Each agent that starts and each prompt asks, and there may be tens of thousands of tasks.
-    const name = basename(resolve(folder))
-    const ofTasks = /^[\x20-\x7e]+$/.test(name) ? db.findTaskFolderPaths(name) : db.listTaskFolderPaths()
+    const hasPlainEnd = /^[\x20-\x7e]+$/.test(path.slice(-36))
+    const ofTasks = hasPlainEnd ? db.findTaskFolderPaths(path) : db.listTaskFolderPaths()
     return [homedir(), panelWorkspaceOf(dataDir), ...ofTasks].some((own) => locationKey(resolve(own)) === key)
   }

@@ -125,8 +125,8 @@ export function createWorktreeRecreation(
     worktreeId: string,
     { restore }: { restore?: boolean } = {},
   ): Promise<WorktreeRecreateAnswer> => {
-    const row = db.listWorktrees(repoId).find(({ id }) => id === worktreeId)
-    if (!row) throw commandFailed(`Unknown worktree: ${worktreeId}`)
+    const row = db.getWorktree(worktreeId)
+    if (row?.repoId !== repoId) throw commandFailed(`Unknown worktree: ${worktreeId}`)
     // The folder may have gone before anything noticed and marked the row.
     if (!row.goneAt && (!row.path || (await exists(row.path)))) {
       if (!restore) {

@@ -17,7 +17,7 @@ export interface FileLocator {
 }
 
 interface FileLocatorOptions {
-  db: Pick<AppDatabase, 'getRepos' | 'listWorktrees' | 'listFsResources'>
+  db: Pick<AppDatabase, 'getRepos' | 'listLiveWorktrees' | 'listFsResources'>
   isIgnored: (worktreePath: string, relPath: string) => Promise<boolean>
 }
 
@@ -30,9 +30,9 @@ export function createFileLocator({ db, isIgnored }: FileLocatorOptions): FileLo
   /** Of two with one path, the earlier says more. */
   const listRoots = (): Root[] => [
     ...db
-      .listWorktrees()
-      .flatMap(({ id, repoId, path, goneAt }): Root[] =>
-        path && !goneAt ? [{ kind: 'worktree', rootPath: path, repoId, worktreeId: id }] : [],
+      .listLiveWorktrees()
+      .flatMap(({ id, repoId, path }): Root[] =>
+        path ? [{ kind: 'worktree', rootPath: path, repoId, worktreeId: id }] : [],
       ),
     ...db.getRepos().map(({ id, path }): Root => ({ kind: 'worktree', rootPath: path, repoId: id, worktreeId: null })),
     ...db

@@ -12,7 +12,7 @@ export function createComposeServices(
     logger: logger.child('compose'),
     describeChange(repoPath) {
       const key = locationKey(repoPath)
-      const worktree = db.listWorktrees().find(({ path }) => path !== null && locationKey(path) === key)
+      const worktree = db.listLiveWorktrees().find(({ path }) => path !== null && locationKey(path) === key)
       const [first] = worktree ? db.getTasksForWorktree(worktree.id) : []
       const task = first && db.getTask(first.taskId)
       if (!task) return {}

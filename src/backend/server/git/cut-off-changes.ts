@@ -28,7 +28,7 @@ export async function finishCutOffChanges(
   { db }: Pick<ServiceContext, 'db'>,
   finishCheckout: (path: string) => Promise<void>,
 ): Promise<void> {
-  const worktrees = db.listWorktrees().flatMap(({ path, goneAt }) => (path && !goneAt ? [path] : []))
+  const worktrees = db.listLiveWorktrees().flatMap(({ path }) => path ?? [])
   const places = new Set([...db.getRepos().map(({ path }) => path), ...worktrees])
   await Promise.all(Array.from(places, finishCheckout))
 }

@@ -39,9 +39,7 @@ export function openGitLibrary(
 
   function reportMissingCheckout(path: string) {
     const key = locationKey(path)
-    const known = db
-      .listWorktrees()
-      .find((each) => !each.isMain && !each.goneAt && each.path && locationKey(each.path) === key)
+    const known = db.listLiveWorktrees().find((each) => !each.isMain && each.path && locationKey(each.path) === key)
     if (known?.path) events.emit('worktree-gone', { worktreePath: known.path })
   }
 

@@ -39,7 +39,7 @@ export function createCheckoutBindingResolver(
       const plain = places.filter(({ path }) => path && locationKey(path) === asked)
       return plain.length > 0 ? plain : places.filter(({ path }) => path && canonicalKey(path) === askedCanonical)
     }
-    const stored = matching(db.listWorktrees().filter(({ goneAt }) => !goneAt)).map(({ id }) => id)
+    const stored = matching(db.listLiveWorktrees()).map(({ id }) => id)
     const [repo] = stored.length > 0 ? [] : matching(db.getRepos())
     const worktreeIds = repo ? await findMainWorktree(repo) : stored
     return { worktreeIds, taskIds: [...new Set(worktreeIds.flatMap((id) => db.boundTaskIds(id)))] }

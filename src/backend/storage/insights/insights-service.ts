@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { chunk } from '#common/collections/iterators.ts'
+import { parseJson } from '#common/json/read.ts'
 import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts' // prettier-ignore
 import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -13,7 +14,7 @@ import { parseActionFired } from './service/action-fired.ts'
 import type { MetricAnswerCache } from './service/answer-cache.ts'
 import { labelAnswer, type EntityNames } from './service/names.ts'
 import type { InsightsTiming } from './service/op-timing.ts'
-import type { FoundSession, SessionCollector, SessionRead } from './service/session-collector.ts'
+import { foldVersion, type FoundSession, type SessionCollector, type SessionRead } from './service/session-collector.ts'
 import { buildTaskRow, readTaskRelations, type TaskCollector } from './service/tasks.ts'
 import type { SessionListing, SessionSource } from './sources/session-source.ts'
 import type { InsightsStore, StoredSessionFact } from './store/insights-store.ts'
@@ -90,11 +91,22 @@ const sessionsPerRelabelling = 50
 
 const never = () => false
 
+/** Everything before was counted. */
+interface CountedUntil {
+  as: string
+  /** Milliseconds. */
+  at: number
+  /** Of the sources, in their order. */
+  marks: number[]
+}
+
 export function createInsightsService(options: InsightsServiceOptions): InsightsService {
   const { database, store, sources, collector, tasks, registry, answers, names, logger, timing } = options
   const { now, retentionDays, purgeFloor, announce, yieldToEventLoop = nextTurn } = options
 
   let closing = false
+  /** Something could not be read, and the next start is to try again. */
+  let hasFailed = false
   let followedAt = 0
   let backfill: BackfillProgress = { done: false, sessionsTotal: 0, sessionsDone: 0 }
   const counted = new Set<string>()
@@ -117,14 +129,14 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     queue.delete(sessionId)
   }
 
-  async function listFrom(source: SessionSource, sessionId?: string): Promise<SessionListing[]> {
-    return timing.timeAsync('list', async () => source.listSessions(null, sessionId))
+  async function listFrom(source: SessionSource, since: number | null, id?: string): Promise<SessionListing[]> {
+    return timing.timeAsync('list', async () => source.listSessions(since, id))
   }
 
   async function findSession(sessionId: string): Promise<FoundSession | undefined> {
     for (const source of sources) {
       try {
-        const listing = (await listFrom(source, sessionId)).find((entry) => entry.sessionId === sessionId)
+        const listing = (await listFrom(source, null, sessionId)).find((entry) => entry.sessionId === sessionId)
         const found = collector.find(source, listing)
         if (found) return found
       } catch (err) {
@@ -137,16 +149,19 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   /** Queues the sessions that have news. `force` and `whole` pick more of them, and those to read anew. */
   async function listChangedSessions({
     counting = false,
+    since,
     force = never,
     whole = never,
   }: {
     counting?: boolean
+    /** Marks of the sources. */
+    since?: readonly number[] | undefined
     force?: (session: FoundSession) => boolean
     whole?: (session: FoundSession) => boolean
   }) {
-    for (const source of sources) {
+    for (const [index, source] of sources.entries()) {
       try {
-        for (const [at, listing] of (await listFrom(source)).entries()) {
+        for (const [at, listing] of (await listFrom(source, since?.[index] ?? null)).entries()) {
           if (at % listingsPerPause === listingsPerPause - 1) await yieldToEventLoop()
           if (closing) return
           const isCurrent = collector.isCurrent(listing)
@@ -159,6 +174,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
           if (counting) counted.add(listing.sessionId)
         }
       } catch (err) {
+        hasFailed = true
         logger.warn('insights session listing failed', { err })
       }
     }
@@ -209,6 +225,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
         if (!closing) await collector.process(found, read, rewoundAt)
       })
     } catch (err) {
+      hasFailed = true
       logger.warn(failure, { sessionId: found.listing.sessionId, err })
     }
   }
@@ -310,6 +327,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
         await yieldToEventLoop()
       }
     } catch (err) {
+      hasFailed = true
       logger.warn('insights task sync failed', { err })
     }
   }
@@ -338,13 +356,24 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     if (changed.length > 0) announce()
   }
 
+  /** What was counted in another way, or for fewer days, must be looked at again. */
+  const countedAs = () => `${foldVersion}${retentionDays()}`
+
+  function readCountedUntil(): CountedUntil | undefined {
+    const stored = parseJson(store.getMeta('counted_until') ?? '') as CountedUntil | undefined
+    return stored?.as === countedAs() && stored.marks.length === sources.length ? stored : undefined
+  }
+
   async function runBackfill(mustReadWhole: (session: FoundSession) => boolean) {
+    const countedUntil: CountedUntil = { as: countedAs(), at: now(), marks: sources.map((source) => source.mark()) }
     backfill = { done: false, sessionsTotal: 0, sessionsDone: 0 }
     collector.noteSubjects(true)
     // It ended before the commands were learned, so that nobody knows which sessions were named with them.
     const wasInterrupted = store.getMeta('backfill_pending') === '1'
     const force = wasInterrupted ? () => true : mustReadWhole
-    await listChangedSessions({ counting: true, force, whole: mustReadWhole })
+    const before = force === never ? readCountedUntil() : undefined
+    await listChangedSessions({ counting: true, since: before?.marks, force, whole: mustReadWhole })
+    for (const sessionId of store.listOutdated()) if (!queue.has(sessionId)) queue.set(sessionId, null)
     // Otherwise a back end that is killed soon after its start would have the next one count years anew.
     if (counted.size > 0) store.setMeta('backfill_pending', '1')
     backfill = { ...backfill, sessionsTotal: counted.size }
@@ -363,7 +392,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       logger.warn('insights backfill mark not written', { err })
     }
     announce('now')
-    await syncTasks()
+    await syncTasks(tasks.listTaskIds(before?.at))
+    if (!closing && !hasFailed) store.setMeta('counted_until', JSON.stringify(countedUntil))
     await runRetention()
   }
 

@@ -304,6 +304,10 @@ test('a backfill that stopped before it learned begins again with every session'
   expect(await readsOf()).toBe(2)
   expect(fixture.insights.status()).toMatchObject({ backfill: { done: true, sessionsTotal: 2, sessionsDone: 2 } })
   expect(await readsOf()).toBe(0)
+  // A back end that was killed may have left a turn uncounted.
+  fixture.log('two', turnWithApproval(start + minute, 'q', 2))
+  await fixture.restart()
+  expect([await readsOf(), await readsOf()]).toEqual([1, 0])
   fixture.stored.run("UPDATE meta SET value = '1' WHERE key = 'backfill_pending'")
   await fixture.restart()
   expect(await readsOf()).toBe(2)

@@ -303,19 +303,25 @@ test('what was said to an agent goes once that has ended, unless somebody may st
   const states: Record<string, unknown> = {
     ended: chat,
     'at-work': { kind: 'chat' },
-    terminal: { ...chat, kind: 'terminal' },
+    'in-terminal': { ...chat, kind: 'pty', terminalId: 't' },
+    'archived-in-terminal': { ...chat, kind: 'pty' },
     'cut-off': { ...chat, turn: { steered: [{}] } },
   }
   for (const [name, state] of Object.entries(states)) {
     const session = { ...orbiter, sessionId: name, recovery: { version: 1, state } }
     database.insertOrbiterSession({ ...session, now })
   }
-  expect([database.forgetEndedOrbiterSessions(now), database.forgetEndedOrbiterSessions(later)]).toEqual([0, 1])
+  for (const id of ['in-terminal', 'archived-in-terminal'])
+    database.saveSessionMetadata({ id, adapterId: 'a', createdAt: now, lastActiveAt: now, terminalId: `of ${id}` })
+  database.setSessionArchived('archived-in-terminal', true)
+  expect([database.forgetEndedOrbiterSessions(now), database.forgetEndedOrbiterSessions(later)]).toEqual([0, 2])
   expect(Object.keys(states).filter((name) => database.getOrbiterSession(name))).toEqual([
     'at-work',
-    'terminal',
+    'in-terminal',
     'cut-off',
   ])
+  // Nobody takes them for shells of the person.
+  expect(database.listTerminalsOfAgents().toSorted()).toEqual(['of archived-in-terminal', 'of in-terminal', 't'])
 })
 
 test('an answered prompt leaves the ledger also while its agent stays', () => {

@@ -59,8 +59,8 @@ export interface OrbiterSessionStore {
   /** Takes the incarnation's whole conversation with it. */
   deleteOrbiterSession(sessionId: string, incarnationId: string): boolean
   /**
-   * Forgets some of the chats' incarnations that had ended by then and left nothing to look into, and answers how many. The
-   * chat itself stays.
+   * Forgets some of the sessions' incarnations that had ended by then and left nothing to look into, and answers how many. The
+   * session itself stays.
    */
   forgetEndedOrbiterSessions(endedBefore: string): number
   getOrbiterSession(sessionId: string): OrbiterSessionRecord | undefined
@@ -149,8 +149,10 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     DELETE FROM keeper_sessions WHERE session_id IN (
       SELECT session_id FROM keeper_sessions
       WHERE owner_kind = 'agent' AND owner_token IS NULL AND updated_at < ? AND ${isStopped}
-        AND recovery_state_json ->> '$.kind' = 'chat'
-        AND coalesce(json_array_length(recovery_state_json, '$.turn.steered'), 0) = 0
+        AND CASE recovery_state_json ->> '$.kind'
+          WHEN 'chat' THEN coalesce(json_array_length(recovery_state_json, '$.turn.steered'), 0) = 0
+          WHEN 'pty' THEN NOT EXISTS (SELECT 1 FROM session_metadata WHERE id = agent_session_id AND put_away = 0)
+        END
       LIMIT ${forgottenAtOnce})`)
   const selectSession = db.prepare<Columns & OwnerColumns>('SELECT * FROM keeper_sessions WHERE session_id = ?')
   const selectUnstopped = (archived: 0 | 1) =>
@@ -167,7 +169,8 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     `SELECT session_id AS id FROM keeper_sessions WHERE ${isRunning} ORDER BY session_id`,
   )
   const selectOfAgents = db.prepare<{ id: string }>(`
-    SELECT ${terminalId} AS id FROM keeper_sessions WHERE owner_kind = 'agent' AND ${terminalId} IS NOT NULL`)
+    SELECT ${terminalId} AS id FROM keeper_sessions WHERE owner_kind = 'agent' AND ${terminalId} IS NOT NULL
+    UNION SELECT terminal_id FROM session_metadata WHERE terminal_id IS NOT NULL`)
   const selectPids = db.prepare<{ sessionId: string; orbiterPid: number; agentPid: number | null; stopped: number }>(`
     SELECT session_id AS sessionId, keeper_pid AS orbiterPid, agent_pid AS agentPid, ${isStopped} AS stopped
     FROM keeper_sessions`)

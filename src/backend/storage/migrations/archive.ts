@@ -50,4 +50,40 @@ export const archiveMigrations: SqliteMigration[] = [
       CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END
     ) WHERE owner_kind = 'agent'`,
   },
+  {
+    name: 'archive-divide-rare-facts',
+    // The keys are equal for two addresses of one issue, and NULL until somebody looks for issues (`tables/task-lookups.ts`).
+    // Whoever changes how addresses are read takes all of them back.
+    sql: `CREATE INDEX session_metadata_with_error ON session_metadata (id) WHERE last_terminal_error IS NOT NULL;
+    CREATE INDEX session_metadata_cut_off ON session_metadata (id) WHERE limit_cutoff IS NOT NULL;
+    CREATE INDEX session_metadata_with_retry ON session_metadata (id) WHERE turn_retry IS NOT NULL;
+    CREATE INDEX session_metadata_in_terminals ON session_metadata (terminal_id) WHERE terminal_id IS NOT NULL;
+    CREATE INDEX worktrees_live ON worktrees (repo_id) WHERE gone_at IS NULL;
+    CREATE INDEX worktrees_by_path ON worktrees (path COLLATE NOCASE);
+    CREATE INDEX session_metadata_by_path ON session_metadata (worktree_path COLLATE NOCASE);
+    CREATE INDEX session_metadata_by_home ON session_metadata (home_path COLLATE NOCASE) WHERE home_path IS NOT NULL;
+    CREATE INDEX worktrees_by_branch ON worktrees (repo_id, branch);
+    CREATE INDEX worktrees_by_base ON worktrees (repo_id, base);
+    CREATE INDEX task_worktrees_by_branch ON task_worktrees (repo_id, branch);
+    CREATE INDEX tasks_by_folder_end ON tasks (substr(folder_path, -36) COLLATE NOCASE) WHERE folder_path IS NOT NULL;
+    CREATE INDEX tasks_launching ON tasks (created_at, id) WHERE has_launch_session = 1;
+    CREATE INDEX keeper_sessions_of_terminals ON keeper_sessions (created_at, session_id) WHERE owner_kind = 'terminal';
+    DROP INDEX keeper_sessions_in_terminals;
+    CREATE INDEX keeper_sessions_in_terminals ON keeper_sessions (
+      CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END
+    ) WHERE owner_kind = 'agent'
+      AND CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END IS NOT NULL;
+    CREATE INDEX links_moved ON links (url) WHERE moved_to_url IS NOT NULL;
+    CREATE INDEX links_synced ON links (url) WHERE synced_with IS NOT NULL;
+
+    ALTER TABLE links ADD COLUMN issue_key TEXT;
+    ALTER TABLE links ADD COLUMN moved_to_key TEXT;
+    CREATE INDEX links_by_issue_key ON links (issue_key) WHERE issue_key IS NOT NULL;
+    CREATE INDEX links_by_moved_to_key ON links (moved_to_key) WHERE moved_to_key IS NOT NULL;
+    CREATE INDEX links_without_issue_key ON links (id) WHERE kind = 'issue' AND issue_key IS NULL;
+    CREATE TRIGGER links_lose_issue_key AFTER UPDATE OF url, moved_to_url ON links
+    WHEN (NEW.url, NEW.moved_to_url) IS NOT (OLD.url, OLD.moved_to_url) BEGIN
+      UPDATE links SET issue_key = NULL, moved_to_key = NULL WHERE id = NEW.id;
+    END;`,
+  },
 ]

@@ -201,7 +201,7 @@ export function createLinkTable(context: TableContext, rules: LinkRules): LinkTa
 
   watchTaskRows({
     table: 'links',
-    ignored: ['synced_at', 'capture_id', 'updated_at', 'provider_updated_at'],
+    ignored: ['synced_at', 'capture_id', 'updated_at', 'provider_updated_at', 'issue_key', 'moved_to_key'],
     taskIds: (row) => `SELECT task_id FROM main.task_links WHERE link_id = ${row}.id`,
     updatesOnly: true,
   })

@@ -21,8 +21,8 @@ export interface PendingFsRemovalStore {
   clearPendingFsRemoval(path: string): void
   /** An owner that exists still needs the files. */
   pendingFsRemovalOwnerExists(ownerKind: FsRemovalOwnerKind, ownerId: string): boolean
-  /** Every place that a repository, a worktree, a resource or a session still uses. */
-  listPathsHeldByCatalog(): string[]
+  /** Every place that a repository, a worktree, a resource or a session still uses, or those whose path begins like a folder's. */
+  listPathsHeldByCatalog(folder?: string): string[]
   /** Hands the folder of an uploaded file over, when it lies in the task's own folder. Other files stay. */
   recordUploadFolderRemoval(ownerId: string, taskId: string, filePath: string): void
 }
@@ -43,12 +43,17 @@ export function createPendingFsRemovalStore({ db }: TableContext): PendingFsRemo
   const selectSession = db.prepare('SELECT 1 FROM session_metadata WHERE id = ?')
   const selectResource = db.prepare('SELECT 1 FROM fs_resources WHERE id = ?')
   const selectTaskFolder = db.prepare<{ path: string | null }>('SELECT folder_path AS path FROM tasks WHERE id = ?')
-  const selectHeldPaths = db.prepare<{ path: string }>(`
-    SELECT path FROM repos
-    UNION SELECT path FROM worktrees WHERE path IS NOT NULL
-    UNION SELECT path FROM fs_resources
-    UNION SELECT worktree_path FROM session_metadata WHERE worktree_path <> ''
-    UNION SELECT home_path FROM session_metadata WHERE home_path IS NOT NULL`)
+  const heldPaths = [
+    ['path', 'repos'],
+    ['path', 'worktrees'],
+    ['path', 'fs_resources'],
+    ['worktree_path', 'session_metadata'],
+    ['home_path', 'session_metadata'],
+  ].map(([column, table]) => {
+    const spelled = `${column} COLLATE NOCASE`
+    return `SELECT ${column} AS path FROM ${table} WHERE ${spelled} >= ?1 AND ${spelled} < ?2 AND ${column} <> ''`
+  })
+  const selectHeldPaths = db.prepare<{ path: string }>(heldPaths.join(' UNION '))
 
   const recordPendingFsRemoval = ({ path, ownerKind, ownerId }: PendingFsRemoval) =>
     void save.run(path, ownerKind, ownerId, new Date().toISOString())
@@ -63,7 +68,11 @@ export function createPendingFsRemovalStore({ db }: TableContext): PendingFsRemo
       const selectOwner = ownerKind === 'task' ? selectTask : ownerKind === 'session' ? selectSession : selectResource
       return selectOwner.get(ownerId) !== undefined
     },
-    listPathsHeldByCatalog: () => selectHeldPaths.all().map(({ path }) => path),
+    listPathsHeldByCatalog(folder = '') {
+      // The database knows the case of ASCII letters alone, and nothing of the two separators of Windows.
+      const start = /^[\x20-\x7e]+$/.test(folder) && !folder.includes('\\') ? folder : ''
+      return selectHeldPaths.all(start, `${start}\u{10ffff}`).map(({ path }) => path)
+    },
     recordUploadFolderRemoval(ownerId, taskId, filePath) {
       const uploadFolder = dirname(filePath)
       const taskFolder = selectTaskFolder.get(taskId)?.path

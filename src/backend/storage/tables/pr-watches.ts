@@ -53,7 +53,7 @@ export function createPrWatchStore({ db }: TableContext, links: LinkTable): PrWa
       SELECT watch.session_id AS sessionId, task_links.id AS bindingId, task_links.task_id AS taskId,
         task_links.link_id AS linkId, watch.events, watch.baseline,
         watch.created_at AS createdAt
-      FROM pr_watches AS watch JOIN task_links ON task_links.id = watch.task_link_id
+      FROM pr_watches AS watch CROSS JOIN task_links ON task_links.id = watch.task_link_id
       ${condition} ORDER BY watch.created_at, watch.rowid`)
   const selectAll = select('')
   const selectOfSession = select('WHERE watch.session_id = ?')

@@ -204,8 +204,8 @@ export interface SessionMetadataStore {
   /** Of sessions that have a conversation. */
   getSessionResumeIdentities(): SessionResumeIdentity[]
   getSearchSessionMeta(ids: string[]): SearchedSession[]
-  /** The sessions whose agent runs in a terminal and has a conversation. */
-  listSearchTerminalSessions(): SearchedSession[]
+  /** The sessions whose agent runs in a terminal and has a conversation: all, the open ones, or the one with the id. */
+  listSearchTerminalSessions(which?: { id: string } | 'open'): SearchedSession[]
 
   setSessionArchived(id: string, archived: boolean): void
   setSessionUnseen(id: string, unseen: boolean): void
@@ -368,10 +368,13 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     last_active_at AS lastActiveAt, resume_handle AS resumeHandle, platform_session_id AS platformSessionId
     FROM session_metadata`
   const selectListed = db.prepare<SearchedSession>(`${searched} WHERE id IN (SELECT value FROM json_each(?))`)
-  const selectInTerminals = db.prepare<SearchedSession>(
-    `${searched} WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`,
+  const inTerminals = `${searched} WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`
+  const selectInTerminals = db.prepare<SearchedSession>(inTerminals)
+  const selectOpenInTerminals = db.prepare<SearchedSession>(`${inTerminals} AND put_away = 0`)
+  const selectInTerminal = db.prepare<SearchedSession>(`${inTerminals} AND id = ?`)
+  const selectWithCutoff = sessions.select(
+    `WHERE limit_cutoff IS NOT NULL AND instr(limit_cutoff, '"continueAtReset"')`,
   )
-  const selectWithCutoff = sessions.select(`WHERE instr(limit_cutoff, '"continueAtReset"')`)
   const selectWithRetry = sessions.select('WHERE turn_retry IS NOT NULL')
 
   const deleteOne = db.prepare('DELETE FROM session_metadata WHERE id = ?')
@@ -428,7 +431,10 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     getSessionResumeIdentities: () =>
       selectResumeIdentities.all().map((row) => ({ ...row, accountUnknown: row.accountUnknown === 1 })),
     getSearchSessionMeta: (ids) => selectListed.all(JSON.stringify(ids)),
-    listSearchTerminalSessions: () => selectInTerminals.all(),
+    listSearchTerminalSessions(which) {
+      if (which === 'open') return selectOpenInTerminals.all()
+      return which ? selectInTerminal.all(which.id) : selectInTerminals.all()
+    },
 
     setSessionArchived(id, archived) {
       if (archived) archive.run(new Date().toISOString(), id)

@@ -71,7 +71,6 @@ test('agents are told of live notes and whole files, in the order of the task', 
     { id: note.id, type: 'markdown', version: 1, title: null, origin: 'prompt', content: 'do it' },
   ])
   expect(database.listTasksMissingPromptItem()).toEqual([{ id: 'u', prompt: 'do it' }])
-  expect(database.listTaskFileTexts().map(({ content }) => content)).toEqual([null, 'do it', null])
   expect(database.listTaskFileSummaries('t').map(({ id, bindingState }) => [id, bindingState])).toContainEqual([
     aside.id,
     'archived',

@@ -71,13 +71,9 @@ export type NoteWriteResult =
   | { status: 'missing' }
   | { status: 'conflict'; current: NoteHead }
 
-type TaskFileTexts = Pick<TaskFileRecord, 'taskId' | 'kind' | 'title' | 'filename' | 'content'>
-
 export interface TaskFileStore {
   listTaskFiles(taskId: string): TaskFileRecord[]
   listTaskFileSummaries(taskId: string): TaskFileSummary[]
-  /** The texts of every task's live files. */
-  listTaskFileTexts(): TaskFileTexts[]
   findTaskFileTask(fileId: string): string | undefined
   /** Tasks whose prompt no note repeats yet. */
   listTasksMissingPromptItem(): { id: string; prompt: string }[]
@@ -205,9 +201,6 @@ export function createTaskFilesStore(context: TableContext): TaskFileStore {
   const selectOfTask = files.select('WHERE task_id = ? AND deleted_at IS NULL ORDER BY sort_order, rowid')
   const selectNotes = files.select(`WHERE task_id = ? AND kind = 'markdown' ORDER BY sort_order, rowid`)
   const selectOne = files.select('WHERE id = ?')
-  const selectTexts = db.prepare<TaskFileTexts>(`
-    SELECT task_id AS taskId, kind, title, filename, content FROM task_files WHERE deleted_at IS NULL AND binding_state IS NULL
-    ORDER BY task_id, sort_order, rowid`)
   const selectMissingPrompts = db.prepare<{ id: string; prompt: string }>(`
     SELECT id, prompt FROM tasks WHERE prompt <> '' AND NOT EXISTS (
       SELECT 1 FROM task_files WHERE task_id = tasks.id AND origin = 'prompt' AND deleted_at IS NULL)
@@ -263,7 +256,6 @@ export function createTaskFilesStore(context: TableContext): TaskFileStore {
     listTaskFiles: (taskId) => selectOfTask.all(taskId).map(toFileRecord),
     listTaskFileSummaries: (taskId) =>
       selectOfTask.all(taskId).map(({ content: _content, deletedAt: _deleted, ...summary }) => summary),
-    listTaskFileTexts: () => selectTexts.all(),
     findTaskFileTask(fileId) {
       const file = selectOne.get(fileId)
       return file?.deletedAt === null ? file.taskId : undefined

@@ -320,6 +320,11 @@ test('an address finds its tasks, also one to which an issue has moved', () => {
     [issue(1), 'old', 'archived'],
   ])
   expect(history([issue(2)], true)).toEqual([[issue(2), 'new', 'note']])
+  database.refreshLinkSnapshot('issue', issue(1), 'github', movedTo(5))
+  expect(history([issue(2), issue(5)])).toEqual([
+    [issue(2), 'new', 'note'],
+    [issue(5), 'old', 'archived'],
+  ])
   expect(history([])).toEqual([])
   expect([...database.getLinkedTaskHistory('pr', [pull(3), pull(4)]).values()].map((tasks) => tasks.length)).toEqual([
     1, 0,

@@ -11,6 +11,8 @@ export interface WorktreePlace {
 
 /** Finds tasks by where they work and by what they are tied to. */
 export interface TaskLookups {
+  /** By id, the tasks of repositories and groups, archived ones too. What has none is left out. */
+  countTasksOf(ids: string[]): Record<string, TaskCount>
   /** The task of each place, not archived, the latest updated one when there are several; null where there is none. */
   getTaskForEachWorktree(places: WorktreePlace[]): (TaskRecord | null)[]
   getTaskForWorktree(repoId: string, worktreeId: string, taskId?: string): TaskRecord | null
@@ -25,6 +27,12 @@ export interface TaskLookups {
   ): Map<string, TaskRecord[]>
 }
 
+export interface TaskCount {
+  count: number
+  /** Of the oldest task. */
+  name: string
+}
+
 interface LinkedRow {
   taskId: string
   url: string
@@ -32,7 +40,11 @@ interface LinkedRow {
   movedToUrl: string | null
 }
 
-export function createTaskLookups({ db }: TableContext, rules: LinkRules, records: TaskRecords): TaskLookups {
+export function createTaskLookups(
+  { db, transaction }: TableContext,
+  rules: LinkRules,
+  records: TaskRecords,
+): TaskLookups {
   const selectBound = db.prepare<{ taskId: string; repoId: string; worktreeId: string }>(`
     SELECT tasks.id AS taskId, bound.repo_id AS repoId, bound.worktree_id AS worktreeId
     FROM task_worktrees AS bound JOIN tasks ON tasks.id = bound.task_id
@@ -43,8 +55,21 @@ export function createTaskLookups({ db }: TableContext, rules: LinkRules, record
   const linked = `
     SELECT task_id AS taskId, url, provider, moved_to_url AS movedToUrl
     FROM task_links JOIN links ON links.id = task_links.link_id`
-  const selectIssues = db.prepare<LinkedRow>(`${linked} WHERE kind = 'issue'`)
+  const ofAsked = (column: string) => `${column} IN (SELECT value FROM json_each(?1))`
+  const selectIssues = db.prepare<LinkedRow>(`${linked} WHERE kind = 'issue' AND links.id IN (
+    SELECT id FROM links WHERE ${ofAsked('issue_key')} UNION ALL
+    SELECT id FROM links WHERE ${ofAsked('moved_to_key')})`)
+  const selectUnnamed = db.prepare<{ id: string; url: string; provider: string; movedToUrl: string | null }>(`
+    SELECT id, url, provider, moved_to_url AS movedToUrl FROM links WHERE kind = 'issue' AND issue_key IS NULL`)
+  const nameIssue = db.prepare('UPDATE links SET issue_key = ?, moved_to_key = ? WHERE id = ?')
   const selectByUrl = db.prepare<LinkedRow>(`${linked} WHERE kind = ? AND url IN (SELECT value FROM json_each(?))`)
+  // The name comes from the row that has the lowest time.
+  const selectCounts = db.prepare<TaskCount & { id: string }>(`
+    SELECT holder AS id, count(*) AS count, name, min(created_at) FROM (
+      SELECT group_id AS holder, id AS task_id FROM tasks WHERE ${ofAsked('group_id')}
+      UNION SELECT repo_id, task_id FROM task_worktrees WHERE ${ofAsked('repo_id')}
+      UNION SELECT repo_id, task_id FROM task_planned_places WHERE ${ofAsked('repo_id')}
+    ) JOIN tasks ON tasks.id = task_id GROUP BY holder`)
   const selectUrlNotes = db.prepare<{ taskId: string; content: string }>(`
     SELECT task_id AS taskId, content FROM task_files
     WHERE kind = 'markdown' AND deleted_at IS NULL AND substr(content, 1, 4) = 'URL:'`)
@@ -66,6 +91,18 @@ export function createTaskLookups({ db }: TableContext, rules: LinkRules, record
   const loadTasks = (ids: Set<string>) =>
     ids.size === 0 ? [] : records.load(selectTasks.all(JSON.stringify([...ids])))
 
+  const issueKey = (url: string, provider?: string) => rules.issueIdentity(url, provider || undefined) ?? url
+
+  /** Issues are looked up again and again, and after years there are too many to read all their addresses each time. */
+  function nameNewIssues(): void {
+    const unnamed = selectUnnamed.all()
+    if (unnamed.length === 0) return
+    transaction(() => {
+      for (const { id, url, provider, movedToUrl } of unnamed)
+        nameIssue.run(issueKey(url, provider), movedToUrl && issueKey(movedToUrl, provider), id)
+    })
+  }
+
   /** Answers which of the asked addresses an address stands for. */
   function createIssueMatcher(urls: string[]): (address: string, provider?: string) => string[] {
     const byIdentity = Map.groupBy(urls, (url) => rules.issueIdentity(url))
@@ -80,7 +117,9 @@ export function createTaskLookups({ db }: TableContext, rules: LinkRules, record
 
   function findIssueTasks(urls: string[], originalAddressesOnly: boolean): [url: string, taskId: string][] {
     const match = createIssueMatcher(urls)
-    const links = selectIssues.all().flatMap(({ taskId, url, provider, movedToUrl }) => {
+    nameNewIssues()
+    const found = selectIssues.all(JSON.stringify(urls.map((url) => issueKey(url))))
+    const links = found.flatMap(({ taskId, url, provider, movedToUrl }) => {
       const addresses = movedToUrl && !originalAddressesOnly ? [url, movedToUrl] : [url]
       return addresses.flatMap((address) => match(address, provider)).map((asked) => [asked, taskId] as const)
     })
@@ -92,6 +131,8 @@ export function createTaskLookups({ db }: TableContext, rules: LinkRules, record
   }
 
   return {
+    countTasksOf: (ids) =>
+      Object.fromEntries(selectCounts.all(JSON.stringify(ids)).map(({ id, count, name }) => [id, { count, name }])),
     getTaskForEachWorktree,
     getTaskForWorktree: (repoId, worktreeId, taskId) =>
       getTaskForEachWorktree([{ repoId, worktreeId, ...(taskId !== undefined && { taskId }) }])[0]!,

@@ -1,9 +1,11 @@
 import type { StoredTaskStage, ExplicitTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { TableContext } from '../table-context.ts'
+import { currentTaskIds } from './tasks.ts'
 
 export interface TaskStageStore {
   getTaskStage(taskId: string): StoredTaskStage | undefined
+  /** Of the tasks that pages hold. */
   listTaskStages(): StoredTaskStage[]
   getTaskStages(taskIds: string[]): StoredTaskStage[]
   /** Stores what was observed, null for no evidence. Answers the stages that changed; tasks that are gone have none. */
@@ -28,7 +30,7 @@ export function createTaskStageStore({ db, transaction }: TableContext): TaskSta
     explicit_session_id AS sessionId, explicit_evidence AS evidenceStage, explicit_set_at AS setAt FROM task_stages
     WHERE (stage IS NOT NULL OR explicit_stage IS NOT NULL)`
   const selectOne = db.prepare<StageRow>(`${selection} AND task_id = ?`)
-  const selectAll = db.prepare<StageRow>(`${selection} ORDER BY rowid`)
+  const selectCurrent = db.prepare<StageRow>(`${selection} AND task_id IN (${currentTaskIds}) ORDER BY rowid`)
   const selectSome = db.prepare<StageRow>(`${selection} AND task_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`)
   const observe = db.prepare(`
     INSERT INTO task_stages (task_id, stage, observed, updated_at) SELECT id, ?2, ?2 IS NOT NULL, ?3 FROM tasks WHERE id = ?1
@@ -60,7 +62,7 @@ export function createTaskStageStore({ db, transaction }: TableContext): TaskSta
 
   return {
     getTaskStage,
-    listTaskStages: () => selectAll.all().map(toStage),
+    listTaskStages: () => selectCurrent.all().map(toStage),
     getTaskStages: (taskIds) => selectSome.all(JSON.stringify(taskIds)).map(toStage),
     reportTaskStages: (reports) =>
       transaction(() => {

@@ -57,7 +57,7 @@ export interface TaskStore {
   /** The archive too, which may be a hundred times the rest: for what a person asks for once. */
   listTaskSummaries(): TaskRecord[]
   listOpenTaskSummaries(): TaskRecord[]
-  /** The open ones, and those that were archived last: what pages hold. */
+  /** What pages hold. */
   listCurrentTaskSummaries(): TaskRecord[]
   /** The latest archived first, from behind the one that is named. */
   listArchivedTaskSummaries(page: { after?: ArchivePlace | null; limit: number }): TaskRecord[]
@@ -88,10 +88,11 @@ export interface TaskStore {
 
   countActiveTasks(): number
   listTaskFolderPaths(): string[]
-  /** Those whose path ends so, in letters of either case. */
-  findTaskFolderPaths(ending: string): string[]
+  /** Those that may lie at the path: they end like it, in letters of either case. */
+  findTaskFolderPaths(path: string): string[]
   listTaskIdsWithLaunchSession(): string[]
-  getArchivedTaskIds(): string[]
+  /** All, or those that have changed since a time in ISO form. */
+  getArchivedTaskIds(changedSince?: string): string[]
   /** All that are not archived. */
   getLiveTaskIds(): string[]
 }
@@ -103,8 +104,10 @@ interface Neighbours {
   removals: PendingFsRemovalStore
 }
 
-/** Somebody who has just archived a task finds it at once. */
-const recentlyArchived = 100
+/** The open tasks, and those that were archived last, since somebody who has just archived one finds it at once. */
+export const currentTaskIds = `
+  SELECT id FROM tasks WHERE status <> 'archived' UNION ALL
+  SELECT id FROM (SELECT id FROM tasks WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT 100)`
 
 /** Changes of these are work on the task; the others only say how it is shown or where it is. */
 const contentMembers = ['name', 'prompt', 'projectId', 'contextContent'] as const
@@ -118,19 +121,24 @@ export function createTasksStore(
   const selectSome = rows.select('WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, id')
   const selectAll = rows.select('ORDER BY created_at, id')
   const selectOpen = rows.select(`WHERE status <> 'archived' ORDER BY created_at, id`)
-  const selectCurrent = rows.select(`
-    WHERE id IN (SELECT id FROM tasks WHERE status <> 'archived') OR id IN (
-      SELECT id FROM tasks WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT ${recentlyArchived})
-    ORDER BY created_at, id`)
+  const selectCurrent = rows.select(`WHERE id IN (${currentTaskIds}) ORDER BY created_at, id`)
   const selectNewestArchived = rows.select(`WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT ?`)
   const selectNextArchived = rows.select(`
     WHERE status = 'archived' AND (archived_at, id) < (?, ?) ORDER BY archived_at DESC, id DESC LIMIT ?`)
-  const selectHeld = rows.select(`WHERE status = 'on-hold' AND hold_wake IS NOT NULL ORDER BY hold_set_at, id`)
+  // Only the first condition says that the archive can be left out.
+  const selectHeld = rows.select(`
+    WHERE status <> 'archived' AND status = 'on-hold' AND hold_wake IS NOT NULL ORDER BY hold_set_at, id`)
   const selectName = db.prepare<{ name: string }>('SELECT name FROM tasks WHERE id = ?')
   const selectIds = (condition: string) =>
     db.prepare<{ id: string }>(`SELECT id FROM tasks WHERE ${condition} ORDER BY created_at, id`)
   const selectLaunching = selectIds('has_launch_session = 1')
-  const selectArchived = selectIds(`status = 'archived'`)
+  // In an order that an index has.
+  const selectArchived = db.prepare<{ id: string }>(
+    `SELECT id FROM tasks WHERE status = 'archived' ORDER BY archived_at DESC, id DESC`,
+  )
+  const selectChanged = db.prepare<{ id: string }>(
+    `SELECT id FROM tasks WHERE +status = 'archived' AND updated_at > ? ORDER BY updated_at DESC, id DESC`,
+  )
   const selectLive = selectIds(`status <> 'archived'`)
   const selectUnordered = db.prepare<{ id: string }>(`
     SELECT id FROM tasks WHERE manual_order IS NULL AND status <> 'archived' ORDER BY created_at DESC, id DESC`)
@@ -139,9 +147,11 @@ export function createTasksStore(
   )
   const findFolders = db.prepare<{ path: string }>(`
     SELECT folder_path AS path FROM tasks
-    WHERE folder_path IS NOT NULL AND substr(folder_path, -length(?1)) = ?1 COLLATE NOCASE`)
+    WHERE folder_path IS NOT NULL AND substr(folder_path, -36) = substr(?, -36) COLLATE NOCASE`)
   const countArchived = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'archived'`)
-  const countActive = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'active'`)
+  const countActive = db.prepare<{ count: number }>(
+    `SELECT count(*) AS count FROM tasks WHERE status <> 'archived' AND status = 'active'`,
+  )
   const writeStatus = db.prepare(`
     UPDATE tasks SET
       hold_source = :source, hold_set_at = :setAt, hold_kind = :kind, hold_wake = :wake, hold_session_id = :sessionId,
@@ -288,10 +298,10 @@ export function createTasksStore(
     setTaskHoldWake: (id, wake, baseline) => quietly(() => void setWake.run(writeHoldWake({ wake, ...baseline }), id)),
 
     countActiveTasks: () => countActive.get()!.count,
-    findTaskFolderPaths: (ending) => findFolders.all(ending).map(({ path }) => path),
+    findTaskFolderPaths: (path) => findFolders.all(path).map(({ path }) => path),
     listTaskFolderPaths: () => selectFolders.all().map(({ path }) => path),
     listTaskIdsWithLaunchSession: () => selectLaunching.all().map(({ id }) => id),
-    getArchivedTaskIds: () => selectArchived.all().map(({ id }) => id),
+    getArchivedTaskIds: (since = '') => (since ? selectChanged.all(since) : selectArchived.all()).map(({ id }) => id),
     getLiveTaskIds: () => selectLive.all().map(({ id }) => id),
   }
 }

@@ -57,6 +57,18 @@ test('a worktree stays known when it is gone, and remembers who made it', () => 
   expect(read()).toMatchObject({ goneAt: null, reclaimedAt: null, recreatedAt: null })
 })
 
+test('a path is in the innermost worktree around it, be that gone or not', () => {
+  using fixture = openTestDatabase()
+  const { database } = fixture
+  const places = { main: '/work/app', inner: '/work/app/trees/a', again: '/work/app/trees/a', other: '/work/ap' }
+  for (const [id, path] of Object.entries(places)) database.upsertWorktree({ id, ...found, path })
+  database.markWorktreeGone('inner')
+  const around = (path: string) => database.findWorktreesAround(path).map(({ id }) => id)
+  expect(around('/work/app/trees/a/src/x.ts')).toEqual(['again', 'inner', 'main'])
+  expect([around('/work/app/trees/'), around('/work')]).toEqual([['main'], []])
+  expect(database.listLiveWorktrees('r').map(({ id }) => id)).toEqual(['main', 'again', 'other'])
+})
+
 test('bindings tell who works where, and can be put back as they were', () => {
   using fixture = openTestDatabase()
   const { database } = fixture

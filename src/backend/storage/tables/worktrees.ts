@@ -1,4 +1,6 @@
+import { dirname } from 'node:path'
 import type { TableContext } from '../table-context.ts'
+import { locationKey, normalizeLocation } from './location-keys.ts'
 import { createRecordTable, flag, nullable, oneOf, text } from './record-table.ts'
 
 /** A worktree of a known repository. It stays known after it has gone, so that it can be made again. */
@@ -32,8 +34,14 @@ export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreated
 
 export interface WorktreeStore {
   getWorktree(id: string): Worktree | undefined
-  /** Of one repository, or all. */
+  /** Of one repository, or all. Most are gone: one for each task of many years. */
   listWorktrees(repoId?: string): Worktree[]
+  /** Those that are not known to be gone. */
+  listLiveWorktrees(repoId?: string): Worktree[]
+  /** Those in whose folder the path lies, or did, the innermost first. */
+  findWorktreesAround(path: string): Worktree[]
+  /** The branches of the worktrees that tasks have or had there. */
+  listBranchesOfTasks(repoId: string): string[]
   /** Records a worktree as it was found on disk. Who created it first stays known. */
   upsertWorktree(worktree: FoundWorktree): void
   /** Another worktree lies at its path now. On the same branch, it has the same base. */
@@ -77,6 +85,14 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   const selectOne = worktrees.select('WHERE id = ?')
   const selectAll = worktrees.select('ORDER BY added_at, rowid')
   const selectOfRepo = worktrees.select('WHERE repo_id = ? ORDER BY added_at, rowid')
+  const selectLive = worktrees.select('WHERE gone_at IS NULL ORDER BY added_at, rowid')
+  const selectLiveOfRepo = worktrees.select('WHERE gone_at IS NULL AND repo_id = ? ORDER BY added_at, rowid')
+  const selectAt = worktrees.select(
+    'WHERE path COLLATE NOCASE IN (SELECT value FROM json_each(?)) ORDER BY length(path) DESC, gone_at IS NOT NULL, added_at DESC',
+  )
+  const selectBranches = db.prepare<{ branch: string }>(`
+    SELECT DISTINCT worktrees.branch FROM worktrees JOIN task_worktrees ON worktree_id = id
+    WHERE worktrees.repo_id = ? AND worktrees.branch IS NOT NULL`)
   const upsert = db.prepare(`
     INSERT INTO worktrees (id, repo_id, path, branch, head, is_main, base, created_by, session_id, git_dir_id, added_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -112,6 +128,13 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   return {
     getWorktree: (id) => selectOne.get(id),
     listWorktrees: (repoId) => (repoId === undefined ? selectAll.all() : selectOfRepo.all(repoId)),
+    listLiveWorktrees: (repoId) => (repoId === undefined ? selectLive.all() : selectLiveOfRepo.all(repoId)),
+    findWorktreesAround(path) {
+      const folders = foldersAround(path)
+      const keys = new Set(folders.map((folder) => locationKey(folder)))
+      return selectAt.all(JSON.stringify(folders)).filter((worktree) => keys.has(locationKey(worktree.path!)))
+    },
+    listBranchesOfTasks: (repoId) => selectBranches.all(repoId).map(({ branch }) => branch),
     upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId = null }) {
       upsert.run(id, repoId, path, branch, head, isMain ? 1 : 0, base, createdBy, sessionId, gitDirId, now())
     },
@@ -124,4 +147,11 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
     countActiveWorktrees: () => countActive.get()!.count,
     listActiveWorktreeIds: () => new Set(selectActive.all().map(({ id }) => id)),
   }
+}
+
+/** The path itself, and every folder that it lies in. */
+function foldersAround(path: string): string[] {
+  const folders = [normalizeLocation(path)]
+  for (let folder = dirname(folders[0]!); folder !== folders.at(-1); folder = dirname(folder)) folders.push(folder)
+  return folders
 }

@@ -28,7 +28,9 @@ export function createRecordedRemovals({ db, logger, trash }: RecordedRemovalsPa
   /** An agent may have cloned a repository into its task's folder, which the person has come to work in. */
   async function isNeeded({ path, ownerKind, ownerId }: PendingFsRemoval): Promise<boolean> {
     if (db.pendingFsRemovalOwnerExists(ownerKind, ownerId)) return true
-    if (db.listPathsHeldByCatalog().some((held) => holdsPath(path, held) && existsSync(held))) return true
+    if (!existsSync(path)) return false
+    const held = db.listPathsHeldByCatalog(path)
+    if (held.some((each) => holdsPath(path, each) && existsSync(each))) return true
     return !trash && ownerKind === 'task' && (await findRepositoriesWithin(path)).length > 0
   }
 

@@ -60,12 +60,9 @@ export async function prepareNewBranch(
     if (left) return left
     const taken = takenBranchNames(await git.branchList(repoPath))
     // An archived task whose branch was deleted has it made again when it comes back.
-    const ofTasks = db
-      .listWorktrees(repoId)
-      .flatMap(({ id, branch }) => (branch && db.boundTaskIds(id).length > 0 ? branch : []))
     const branch = config.branchName
       ? uniqueBranchName(config.branchName, taken)
-      : uniqueBranchName(generatedName, [...taken, ...ofTasks])
+      : uniqueBranchName(generatedName, [...taken, ...db.listBranchesOfTasks(repoId)])
     begun.note(branch)
     const created = await createAtFreePath(context, config, branch, (path) =>
       git.worktreeCreate(repoPath, repoId, { path, branch, baseBranch: base, noTrack: true }, creator),

@@ -11,12 +11,12 @@ import { distinct, readToken } from '#common/task-query/tokens.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 
-type FacetTables = Pick<AppDatabase, 'listTaskGroups' | 'getRepos' | 'listTaskSummaries'>
+type FacetTables = Pick<AppDatabase, 'listTaskGroups' | 'getRepos' | 'getTaskSummary'>
 
 const facetsOfTasks = new Set(['task', 'taskGroup', 'repo', 'branch'])
 
 /** The names of groups and repositories, as a query's context and its rows' context take them. */
-export function readQueryNames(db: Omit<FacetTables, 'listTaskSummaries'>) {
+export function readQueryNames(db: Omit<FacetTables, 'getTaskSummary'>) {
   const repos = db.getRepos()
   const taskGroups = db.listTaskGroups().filter(({ archived }) => !archived)
   return {
@@ -53,10 +53,9 @@ export function taskFacetMatcher(
   if (!needsTasks) return { matches: (row) => passes(sessionFacets(row, { groupNames: new Map() })) }
 
   const names = readQueryNames(db)
-  const tasks = new Map(db.listTaskSummaries().map((task) => [task.id, task]))
   const facts = new Map<string, TaskFacts>()
   function factsOf(id: string): TaskFacts {
-    const task = tasks.get(id)
+    const task = db.getTaskSummary(id)
     const { repoIds, branches } = task ? placesOfTask(task) : { repoIds: [], branches: [] }
     return {
       id,

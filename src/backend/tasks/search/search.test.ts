@@ -6,27 +6,23 @@ import { createTaskContextStore } from '../service/task-context-store.ts'
 import { taskFacetMatcher } from './facet-matcher.ts'
 import { matchTaskText } from './text-match.ts'
 
-test('a text is found in the sources that its query names, and only there', () => {
+test('a text is found in the sources that its query names, and only there', async () => {
   using stored = openTestDatabase()
   const { database: db } = stored
   stored.addTasks('b-login', 'a-login', 'other')
   createTaskContextStore(db).seedPromptItem('other', 'La página LOGIN is slow')
+  db.attachTaskLink('a-login', { url: 'https://github.com/acme/app/pull/1', kind: 'pr' })
   db.addTaskFile({ taskId: 'other', kind: 'image', title: 'Sketch', filename: 'sketch.png' })
   const ask = (query: string, ...sources: string[]) => ({ query, sources })
-  expect(
-    matchTaskText(
-      {
-        queries: [
-          ask('login', 'name', 'files'),
-          ask('slow pagina login', 'links', 'notes'),
-          ask('"slow login"', 'notes'),
-          ask('sketch', 'notes', 'files'),
-          ask(' ', 'name'),
-        ],
-      },
-      db,
-    ).answers,
-  ).toEqual([
+  const queries = [
+    ask('login', 'name', 'files'),
+    ask('slow pagina login', 'links', 'notes'),
+    ask('"slow login"', 'notes'),
+    ask('sketch', 'notes', 'files'),
+    ask('acme', 'name', 'links'),
+    ask(' ', 'name'),
+  ]
+  expect((await matchTaskText({ queries }, db)).answers).toEqual([
     [
       { taskId: 'a-login', sources: ['name'] },
       { taskId: 'b-login', sources: ['name'] },
@@ -34,6 +30,7 @@ test('a text is found in the sources that its query names, and only there', () =
     [{ taskId: 'other', sources: ['notes'] }],
     [],
     [{ taskId: 'other', sources: ['files'] }],
+    [{ taskId: 'a-login', sources: ['links'] }],
     [],
   ])
 })

@@ -31,7 +31,8 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
   /** The tasks in whose texts or conversations the words stand, with where they do. */
   async function findText(text: string, asked: readonly SearchSource[]) {
     const queries = [{ query: text, sources: [...asked] }]
-    const found = new Map(matchTaskText({ queries }, db).answers[0]!.map(({ taskId, sources }) => [taskId, sources]))
+    const { answers: inTexts } = await matchTaskText({ queries }, db)
+    const found = new Map(inTexts[0]!.map(({ taskId, sources }) => [taskId, sources]))
     if (!asked.includes('chats')) return { found }
     await search.opened()
     const { answers, progress } = await search.matchSessions({ queries: [text] })
@@ -69,7 +70,11 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
         buildTaskQueryContext('tasks', { adapterIds: listAgentIds(), ...names }),
       )
       const { taskIds: ofFamily, callerTaskId } = family.resolve(callerSessionId)
-      const stages = new Map(db.listTaskStages().map((record) => [record.taskId, effectiveStage(record)]))
+      // The archive has thousands.
+      const tasks = status === 'active' ? db.listOpenTaskSummaries() : db.listTaskSummaries()
+      const stages = new Map(
+        db.getTaskStages(tasks.map(({ id }) => id)).map((record) => [record.taskId, effectiveStage(record)]),
+      )
       const stageOf = (id: string) => stages.get(id) ?? 'exploration'
       const sessions = Map.groupBy(agent.listSessions(), ({ taskId }) => taskId)
       const terminals = terminal.listTerminals().filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
@@ -84,7 +89,7 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
       const passes = compileFilter(filter)
       function isWanted(task: TaskRecord): boolean {
         const { id, groupId, starred, hold } = task
-        if (status !== 'all' && (task.status === 'archived') !== (status === 'archived')) return false
+        if (status === 'archived' && task.status !== 'archived') return false
         if ((args.family !== undefined && ofFamily.has(id) !== args.family) || found?.has(id) === false) return false
         const linked = liveLinksOf(task).some(({ kind }) => kind === 'pr' || kind === 'issue')
         const row = { id, groupId, starred, linked, stage: hold?.kind ?? stageOf(id), sessions: sessions.get(id) ?? [] }
@@ -114,7 +119,7 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
         }
       }
 
-      const wanted = db.listTaskSummaries().filter(isWanted)
+      const wanted = tasks.filter(isWanted)
       wanted.sort((a, b) => b.updatedAt.localeCompare(a.updatedAt) || a.id.localeCompare(b.id))
       const { header, rows } = cutPage('task_list', wanted, args)
       return listAnswer({ ...header, hint }, rows.map(toRow))

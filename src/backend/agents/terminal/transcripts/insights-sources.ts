@@ -40,9 +40,9 @@ export function createTerminalSessionListing({ db, reader, logger, getAdapterMap
   }
 
   return {
-    sessions(sessionId) {
-      const rows = db.listSearchTerminalSessions().filter(({ id }) => sessionId === undefined || id === sessionId)
-      return rows.map(({ id, adapterId, accountId, resumeHandle, platformSessionId }) => {
+    sessions(which) {
+      return db.listSearchTerminalSessions(which).map((row) => {
+        const { id, adapterId, accountId, resumeHandle, platformSessionId } = row
         const key = { adapterId, accountId, platformSessionId: resumeHandle || platformSessionId! }
         return {
           sessionId: id,

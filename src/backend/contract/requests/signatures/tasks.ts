@@ -40,6 +40,8 @@ export interface TaskSignatures {
     archivedAt?: string | null,
   ) => { tasks: TaskSummary[]; stages: StoredTaskStage[] }
   'app.countArchivedTasks': () => number
+  /** By id, how many tasks a repository or a group has, archived ones too, and the name of the oldest. */
+  'app.countTasksOf': (ids: string[]) => Record<string, { count: number; name: string }>
   'app.getTask': (id: string) => TaskSummary | null
   'app.getTaskCreatorAgent': (taskId: string) => Launch.TaskCreatorAgent | null
   'app.createTask': (

@@ -65,6 +65,7 @@ export const createTaskHandlers = ({ db, tasks, taskStages: stages, ...services 
       return { tasks: tasks.map(toTaskSummary), stages: db.getTaskStages(tasks.map((task) => task.id)) }
     }),
     countArchivedTasks: () => db.countArchivedTasks(),
+    countTasksOf: checked([ids], (ofIds) => db.countTasksOf(ofIds)),
     getTask: checked([id], (taskId) => {
       const task = db.getTaskSummary(taskId)
       return task ? toTaskSummary(task) : null

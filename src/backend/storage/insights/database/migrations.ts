@@ -306,4 +306,8 @@ export const insightsMigrations: SqliteMigration[] = [
     ALTER TABLE subagent_runs ADD COLUMN intervals TEXT;
     CREATE TABLE pauses (from_at INTEGER PRIMARY KEY, to_at INTEGER NOT NULL) STRICT;`,
   },
+  {
+    name: 'insights-outdated',
+    sql: `CREATE INDEX collect_state_outdated ON collect_state (session_id) WHERE fingerprint = ''`,
+  },
 ]

@@ -79,7 +79,7 @@ export interface SessionCollector {
 }
 
 /** Another one has every session read anew whose source is still there. No fingerprint of a source begins with it. */
-const foldVersion = 'v3/'
+export const foldVersion = 'v3/'
 
 /** Folders under the home folder whose files may be named. */
 const shownHomeFolders = ['.agents', '.config']

@@ -23,7 +23,8 @@ export interface TaskCollector {
   collectTask(taskId: string): CollectedTask | undefined
   /** Deleted tasks are left out. */
   collectTasks(taskIds: string[]): { task: CollectedTask; relation: TaskRelationRow }[]
-  listTaskIds(): string[]
+  /** All, or those that are open or have changed since a time. */
+  listTaskIds(since?: number): string[]
   isTask(taskId: string): boolean
 }
 
@@ -40,7 +41,10 @@ export function createTaskCollector(database: TaskReads): TaskCollector {
       const task = database.getTaskSummary(taskId)
       return task && toCollected(task)
     },
-    listTaskIds: () => [...database.getLiveTaskIds(), ...database.getArchivedTaskIds()],
+    listTaskIds: (since) => [
+      ...database.getLiveTaskIds(),
+      ...database.getArchivedTaskIds(since === undefined ? undefined : new Date(since).toISOString()),
+    ],
     isTask: (taskId) => database.getTaskName(taskId) !== undefined,
     collectTasks: (taskIds) =>
       database.getTaskSummaries(taskIds).map((task) => ({

@@ -25,7 +25,9 @@ export interface TailStart {
 
 /** Where sessions can be read from. */
 export interface SessionSource {
-  /** The sessions with news since a time, or more; one alone when its id is given. */
+  /** Grows with the news of its sessions. */
+  mark(): number
+  /** The sessions with news since a mark, or more; one alone when its id is given. */
   listSessions(since: number | null, sessionId?: string): SessionListing[] | Promise<SessionListing[]>
   read(sessionId: string, reading: SessionReading): Promise<InsightsEvent[]>
   /** Null when the session can't be read from there any more. A source without this one always reads whole. */

@@ -12,8 +12,8 @@ export interface TerminalSession {
 
 /** What is known of the sessions whose agent runs in a terminal. */
 export interface TerminalSessions {
-  /** All, or the one with the id. */
-  sessions(sessionId?: string): TerminalSession[]
+  /** All, those that are not archived, or the one with the id. */
+  sessions(which?: { id: string } | 'open'): TerminalSession[]
   /** Undefined for a transcript that is not there. */
   stat(session: TerminalSession): Promise<{ size: number; mtimeMs: number } | undefined>
   /** The times (milliseconds) of the first and the last thing that the hooks of the session's program reported. */
@@ -51,7 +51,8 @@ export function createTerminalSessionSource(terminals: TerminalSessions): Sessio
     return span ? [{ sessionId, fingerprint: 'hooks', source: 'hooks', activeAt: span.last }] : []
   }
 
-  const find = (sessionId: string) => terminals.sessions(sessionId).find((known) => known.sessionId === sessionId)
+  const find = (sessionId: string) =>
+    terminals.sessions({ id: sessionId }).find((known) => known.sessionId === sessionId)
 
   /** Null when the transcript doesn't go on from there. */
   async function read(session: TerminalSession, reading: SessionReading, tail: TailStart | null) {
@@ -79,7 +80,12 @@ export function createTerminalSessionSource(terminals: TerminalSessions): Sessio
   }
 
   return {
-    listSessions: async (_since, sessionId) => (await Promise.all(terminals.sessions(sessionId).map(list))).flat(),
+    // Programs write on without telling, but hardly for what was put away.
+    mark: () => 0,
+    async listSessions(since, id) {
+      const which = id === undefined ? undefined : { id }
+      return (await Promise.all(terminals.sessions(which ?? (since === null ? undefined : 'open')).map(list))).flat()
+    },
     async read(sessionId, reading) {
       const session = find(sessionId)
       if (!session) return []

@@ -65,8 +65,9 @@ export function createUpdateLogSource({
   }
 
   return {
-    listSessions: (_since, sessionId) =>
-      logs.list(sessionId === undefined ? null : [sessionId]).map(({ logId, lastRowId, ...session }) => ({
+    mark: () => logs.lastRowId(),
+    listSessions: (since, sessionId) =>
+      logs.list(sessionId === undefined ? null : [sessionId], since ?? 0).map(({ logId, lastRowId, ...session }) => ({
         sessionId: session.sessionId,
         fingerprint: lastRowId === 0 ? null : `${logId ?? ''}:${lastRowId}`,
         source: 'log',

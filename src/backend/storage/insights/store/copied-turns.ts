@@ -39,7 +39,7 @@ function findElsewhere(
   const held = database.all<HeldTurn>(
     `SELECT id, turn_key AS key, session_id AS sessionId, prompt_id, turns.started_at, prompt_chars,
        created_at AS createdAt, ended_at AS endedAt, cost_amount AS cost
-     FROM turns JOIN sessions USING (session_id)
+     FROM turns CROSS JOIN sessions USING (session_id)
      WHERE turns.started_at BETWEEN ? AND ? AND session_id <> ? AND adapter_id = ? AND ${condition}`,
     [first! - turnToleranceMs, last! + turnToleranceMs, sessionId, adapterId],
   )

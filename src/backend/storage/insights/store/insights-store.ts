@@ -11,10 +11,17 @@ import { createTaskRowStore, type TaskRowStore } from './task-rows.ts'
 import { createVocabularyStore, type VocabularyStore } from './vocabulary.ts'
 
 /**
- * `backfill_pending`: `1` until the sessions from before were read to the end. `cleared_at`: nothing older may return.
+ * `backfill_pending`: `1` until the sessions from before were read to the end. `counted_until`: how far all of them were
+ * counted by the last start, so that the next one need not look at them again. `cleared_at`: nothing older may return.
  * `awake_at`: when a back end ran last. `pauses_noted_since`: what came before may hold pauses that nobody noted.
  */
-export type InsightsMetaKey = 'awake_at' | 'backfill_done_at' | 'backfill_pending' | 'cleared_at' | 'pauses_noted_since'
+export type InsightsMetaKey =
+  | 'awake_at'
+  | 'backfill_done_at'
+  | 'backfill_pending'
+  | 'cleared_at'
+  | 'counted_until'
+  | 'pauses_noted_since'
 
 /**
  * `hook`: what the hooks of an agent's program reported. `status`: a reading of its status line. `turn_start` and

@@ -69,9 +69,9 @@ export function createTestTerminals(
   const ids: string[] = []
   return {
     ids,
-    sessions: (sessionId) =>
+    sessions: (which) =>
       ids
-        .filter((id) => sessionId === undefined || id === sessionId)
+        .filter((id) => typeof which !== 'object' || id === which.id)
         .map((id) => ({ sessionId: id, filePath: pathOf(id) })),
     stat: async ({ filePath: path }) => {
       const file = path !== undefined && existsSync(path) ? statSync(path) : undefined

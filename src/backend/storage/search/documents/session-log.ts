@@ -33,8 +33,10 @@ export interface SessionLogReader {
   /** Whether a log still begins as it did when it was read up to this position. */
   continues(sessionId: string, position: LogPosition): boolean
   findLogId(sessionId: string): string | null
-  /** The logs of chat sessions; of all of them without a list. */
-  list(sessionIds: string[] | null): StoredLog[]
+  /** The logs of chat sessions; of all of them without a list, or of those that have rows behind one. */
+  list(sessionIds: string[] | null, after?: number): StoredLog[]
+  /** Of all logs. */
+  lastRowId(): number
 }
 
 /** Read at once, so that no statement holds the database for long. */
@@ -57,6 +59,8 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
     FROM session_metadata LEFT JOIN session_logs ON session_logs.session_id = session_metadata.id
     WHERE strategy IS NOT 'terminal'`
   const selectAllLogs = db.prepare<LogRow>(listed)
+  const selectLater = db.prepare<{ id: string }>('SELECT DISTINCT session_id AS id FROM session_updates WHERE id > ?')
+  const selectLast = db.prepare<{ id: number | null }>('SELECT max(id) AS id FROM session_updates')
   const selectLogs = db.prepare<LogRow>(`${listed} AND session_metadata.id IN (SELECT value FROM json_each(?))`)
 
   function stateUpTo(sessionId: string, rowId: number) {
@@ -95,14 +99,16 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
     },
     continues: (sessionId, position) => stateUpTo(sessionId, position.lastRowId).fingerprint === position.fingerprint,
     findLogId: (sessionId) => stateUpTo(sessionId, 0).logId,
-    list: (sessionIds) =>
-      (sessionIds ? selectLogs.all(JSON.stringify(sessionIds)) : selectAllLogs.all()).map(
-        ({ activeAt, lastRowId, ...log }) => ({
-          ...log,
-          lastRowId: lastRowId ?? 0,
-          activeAt: Date.parse(activeAt) || 0,
-        }),
-      ),
+    list(sessionIds, after = 0) {
+      const wanted = sessionIds ?? (after > 0 ? selectLater.all(after).map(({ id }) => id) : null)
+      const found = wanted ? selectLogs.all(JSON.stringify(wanted)) : selectAllLogs.all()
+      return found.map(({ activeAt, lastRowId, ...log }) => ({
+        ...log,
+        lastRowId: lastRowId ?? 0,
+        activeAt: Date.parse(activeAt) || 0,
+      }))
+    },
+    lastRowId: () => selectLast.get()!.id ?? 0,
   }
 }
 

@@ -19,7 +19,7 @@ export function lookUpWorktree(db: AppDatabase, taskId: string, argument: string
       ? path !== null && locationKey(path) === locationKey(text)
       : namesOf.get(repoId)?.some((name) => worktreePlaceName(name, branch).toLowerCase() === text.toLowerCase())
 
-  const matching = db.listWorktrees().filter((worktree) => worktree.goneAt === null && isMeant(worktree))
+  const matching = db.listLiveWorktrees().filter(isMeant)
   const bound = new Set(db.getTaskWorktreeEntries(taskId).map(({ worktreeId }) => worktreeId))
   const unbound = matching.filter(({ id }) => !bound.has(id))
   const found = unbound.length > 0 ? unbound : matching

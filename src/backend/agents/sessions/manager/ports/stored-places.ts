@@ -9,8 +9,10 @@ type Places = Pick<
   | 'getRepos'
   | 'getTaskFsResourceBindings'
   | 'getTaskWorktreeEntries'
+  | 'getWorktree'
+  | 'findWorktreesAround'
   | 'listFsResources'
-  | 'listWorktrees'
+  | 'listLiveWorktrees'
 >
 
 /** Places as the database knows them. */
@@ -23,7 +25,7 @@ export function createStoredPlaces(db: Places): SessionPlaces {
   function pathOf(worktreeId: string) {
     const folderId = folderIdOfWorktreeId(worktreeId)
     if (folderId !== undefined) return folderPath(folderId)
-    return db.listWorktrees().find(({ id }) => id === worktreeId)?.path ?? undefined
+    return db.getWorktree(worktreeId)?.path ?? undefined
   }
 
   const repositoryRootPath = (repoId: string) => db.getRepos().find(({ id }) => id === repoId)?.path
@@ -35,9 +37,10 @@ export function createStoredPlaces(db: Places): SessionPlaces {
       if (worktreeId) return worktreeId
       // A folder's place has the folder's id where that of a worktree has its repository's.
       if (folderPath(repoId)) return folderWorktreeId(repoId)
-      return (
-        db.listWorktrees(repoId).find(({ path }) => path && locationKey(path) === locationKey(worktreePath))?.id ?? ''
-      )
+      const known = [...db.listLiveWorktrees(repoId), ...db.findWorktreesAround(worktreePath)]
+      const isThere = ({ repoId: ofRepo, path }: (typeof known)[number]) =>
+        ofRepo === repoId && path !== null && locationKey(path) === locationKey(worktreePath)
+      return known.find(isThere)?.id ?? ''
     },
     isTrusted: (repoId) =>
       [...db.getRepos(), ...db.listFsResources()].find(({ id }) => id === repoId)?.trusted ?? false,

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { isToolUpdate } from '#common/session/acp.ts'
 import { createTouchedWorktreePublisher } from '#backend/agents/sessions/chat/places/touched-worktrees.ts'
 import { createWorktreePathLookup } from '#backend/agents/sessions/chat/places/worktree-paths.ts'
@@ -27,8 +28,13 @@ export function createTouchedWorktrees({
 }): TouchedWorktrees {
   const touched = states.field<Set<string>>('touched')
   const lookup = createWorktreePathLookup({
-    listWorktrees: () => db.listWorktrees().flatMap(({ id, path, goneAt }) => (path ? [{ id, path, goneAt }] : [])),
+    listWorktrees: () => db.listLiveWorktrees().flatMap(({ id, path }) => (path ? [{ id, path }] : [])),
   })
+  /** What an agent did is told later, and by then it may have removed the worktree. */
+  function findWorktree(path: string, workingFolder: string): string | null {
+    const [innermost] = path ? db.findWorktreesAround(resolve(workingFolder, path)) : []
+    return innermost?.goneAt ? innermost.id : lookup.resolve(path, workingFolder)
+  }
   const publisher = createTouchedWorktreePublisher({
     persist: (id, worktreeIds) => void db.updateSessionMetadata(id, { touchedWorktreeIds: [...worktreeIds] }),
     announce,
@@ -39,7 +45,7 @@ export function createTouchedWorktrees({
 
   function observePaths(session: WorkingSession, paths: readonly string[]): void {
     const found = paths
-      .map((path) => lookup.resolve(path, session.worktreePath))
+      .map((path) => findWorktree(path, session.worktreePath))
       .filter((id) => id !== null && id !== session.worktreeId)
     if (found.length === 0) return
     const known = touched.get(session.id) ?? new Set(db.getSessionMetadata(session.id)?.touchedWorktreeIds)

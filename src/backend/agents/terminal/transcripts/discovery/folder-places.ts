@@ -11,7 +11,7 @@ export function createFolderPlaces(db: AppDatabase, onPlaced: (folder: string) =
     forgetNegatives: () => commonDirectories.forgetNegatives(),
     /** Both ids are empty for a folder that belongs nowhere, as far as is known. */
     placeOf: (folder: string): { repoId: string; worktreeId: string } => {
-      const worktrees = db.listWorktrees().filter(({ goneAt }) => goneAt === null)
+      const worktrees = db.listLiveWorktrees()
       const repoId = repoIdForPath({ repos: db.getRepos(), worktrees, commonDirectories }, folder)
       const own = worktrees.filter((worktree) => worktree.repoId === repoId)
       if (repoId) return { repoId, worktreeId: innermostHolding(own, folder)?.id ?? '' }

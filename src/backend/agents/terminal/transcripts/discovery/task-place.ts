@@ -16,7 +16,7 @@ export function folderOfTaskPlace(db: AppDatabase, taskId: string, repoId: strin
   if (!db.getTaskWorktreeEntries(taskId).some((entry) => entry.worktreeId === worktreeId && entry.repoId === repoId)) {
     throw invalidRequest(`Worktree ${worktreeId} (repo ${repoId}) does not belong to task ${taskId}`)
   }
-  const path = db.listWorktrees(repoId).find(({ id }) => id === worktreeId)?.path
+  const path = db.getWorktree(worktreeId)?.path
   if (!path) throw invalidRequest(`No worktree ${worktreeId} in the registry for repo ${repoId}`)
   return path
 }
