@@ -10,9 +10,10 @@ import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useLooseSessions } from '#ui/session/data/roster.ts'
 import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'
-import { useAllTasks } from '#ui/tasks/data/tasks.ts'
-import { mergeRepositoryLinks } from '../items/merge-lists.ts'
-import { dashboardItemsFromProviders, linkedTasksByAddress } from '../items/provider-items.ts'
+import { useLinkedTaskHistories } from '#ui/tasks/data/linked-task-history.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { mergeRepositoryLinks, type ProviderLists } from '../items/merge-lists.ts'
+import { dashboardItemsFromProviders, linkedTasksByAddress, type LinkedTasks } from '../items/provider-items.ts'
 import {
   dashboardItemFromResumableSession,
   dashboardItemFromSession,
@@ -38,8 +39,6 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   const repoPullRequests = useRepoPullRequests(listing)
   const repoIssues = useRepoIssues(listing)
   const providers = useProvidersQuery()
-  const { tasks = noTasks } = useAllTasks(true)
-  const linkedTasks = useMemo(() => linkedTasksByAddress(tasks), [tasks])
 
   const [ofRepoPulls, ofRepoIssues] = readsRepositories ? [repoPullRequests.data, repoIssues.data] : []
   // Hosts can have repositories of one name, which are chosen together.
@@ -48,15 +47,18 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
     return all.length > 0 ? [...new Map(all.map((each) => [each.key, each])).values()] : noRepositories
   }, [ofRepoPulls, ofRepoIssues])
   const [issuePages, pullRequestPages] = [issues.data?.pages, pullRequests.data?.pages]
-  const items = useMemo(() => {
+  const lists = useMemo(() => {
     const own = {
       pullRequests: (pullRequestPages ?? []).flatMap((page) => page.pullRequests),
       issues: (issuePages ?? []).flatMap((page) => page.issues),
     }
-    const lists = mergeRepositoryLinks(own, {
+    return mergeRepositoryLinks(own, {
       pullRequests: ofRepoPulls?.pullRequests ?? [],
       issues: ofRepoIssues?.issues ?? [],
     })
+  }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues])
+  const linkedTasks = useLinkedTasks(lists)
+  const items = useMemo(() => {
     const all = dashboardItemsFromProviders(lists, linkedTasks)
     if (!readsRepositories || repos.length === 0) return all
     const resolve = repoKeyResolver(listed)
@@ -65,7 +67,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
       const key = todoRepoKey(item)
       return key !== undefined && chosen.has(resolve(key))
     })
-  }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues, linkedTasks, readsRepositories, repos, listed])
+  }, [lists, linkedTasks, readsRepositories, repos, listed])
 
   const pages = [issues, pullRequests]
   /** The further pages of pull requests come by themselves. */
@@ -109,6 +111,26 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
 export type TodoItems = ReturnType<typeof useTodoItems>
 
 const none: readonly never[] = []
+
+/** The tasks that hold what is listed. Those of long ago only the back end knows. */
+function useLinkedTasks({ pullRequests, issues }: ProviderLists): LinkedTasks {
+  const { data: tasks = noTasks } = useTasks()
+  const ofPulls = useLinkedTaskHistories(
+    'pr',
+    pullRequests.map(({ pullRequest }) => pullRequest.url),
+    none,
+  )
+  const ofIssues = useLinkedTaskHistories(
+    'issue',
+    issues.map(({ issue }) => issue.url),
+    none,
+  )
+  return useMemo(() => {
+    const earlier = [ofPulls, ofIssues].flatMap((history) => Object.values(history).flat())
+    // The list has the newer rows.
+    return linkedTasksByAddress([...new Map([...earlier, ...tasks].map((task) => [task.id, task])).values()])
+  }, [tasks, ofPulls, ofIssues])
+}
 
 /** Sessions without a task, and conversations that the agents' own programs have kept. */
 function useLooseItems(): readonly (SessionItem | ResumableSessionItem)[] {

@@ -80,6 +80,8 @@ export const queryKeys = {
   task: family<[taskId: string]>('tasks'),
   archivedTasks: family('archivedTasks'),
   archivedTaskCount: family('archivedTaskCount'),
+  taskCounts: family<[ids: readonly string[]]>('taskCounts'),
+  taskCountsRoot: family('taskCounts'),
   taskStages: family('taskStages'),
   taskGroups: family('taskGroups'),
   taskShares: family('taskShares'),

@@ -8,7 +8,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDeleteTaskGroup, useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useAllTasks, useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTaskCounts } from '#ui/tasks/data/tasks.ts'
 import { TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { EmptyRow } from '../frame/open-rows.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
@@ -19,10 +19,9 @@ export function TaskGroups() {
   const t = useTranslation()
   const section = useSettingsSections()
   const groups = useTaskGroups()
-  const { error: tasksError } = useTasks()
-  const { tasks } = useAllTasks(true)
+  const counts = useTaskCounts((groups.data ?? []).map(({ id }) => id))
   const [edited, setEdited] = useState<TaskGroup | 'new' | null>(null)
-  const isRead = groups.data && tasks
+  const isRead = groups.data && (counts.data || groups.data.length === 0)
   return (
     <SettingsSection
       {...section('task-groups')}
@@ -35,7 +34,7 @@ export function TaskGroups() {
     >
       {isRead ? (
         groups.data.length === 0 && <EmptyRow>{t('settings.tasks.groupsNone')}</EmptyRow>
-      ) : groups.isError || tasksError ? (
+      ) : groups.isError || counts.isError ? (
         <p role="alert">{t('settings.tasks.groupsLoadFailed')}</p>
       ) : (
         <LoadingStatus label={t('common.loading')} />
@@ -45,7 +44,7 @@ export function TaskGroups() {
           <GroupRow
             key={group.id}
             group={group}
-            count={tasks.filter(({ groupId }) => groupId === group.id).length}
+            count={counts.data?.[group.id]?.count ?? 0}
             onEdit={() => setEdited(group)}
           />
         ))}

@@ -1,4 +1,4 @@
-import { useQueries, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useQueries, useQuery, useQueryClient, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
 import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -32,9 +32,23 @@ export function useUnlistedTasks(taskIds: readonly string[]): ReadonlyMap<string
   const { data: tasks } = useTasks()
   const listed = useMemo(() => tasks && new Set(tasks.map(({ id }) => id)), [tasks])
   const asked = listed ? [...new Set(taskIds)].filter((id) => !listed.has(id)) : []
-  return useQueries({
-    queries: asked.map((id) => taskQuery(client, id)),
-    combine: (answers) => new Map(answers.map(({ data }, index) => [asked[index]!, data])),
+  const answers = useQueries({ queries: asked.map((id) => taskQuery(client, id)), combine: dataOf })
+  const names = JSON.stringify(asked)
+  return useMemo(() => {
+    const ids = JSON.parse(names) as string[]
+    return new Map(ids.map((id, index) => [id, answers[index]]))
+  }, [names, answers])
+}
+
+const dataOf = (results: readonly UseQueryResult<TaskSummary | null>[]) => results.map(({ data }) => data)
+
+/** How many tasks repositories or groups have, archived ones too. */
+export function useTaskCounts(ids: readonly string[]) {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.taskCounts(ids),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).countTasksOf([...ids]),
+    enabled: ids.length > 0,
   })
 }
 

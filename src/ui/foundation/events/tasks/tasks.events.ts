@@ -42,6 +42,7 @@ export default ((parts) => {
     updateCorrelations(cachedTasks(queryClient)!, previous)
     invalidateOrDefer(queryKeys.worktreeInventory())
     invalidateOrDefer(queryKeys.taskShares())
+    invalidateOrDefer(queryKeys.taskCountsRoot())
   }
 
   /** What lies further back in the archive is read again by who looks there. */
@@ -50,6 +51,8 @@ export default ((parts) => {
     // One that the list didn't have is new, or comes from far back.
     const isMoved = tasks.some(({ id, status }) => before.get(id) !== (status === 'archived'))
     if (isMoved) invalidateOrDefer(queryKeys.archivedTaskCount())
+    const comesBack = tasks.some(({ id, status }) => status !== 'archived' && !before.has(id))
+    if (comesBack) invalidateOrDefer(queryKeys.taskStages())
     const changed = new Map(tasks.map((task) => [task.id, task]))
     queryClient.setQueryData<TaskArchive>(
       queryKeys.archivedTasks(),

@@ -24,7 +24,7 @@ import { FateTags, KeptFilesNote } from '#ui/changes/worktrees/deletion-views.ts
 import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useAllTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks, useUnlistedTasks } from '#ui/tasks/data/tasks.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { BatchUpdateDialog, type UpdateTarget } from './batch-update-dialog.tsx'
@@ -64,7 +64,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
   const { data: repos = noRepos } = useRepos()
-  const { tasks = noTasks } = useAllTasks(true)
+  const { data: tasks = noTasks } = useTasks()
   const { data: sessions = noSessions } = useAgentSessions()
   const { inventory, entries, error, refetch, refresh, isRefreshing, isInspecting } = useWorktreeInventory()
   const branches = useStaleBranches(repos)
@@ -84,7 +84,6 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     const rows = new Map([...branches].map(([repoId, own]) => [repoId, filter === 'all' ? own.rows : []]))
     return groupCleanupRows(shown, names, rows, t.locale)
   }, [entries, branches, names, filter, idleDays, t.locale])
-  const ties = useMemo(() => tieTasks(entries, tasks, sessions), [entries, tasks, sessions])
   const counts = useMemo(
     () => ({
       worktrees: entries.length,
@@ -98,6 +97,11 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const isTold = entries.length > 0 || inventory?.unreadableRepos.length === 0
   const isInspected = entries.every(({ inspectedAt }) => inspectedAt !== null)
   const shown = useMemo(() => takeRows(groups, rowCount), [groups, rowCount])
+  const archived = useUnlistedTasks(shown.flatMap((group) => group.entries.flatMap(({ taskIds }) => taskIds)))
+  const ties = useMemo(
+    () => tieTasks(entries, [...tasks, ...archived.values()].filter(isPresent), sessions),
+    [entries, tasks, archived, sessions],
+  )
   const showMore = useCallback(() => setRowCount((count) => count + rowsAtOnce), [])
   const pick = useCallback((id: string) => setPicked((ids) => ids.symmetricDifference(new Set([id]))), [])
   const pickBranch = useCallback(
@@ -255,6 +259,8 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     </Subpage>
   )
 }
+
+const isPresent = (task: TaskSummary | null | undefined): task is TaskSummary => task != null
 
 interface Ties {
   tasks: readonly TaskSummary[]

@@ -19,7 +19,7 @@ import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { useBusyTerminals } from '#ui/tasks/data/task-worktrees.ts'
-import { useAllTasks } from '#ui/tasks/data/tasks.ts'
+import { useTaskCounts } from '#ui/tasks/data/tasks.ts'
 import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
@@ -84,15 +84,10 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
   const { remove, isRemoving } = useRemoveLocations()
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
-  const { tasks = [] } = useAllTasks(removed.length === 1)
   const ending = useBusyTerminals({ repoIds: removed.map(({ id }) => id) }, removed.length > 0)
   // Of several places, those that tasks work in stay.
-  const affected =
-    removed.length === 1
-      ? tasks.filter(({ worktreeEntries, plannedPlaces = [] }) =>
-          [...worktreeEntries, ...plannedPlaces].some(({ repoId }) => repoId === only?.id),
-        )
-      : []
+  const counts = useTaskCounts(removed.length === 1 ? [only!.id] : [])
+  const affected = counts.data?.[only?.id ?? '']
   return (
     <SettingsSection
       {...section('repositories')}
@@ -170,11 +165,9 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
             : 'settings.repositories.removeFolderNote',
           { count: removed.length },
         )}
-        warning={
-          affected[0] && t('settings.repositories.removeTasks', { count: affected.length, name: affected[0].name })
-        }
+        warning={affected && t('settings.repositories.removeTasks', { count: affected.count, name: affected.name })}
         confirmLabel={t('common.remove')}
-        pending={isRemoving || ending.isLoading}
+        pending={isRemoving || ending.isLoading || counts.isLoading}
         onConfirm={async () => {
           const areGone = await remove(removed)
           setRemoved([])

@@ -1,10 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import { ChevronRight, SquareTerminal } from 'lucide-react'
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { buildAttentionModel } from '#common/attention/attention-model.ts'
 import { taskBuckets, trayTaskRows, type TaskBucket, type TaskRow } from '#common/attention/task-rows.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useStoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
+import { archivedTaskCountQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
@@ -12,7 +14,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useAllTasks } from '#ui/tasks/data/tasks.ts'
 import { mostPressing } from '../rail/rail-controls.tsx'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import styles from './phone.module.css'
@@ -20,11 +22,12 @@ import styles from './phone.module.css'
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done', 'archived'])
 
 const none: readonly never[] = []
+const rowsAtOnce = 50
 
 /** All tasks by what they want of the person, and those in which a terminal's program waits for an answer. */
-function useSwitcherRows() {
+function useSwitcherRows(withArchive: boolean) {
   const now = useNow()
-  const { data: tasks = none } = useTasks()
+  const { tasks = none } = useAllTasks(withArchive)
   const { data: sessions = none } = useAgentSessions()
   const { data: repos = none } = useRepos()
   const { data: stages } = useTaskStages()
@@ -54,22 +57,26 @@ interface PhoneTaskSwitcherProps {
 
 export function PhoneTaskSwitcher({ currentTaskId, onPick }: PhoneTaskSwitcherProps) {
   const t = useTranslation()
-  const { blocked, groups } = useSwitcherRows()
   const { isCollapsed, toggle } = useStoredFlags('tasks', 'inbox', (bucket) => foldedAtFirst.has(bucket))
+  const { blocked, groups } = useSwitcherRows(!isCollapsed('archived'))
+  const { data: archivedTotal = 0 } = useQuery(archivedTaskCountQuery(useBackendClient()))
+  const [shownArchived, setShownArchived] = useState(rowsAtOnce)
   return (
     <nav aria-label={t('taskDetail.phone.switchTask')}>
       {groups
         .filter(({ rows }) => rows.length > 0)
         .map(({ bucket, rows }) => {
           const isFolded = isCollapsed(bucket)
-          const shown = isFolded ? rows.filter(({ id }) => id === currentTaskId) : rows
+          const isArchive = bucket === 'archived'
+          const unfolded = isArchive ? rows.slice(0, shownArchived) : rows
+          const shown = isFolded ? rows.filter(({ id }) => id === currentTaskId) : unfolded
           return (
             <section key={bucket}>
               <h3 className={styles.bucket}>
                 <button type="button" aria-expanded={!isFolded} onClick={() => toggle(bucket)}>
                   <ChevronRight aria-hidden size={14} />
                   {t(`taskDetail.phone.bucket.${bucket}`)}
-                  <span>{rows.length}</span>
+                  <span>{isArchive ? Math.max(rows.length, archivedTotal) : rows.length}</span>
                 </button>
               </h3>
               {shown.map((row) => (
@@ -81,6 +88,11 @@ export function PhoneTaskSwitcher({ currentTaskId, onPick }: PhoneTaskSwitcherPr
                   onPick={() => onPick(row.id)}
                 />
               ))}
+              {!isFolded && unfolded.length < rows.length && (
+                <Button variant="ghost" size="sm" onClick={() => setShownArchived(shownArchived + rowsAtOnce)}>
+                  {t('home.showMore')}
+                </Button>
+              )}
             </section>
           )
         })}
