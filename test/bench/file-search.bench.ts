@@ -24,8 +24,23 @@ const bench: Bench = async () => {
   using repository = await createRepository()
   const roots = await addWorktrees(repository, folder.path)
   const root = openScratchBackend(join(folder.path, 'home'), createRecordingLogger().logger)
-  root.db.addRepo({ path: repository.path, name: 'large', trusted: true })
-  const { fileSearch } = root
+  const { db, fileSearch } = root
+  const { id: repoId } = db.addRepo({ path: repository.path, name: 'large', trusted: true })
+  for (const [at, path] of roots.entries()) {
+    const worktree = { repoId, worktreeId: `worktree-${at}`, branch: `task-${at}` }
+    db.upsertWorktree({
+      ...worktree,
+      id: worktree.worktreeId,
+      path,
+      head: null,
+      isMain: false,
+      base: null,
+      createdBy: null,
+      sessionId: null,
+    })
+    db.createTask({ id: `task-${at}`, name: `Task ${at}`, prompt: '', worktrees: [worktree] })
+  }
+  root.attendance.report({ callerId: 'page', isDesktop: true }, true)
   // The threads and processes that search keep none alive.
   const alive = setInterval(() => {}, 60_000)
 

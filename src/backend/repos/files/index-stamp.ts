@@ -1,3 +1,4 @@
+import type { BigIntStats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -12,7 +13,9 @@ export function createIndexStamp({
   return async (worktreePath: string): Promise<string> => {
     const gitDir = await resolveGitDir(worktreePath)
     if (!gitDir) throw new GitCommandError('NOT_A_REPO', 'Not a git repository')
-    const index = await unlessMissing(stat(join(gitDir, 'index'), { bigint: true }))
-    return index ? `${index.ino}:${index.size}:${index.mtimeNs}` : 'none'
+    return stampOfIndex(await unlessMissing(stat(join(gitDir, 'index'), { bigint: true })))
   }
 }
+
+export const stampOfIndex = (index: BigIntStats | undefined): string =>
+  index ? `${index.ino}:${index.size}:${index.mtimeNs}` : 'none'

@@ -25,6 +25,8 @@ export interface SearchedPlace extends FileSearchSource {
 /** A worktree that was read, with what a watcher of it has to know. */
 export interface ReadPlace {
   root: string
+  /** The common git directory. */
+  repository: string
   /** How many there are to watch. */
   folders: number
   /** Those that needn't be watched. */
@@ -82,19 +84,21 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
 
   const refresh = sequentialize(
     async ({ root, ignoreConfig, changed }: SearchedPlace): Promise<void> => {
-      const gitDir = await resolveGitDirUris(root)
+      const before = known.get(root)
+      const readBefore = before?.paths instanceof WorktreePaths ? before.paths : undefined
+      const isSame = changed !== undefined && !changed.includes('.git')
+      const gitDir = (isSame ? readBefore?.gitDir : undefined) ?? (await resolveGitDirUris(root))
       if (!gitDir) throw new Error(`${root} is not a worktree`)
       const key = commonGitDirOf(gitDir)
       const table = repositories.get(key) ?? new PathTable(key, held)
       repositories.delete(key)
       repositories.set(key, table)
-      const before = known.get(root)
       const paths =
-        before?.table === table && before.paths instanceof WorktreePaths && before.paths.gitDir.uri === gitDir.uri
-          ? before.paths
+        before?.table === table && readBefore?.gitDir.uri === gitDir.uri
+          ? readBefore
           : new WorktreePaths({ table, root, gitDir, hasRoom })
-      // Whoever types meanwhile is answered between two worktrees.
-      await nextTurn()
+      // Whoever types meanwhile is answered between two worktrees that are read whole.
+      if (!changed) await nextTurn()
       await paths.refresh(ignoreConfig ?? {}, changed)
       known.set(root, { table, paths })
     },
@@ -180,7 +184,9 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
     }
     const readPlaces = places.flatMap(({ root }): ReadPlace[] => {
       const paths = known.get(root)?.paths
-      return paths instanceof WorktreePaths ? [{ root, ...paths.describeFolders() }] : []
+      return paths instanceof WorktreePaths
+        ? [{ root, repository: commonGitDirOf(paths.gitDir), ...paths.describeFolders() }]
+        : []
     })
     return { truncated: places.some(isCut), unread: [...unread], read: readPlaces }
   }

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { FileSearchAnswer, FileSearchRequest, FileSearchSource } from '#common/git/file-search.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -43,7 +44,7 @@ export function createFileSearch({
 }): FileSearch {
   const palettes = new LruCache<string, Palette>({ maxEntries: maxPalettes })
   /** By their roots, as they were described last. */
-  const worktrees = new Map<string, SearchedPlace>()
+  const worktrees = new Map<string, SearchedPlace & { repository: string }>()
   const watches = createPlaceWatches({ watchingProvider, onStarted: (root) => void readWatched(root) })
   const finder = createFinderThreads({ onIdle: stopWatching })
 
@@ -56,7 +57,7 @@ export function createFileSearch({
   async function readWatched(root: string) {
     const place = worktrees.get(root)
     try {
-      if (place) await finder.prepare([{ ...place, changed: watches.take(root) }])
+      if (place) await readChanges([place], true)
     } catch (err) {
       logger.debug('a watched worktree could not be read for the file search', { root, err })
     }
@@ -71,6 +72,22 @@ export function createFileSearch({
     return { id, kind, root }
   }
 
+  /** Worktrees of a repository share their configuration: that of one tells whether all are as they were. */
+  async function describeAll(sources: readonly FileSearchSource[]): Promise<SearchedPlace[]> {
+    const unchanged = new Map<string, Promise<boolean>>()
+    return Promise.all(
+      sources.map(async (source) => {
+        const before = watches.isWatched(source.root) ? worktrees.get(source.root) : undefined
+        if (source.kind !== 'worktree' || !before) return describe(source)
+        const isSame = unchanged.getOrInsertComputed(before.repository, async () => {
+          const { ignoreConfig } = await describe(source)
+          return isDeepStrictEqual(ignoreConfig, before.ignoreConfig)
+        })
+        return (await isSame) ? { ...source, ignoreConfig: before.ignoreConfig } : describe(source)
+      }),
+    )
+  }
+
   async function listByGit({ id, kind, root }: SearchedPlace): Promise<SearchedPlace> {
     try {
       return { id, kind, root, files: await listWorktreeFiles(root) }
@@ -80,13 +97,26 @@ export function createFileSearch({
     }
   }
 
-  async function prepare(described: readonly SearchedPlace[]) {
-    const isTold = await watches.settle()
-    // Nothing may wait between the two: changes that were taken later must not be read first.
-    const { truncated, unread, read } = await finder.prepare(
-      described.map((place) => ({ ...place, changed: isTold ? watches.take(place.root) : undefined })),
-    )
-    for (const place of described) if (place.ignoreConfig) worktrees.set(place.root, place)
+  async function readChanges(places: readonly SearchedPlace[], isTold: boolean) {
+    try {
+      // Nothing may wait between the two: changes that were taken later must not be read first.
+      return await finder.prepare(
+        places.map((place) => ({ ...place, changed: isTold ? watches.take(place.root) : undefined })),
+      )
+    } catch (err) {
+      // Some of what was taken may not have been read.
+      watches.stop()
+      throw err
+    }
+  }
+
+  async function prepare(described: readonly SearchedPlace[], isTold: boolean) {
+    const { truncated, unread, read } = await readChanges(described, isTold)
+    const repositories = new Map(read.map(({ root, repository }) => [root, repository]))
+    for (const place of described) {
+      const repository = repositories.get(place.root)
+      if (repository) worktrees.set(place.root, { ...place, repository })
+    }
     watches.watch(read)
     if (unread.length === 0) return { places: described, truncated }
     const others = new Set(unread)
@@ -101,8 +131,8 @@ export function createFileSearch({
     const sourcesKey = JSON.stringify(sources.map(({ id, kind, root }) => [id, kind, root]))
     const known = palettes.get(openId)
     if (known?.sourcesKey === sourcesKey) return known
-    const described = Promise.all(sources.map(describe))
-    const prepared = described.then(prepare)
+    const described = describeAll(sources)
+    const prepared = Promise.all([described, watches.settle()]).then((found) => prepare(...found))
     const palette: Palette = { sourcesKey, described, prepared, isPrepared: false, searches: known?.searches ?? 0 }
     palettes.set(openId, palette)
     prepared.then(

@@ -16,10 +16,12 @@ export interface PlaceWatches {
   /** Whether its changes are seen now. */
   isWatched(root: string): boolean
   /** Goes on watching what was read, as far as the system has watches to spare. */
-  watch(places: readonly ReadPlace[]): void
+  watch(places: readonly Watchable[]): void
   /** Until places are watched again. */
   stop(): void
 }
+
+type Watchable = Omit<ReadPlace, 'repository'>
 
 interface PlaceWatch {
   watcher?: Watcher
@@ -50,7 +52,7 @@ export function createPlaceWatches({
 }): PlaceWatches {
   const watches = new Map<string, PlaceWatch>()
   /** One after the other, so that the watcher can still tell what happened in the others. */
-  let queue: ReadPlace[] = []
+  let queue: Watchable[] = []
   /** The system has no more to give, or its watcher died of it. */
   let isExhausted = false
 
@@ -75,12 +77,12 @@ export function createPlaceWatches({
     if (watch.changed.size > maxChanges) drop(root)
   }
 
-  function begin({ root, folders, ignored }: ReadPlace) {
+  function begin({ root, folders, ignored }: Watchable) {
     const watch: PlaceWatch = { folders, ignored, isStarted: false, isComplete: false, changed: new Set() }
     watches.set(root, watch)
     watch.watcher = watchingProvider.createWatcher(root, '**', (event) => note(root, watch, event), {
-      // A repository within tells by its `.git` that it is one.
-      excludes: ['.git', '**/.git/*', ...ignored],
+      // By its `.git`, a folder tells what it belongs to.
+      excludes: ['**/.git/*', ...ignored],
       namesOnly: true,
       onDidStart() {
         watch.isStarted = true

@@ -7,7 +7,7 @@ import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { commonGitDirOf, readSmallFile, type GitDir } from '#backend/git/process/git-dir-files.ts'
 import { nameKey } from '#backend/storage/tables/location-keys.ts'
 import { parseIndex, submoduleMode } from '../checkout/index-file.ts'
-import { createIndexStamp } from '../files/index-stamp.ts'
+import { stampOfIndex } from '../files/index-stamp.ts'
 import { isSplitIndex } from '../worktrees/index-marks.ts'
 import type { PathFolder, PathTable } from './path-table.ts'
 
@@ -32,7 +32,6 @@ export class WorktreePaths {
   readonly #root: string
   readonly gitDir: GitDir
   readonly #hasRoom: () => boolean
-  readonly #readIndexStamp: () => Promise<string>
   /** By the number of the file. */
   #marks = new Uint8Array()
   /** By the number of the folder: when a name last came or went there. */
@@ -51,8 +50,6 @@ export class WorktreePaths {
     this.#root = options.root.replace(/[\\/]+$/, '')
     this.gitDir = options.gitDir
     this.#hasRoom = options.hasRoom
-    const readStamp = createIndexStamp({ resolveGitDir: async () => options.gitDir.uri })
-    this.#readIndexStamp = () => readStamp(options.root)
   }
 
   has(file: number): boolean {
@@ -61,7 +58,7 @@ export class WorktreePaths {
 
   /** Sets what is there in `files`, by number. */
   addTo(files: Uint8Array): void {
-    const { length } = this.#marks
+    const length = Math.min(this.#marks.length, files.length)
     for (let file = 0; file < length; file++) files[file]! |= this.#marks[file]! & present
   }
 
@@ -106,7 +103,7 @@ export class WorktreePaths {
 
   async #readIndex(): Promise<void> {
     // Taken before the file is read: an index that changes between the two is read again next time.
-    const stamp = await this.#readIndexStamp()
+    const stamp = stampOfIndex(statSync(`${this.gitDir.uri}/index`, { bigint: true, throwIfNoEntry: false }))
     if (stamp === this.#indexStamp) return
     const bytes = await unlessMissing(readOutsideFile(`${this.gitDir.uri}/index`, { maxBytes: maxIndexBytes }))
     const config = await readSmallFile(`${commonGitDirOf(this.gitDir)}/config`)
