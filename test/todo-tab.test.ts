@@ -117,13 +117,13 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   expect(await app.listTasks()).toHaveLength(1)
 
   const stageOf = async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task!.id)?.stage
+  const headSha = await repository.git('commit-tree', `${branch}^{tree}`, '-p', branch!, '-m', 'Hold the wheels')
+  await repository.git('update-ref', `refs/heads/${branch}`, headSha)
   await repository.git('push', remote, `${branch}:${branch}`)
-  const headSha = await repository.git('rev-parse', branch!)
   await repository.git('update-ref', `refs/remotes/origin/${branch}`, headSha)
   await repository.git('branch', '--set-upstream-to', `origin/${branch}`, branch!)
   // A published branch leads to its pull request.
-  await page.getByRole('button', { name: 'Push and pull options' }).click()
-  await page.getByRole('menuitem', { name: 'Create pull request' }).click()
+  await page.getByRole('button', { name: 'Create pull request' }).click()
   await creation.getByRole('combobox', { name: 'Repository' }).getByText('ada/shop').waitFor()
   expect(await creation.getByLabel('From branch').inputValue()).toBe(branch)
   await page.keyboard.press('Escape')
