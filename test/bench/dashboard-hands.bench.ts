@@ -75,7 +75,7 @@ const readWorkMs = async (session: CDPSession): Promise<number> => {
 
 async function measured(page: Page, fieldName: string) {
   const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   const field = page.getByLabel(fieldName, { exact: true })
   async function workFor(count: number, act: () => Promise<void>): Promise<number> {
     await page.bringToFront()

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
 import { ArchiveRestore } from 'lucide-react'
-import { useDeferredValue, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -104,8 +104,7 @@ const noRows: readonly DashboardTaskRow[] = []
 function Tasks(props: TasksProps) {
   const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar } = props
   const { layout, sort } = view
-  const { search: typed, change: onSearch, settle } = useTypedSearch(view.search, props.onSearch)
-  const search = useDeferredValue(typed)
+  const { search, isTyping, change: onSearch, settle } = useTypedSearch(view.search, props.onSearch)
   const t = useTranslation()
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
@@ -124,7 +123,7 @@ function Tasks(props: TasksProps) {
   const tabOrder = useDashboardViewTaskOrder(tabId)
   const { keys: orderKeys } = tabOrder
   const names = useQueryNames()
-  const answer = useShownSearchAnswer(search)
+  const answer = useShownSearchAnswer(search, isTyping)
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
   // Whoever searches is told what the archive has, too.
   const { isReading } = useAllTasks(showsArchived || isSearching)
@@ -144,6 +143,9 @@ function Tasks(props: TasksProps) {
     (key) => !isBoard && foldedAtFirst.has(readCellKey(key)?.bucketKey ?? key),
   )
 
+  const order = useMemo(() => taskRowComparator(sort, orderKeys), [sort, orderKeys])
+  // Whatever is typed into the search leaves them in their order.
+  const sorted = useMemo(() => rows.toSorted(order), [rows, order])
   const { sections, hidden, places, total, archivedCount, hasArchived } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
@@ -151,7 +153,7 @@ function Tasks(props: TasksProps) {
       repoDisplayNames(repositories),
       now,
     )
-    const { archived = noRows, open = noRows } = Object.groupBy(rows, ({ bucket }) =>
+    const { archived = noRows, open = noRows } = Object.groupBy(sorted, ({ bucket }) =>
       bucket === 'archived' ? 'archived' : 'open',
     )
     const all = showsArchived ? archived : [...pending, ...open]
@@ -159,7 +161,6 @@ function Tasks(props: TasksProps) {
     const filter = { search, context: names, asyncSearchHits, sessionTaskId }
     const listed = applyDashboardFilters(all, filter)
     const archivedFound = showsArchived ? listed : applyDashboardFilters(archived, filter)
-    const order = taskRowComparator(sort, orderKeys)
     // On a board, a card can be dropped where nothing stands yet.
     const keepsEmpty = isBoard && !isSearching
     const { blockedTerminalTaskIds } = names
@@ -187,7 +188,7 @@ function Tasks(props: TasksProps) {
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
   }, [
-    rows,
+    sorted,
     tasks,
     launches,
     repositories,
@@ -199,7 +200,7 @@ function Tasks(props: TasksProps) {
     placements,
     groupBy,
     sort,
-    orderKeys,
+    order,
     search,
     names,
     answer,
@@ -243,7 +244,7 @@ function Tasks(props: TasksProps) {
         onBlur={settle}
       >
         <h2>{title}</h2>
-        {rows.length > 0 && toolbar(typed, onSearch)}
+        {rows.length > 0 && toolbar(search, onSearch)}
         {hasArchived && (
           <Button
             variant="ghost"

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { replaceEqualDeep } from '@tanstack/react-query'
+import { startTransition, useEffect, useEffectEvent, useState } from 'react'
 import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 
@@ -15,6 +16,8 @@ interface Typed {
 
 export interface TypedSearch {
   search: TaskSearch
+  /** The person hasn't paused yet. */
+  isTyping: boolean
   change: (search: TaskSearch) => void
   /** The person goes on elsewhere. */
   settle: () => void
@@ -48,7 +51,12 @@ export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch
   }, [stored])
   return {
     search: typed?.search ?? asked,
-    change: (search) => setTyped({ search, seen: key, sent: typed?.sent ?? null }),
+    isTyping: typed !== null && typed.sent !== keyOf(typed.search),
+    change(next) {
+      // The field has its letter before the list is drawn. What is equal stays the same, and nothing is counted anew for it.
+      const search = replaceEqualDeep(typed?.search ?? asked, next)
+      startTransition(() => setTyped({ search, seen: key, sent: typed?.sent ?? null }))
+    },
     settle: () => settle(),
   }
 }

@@ -83,8 +83,12 @@ export function QuerySuggestionInput({
       input.setSelectionRange(next.caret, next.caret)
       nextCaret.current = undefined
     }
-    if (mirror.current) mirror.current.scrollLeft = input.scrollLeft
-  })
+    // Asked at once, the browser would lay out the page for each letter before the list below follows.
+    const frame = requestAnimationFrame(() => {
+      if (mirror.current) mirror.current.scrollLeft = input.scrollLeft
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [value])
 
   function list(next: Listing | null) {
     setListing(next)

@@ -18,11 +18,14 @@ export interface ShownAnswer extends AsyncSearchAnswer {
 
 const fullIdLength = 36
 
-/** What the back end finds for the search of the shown list. */
-export function useShownSearchAnswer({ q = '', searchIn }: TaskSearch): ShownAnswer {
+const unasked: AsyncSearchAnswer = { pending: true, hits: noHits, leftOut: [] }
+
+/** What the back end finds for the search of the shown list. It is asked once the person pauses. */
+export function useShownSearchAnswer({ q = '', searchIn }: TaskSearch, isTyping: boolean): ShownAnswer {
   const request = useMemo(() => searchRequestOf(q, searchIn), [q, searchIn])
-  const requests = useMemo(() => (request ? [request] : []), [request])
-  const answer = useSearchAnswers(requests).get(request ? searchRequestKey(request) : '')
+  const requests = useMemo(() => (request && !isTyping ? [request] : []), [request, isTyping])
+  const answers = useSearchAnswers(requests)
+  const answer = request && (isTyping ? unasked : answers.get(searchRequestKey(request)))
   const idQuery = readIdQuery(q)
   const isSession = idQuery?.kind === 'session' && idQuery.id.length === fullIdLength
   const { taskId: sessionTaskId } = useSessionTask(isSession ? idQuery.id : undefined)
