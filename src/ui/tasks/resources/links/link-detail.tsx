@@ -1,4 +1,5 @@
 import { ExternalLink, RefreshCw } from 'lucide-react'
+import { providerNames } from '#common/providers/provider-ids.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -7,6 +8,7 @@ import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
+import { usePreviewedItem } from '#ui/providers/previews/use-previewed-item.ts'
 import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
@@ -143,8 +145,22 @@ function ItemPreview({ item, isResolving = false, retrying = false, onRetry, ref
       notice={
         !isTold &&
         !isResolving &&
-        onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />
+        onRetry && <UntoldNotice item={item} retrying={retrying} onRetry={onRetry} />
       }
     />
+  )
+}
+
+/** A host that has answered knows no such item. Asking it again would not help. */
+function UntoldNotice({ item, ...reading }: { item: DashboardItem; retrying: boolean; onRetry: () => void }) {
+  const t = useTranslation()
+  const { kind, provider } = item
+  const { item: told } = usePreviewedItem({ url: itemRecord(item).url, kind, providerId: provider })
+  return told === null ? (
+    <p className={previewStyles.unconnected}>
+      {t('providers.preview.missing', { provider: providerNames[provider] })}
+    </p>
+  ) : (
+    <ProviderReadNotice providerId={provider} {...reading} />
   )
 }
