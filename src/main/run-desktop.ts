@@ -96,7 +96,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<RunningDes
     serverStart ??= startBackendServer({
       root,
       pagesFolder,
-      port: 0,
+      port: null,
       version: { version, buildId: readBuildId() },
     }).then(
       (server) => (state.internalServer = server),
@@ -150,6 +150,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<RunningDes
     const server = await startServer()
     createAddress = () => server.createSignInAddress()
     console.log(`${reason}\nOpen this address in a browser instead; it works once:\n${createAddress()}`)
+    server.onSignedIn(() => console.log(`For another browser:\n${server.createSignInAddress()}`))
   }
   quitting.keepAlive(() => isServing)
   shell.onAllWindowsClosed(quitting.keepAliveChanged)

@@ -4,8 +4,8 @@ import { userDataFolder } from '#platform/folders.ts'
 import { hostRoot } from './built-files.ts'
 
 export interface ServerOptions {
-  /** 0 takes any free port. */
-  port: number
+  /** 0 takes any free port, and null that of the last start. */
+  port: number | null
   /** Absent: only programs of this machine reach the server. */
   host?: string
   /** By default the one of the desktop application, which then can't run beside the server. */
@@ -24,7 +24,7 @@ const usage = `Usage: npm run serve -- [OPTION]...
 
 Serves Orvane without a window, and prints its address with a sign-in code that works once.
 
-  --port PORT              listens there; otherwise on any free port
+  --port PORT              listens there; otherwise where it did the last time
   --host ADDRESS           listens at this address of the machine; otherwise only for programs of the machine itself
   --data-dir FOLDER        keeps all data in FOLDER; otherwise that of the windows, which can't open meanwhile
   --idle-shutdown MINUTES  ends once nobody has used it for so long
@@ -41,7 +41,7 @@ export function answerServerQuestion(args: readonly string[], version: string): 
 export function readServerOptions(args: string[]): ServerOptions {
   const values = parse(args)
   return {
-    port: readNumber('--port', values.port, { from: 0, to: 65_535 }) ?? 0,
+    port: readNumber('--port', values.port, { from: 0, to: 65_535 }),
     ...(values.host && { host: values.host }),
     dataDir: values['data-dir'] ? resolve(values['data-dir']) : hostRoot ? join(hostRoot, 'data') : userDataFolder(),
     idleShutdownMinutes: readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 }),

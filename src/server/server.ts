@@ -108,6 +108,8 @@ async function serve(): Promise<void> {
     if (!isDetached) console.log(`${announceMarker} ${JSON.stringify({ ...facts, version: readBuildId() })}`)
   } else {
     console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
+    const running = server
+    running.onSignedIn(() => console.log(`For another browser:\n${running.createSignInAddress()}`))
   }
 
   createIdleWatchdog({

@@ -1,4 +1,7 @@
 import type { Server } from 'node:net'
+import { recordOf } from '#common/json/read.ts'
+import { isPort } from '#common/remote/connection-config.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 /**
  * A page keeps its drafts and its sign-in by the address that it came from. So each forward gets the same port in every
@@ -9,9 +12,25 @@ export interface ForwardPorts {
   write(ports: Readonly<Record<string, number>>): void
 }
 
+const portsKey = 'remote.forwardPorts'
+/** Of this machine's own pages in a browser, among the keys of other machines. */
+export const ownPagesKey = 'own-pages'
+
+export const storedForwardPorts = (db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>): ForwardPorts => ({
+  read: () => Object.fromEntries(Object.entries(recordOf(db.getSettingParsed(portsKey)) ?? {}).filter(isKnownPort)),
+  write: (ports) => db.setSetting(portsKey, JSON.stringify(ports)),
+})
+
+const isKnownPort = (entry: [string, unknown]): entry is [string, number] => isPort(entry[1])
+
 const maxAttempts = 20
 
-export async function listenForForward(server: Server, key: string, ports: ForwardPorts): Promise<number> {
+export async function listenForForward(
+  server: Server,
+  key: string,
+  ports: ForwardPorts,
+  host = '127.0.0.1',
+): Promise<number> {
   const known = ports.read()
   // While another program has the first port. It stays the machine's own: what its pages could not send waits there.
   const spareKey = `${key}|spare`
@@ -19,7 +38,7 @@ export async function listenForForward(server: Server, key: string, ports: Forwa
   const others = new Set(Object.entries(known).flatMap(([other, port]) => (ownKeys.includes(other) ? [] : [port])))
   let lastFailure: NodeJS.ErrnoException | undefined
   const tryPort = (port: number) =>
-    listen(server, port).catch((err: NodeJS.ErrnoException) => {
+    listen(server, port, host).catch((err: NodeJS.ErrnoException) => {
       lastFailure = err
       return undefined
     })
@@ -45,7 +64,7 @@ export async function listenForForward(server: Server, key: string, ports: Forwa
     : new Error(message)
 }
 
-function listen(server: Server, port: number): Promise<number> {
+function listen(server: Server, port: number, host: string): Promise<number> {
   return new Promise((resolve, reject) => {
     const settle = () => {
       server.off('error', fail)
@@ -62,6 +81,6 @@ function listen(server: Server, port: number): Promise<number> {
       else reject(new Error('The listener has no port'))
     }
     server.on('error', fail).on('listening', succeed)
-    server.listen(port, '127.0.0.1')
+    server.listen(port, host)
   })
 }

@@ -38,7 +38,7 @@ export function createDeviceRoutes(
     async [`POST ${serverPaths.exchange}`](request: IncomingMessage) {
       const { bootstrap, label } = await readAnonymousBody(request)
       if (typeof bootstrap !== 'string' || !codes.use(bootstrap)) {
-        throw codeRefusal('This address was used already. Restart Orvane for a new one.')
+        throw codeRefusal('This address was used already. Orvane has printed a new one where it was started.')
       }
       return letIn(request, label, { role: 'owner', ipAddress: request.socket.remoteAddress })
     },

@@ -1,8 +1,9 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { CodedError } from '#common/server/coded-error.ts'
 import { serverPaths, type ServerVersion } from '#common/server/http.ts'
 import { findHttpMethod, type RequestVerb } from '#contract/requests/http.ts'
+import { listenForForward, ownPagesKey, storedForwardPorts } from '#backend/remote/forward/forward-ports.ts'
 import type { BackendRoot } from '../backend-root.ts'
 import { createEventSockets } from '../sockets/event-sockets.ts'
 import { createSocketUpgrade } from '../sockets/socket-upgrade.ts'
@@ -24,6 +25,8 @@ export interface BackendServer {
   origin: string
   /** Signs one browser in as the owner. Print it for the person, never log it. */
   createSignInAddress(): string
+  /** Runs whenever such an address was used. */
+  onSignedIn(listener: () => void): void
   clientCount: () => number
   close(): Promise<void>
 }
@@ -32,8 +35,8 @@ export interface BackendServerOptions {
   root: BackendRoot
   /** The built pages. */
   pagesFolder: string
-  /** 0 takes any free port. */
-  port: number
+  /** 0 takes any free port. Null takes that of the last start: browsers keep drafts and sign-ins by it. */
+  port: number | null
   /** An address of this machine; by default only programs that run here reach the server. */
   host?: string
   version: ServerVersion
@@ -47,7 +50,8 @@ export async function startBackendServer(options: BackendServerOptions): Promise
   const logger = root.logger.child('server')
   const started = new Date().toISOString()
   const buildId = version.buildId ?? null
-  const codes = createSignInCodes()
+  const signInListeners: (() => void)[] = []
+  const codes = createSignInCodes({ onUsed: () => signInListeners.forEach((listener) => listener()) })
   const sockets = createEventSockets({
     db,
     events,
@@ -100,10 +104,13 @@ export async function startBackendServer(options: BackendServerOptions): Promise
   })
   server.on('upgrade', createSocketUpgrade({ db, logger, accept: sockets.accept, devServer }))
   try {
-    await new Promise<void>((resolve, reject) => {
-      server.once('error', reject)
-      server.listen(port, host, resolve)
-    })
+    if (port === null) await listenWhereLastTime(server, db, host)
+    else {
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject)
+        server.listen(port, host, resolve)
+      })
+    }
   } catch (err) {
     sockets.close()
     throw err
@@ -115,6 +122,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     port: boundPort,
     origin,
     createSignInAddress: () => `${origin}/?bootstrap=${codes.create()}`,
+    onSignedIn: (listener) => void signInListeners.push(listener),
     clientCount: sockets.clientCount,
     close() {
       sockets.close()
@@ -122,6 +130,15 @@ export async function startBackendServer(options: BackendServerOptions): Promise
       server.closeAllConnections()
       return closed
     },
+  }
+}
+
+async function listenWhereLastTime(server: Server, db: BackendRoot['db'], host: string): Promise<void> {
+  try {
+    await listenForForward(server, ownPagesKey, storedForwardPorts(db), host)
+  } catch (err) {
+    // The system's own reason tells whoever started the server what to change.
+    throw (err as Error).cause ?? err
   }
 }
 

@@ -7,7 +7,7 @@ export interface SignInCodes {
   use(code: string): boolean
 }
 
-export function createSignInCodes(): SignInCodes {
+export function createSignInCodes({ onUsed }: { onUsed: () => void }): SignInCodes {
   // Looked up by digest, so that the time it takes tells nothing of a code.
   const unused = new Set<string>()
   const digestOf = (code: string) => createHash('sha256').update(code).digest('base64')
@@ -17,6 +17,10 @@ export function createSignInCodes(): SignInCodes {
       unused.add(digestOf(code))
       return code
     },
-    use: (code) => unused.delete(digestOf(code)),
+    use(code) {
+      const isValid = unused.delete(digestOf(code))
+      if (isValid) onUsed()
+      return isValid
+    },
   }
 }

@@ -1,10 +1,10 @@
-import { isPort, serverKey } from '#common/remote/connection-config.ts'
-import { recordOf } from '#common/json/read.ts'
+import { serverKey } from '#common/remote/connection-config.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import { SshResolver } from '#backend/remote/connect/ssh-resolver.ts'
 import { WslResolver } from '#backend/remote/connect/wsl/wsl-resolver.ts'
 import { trackForwardBytes } from '#backend/remote/forward/forward-bytes.ts'
+import { storedForwardPorts } from '#backend/remote/forward/forward-ports.ts'
 import { createLoopbackForwards } from '#backend/remote/forward/loopback-forward.ts'
 import type { DaemonStartOptions } from '#backend/remote/install/posix/running-server.ts'
 import { createRemoteServerBuildSource } from '#backend/remote/install/source/build-source.ts'
@@ -38,7 +38,6 @@ export interface ConnectingOptions extends Pick<SshFactoryPorts, 'canPrompt' | '
   start: DaemonStartOptions
 }
 
-const portsKey = 'remote.forwardPorts'
 const alwaysDesktopUiKey = 'remote.alwaysDesktopUi'
 
 /** The ways from this desktop to other machines, and what they share. */
@@ -54,10 +53,7 @@ export function openConnecting(options: ConnectingOptions) {
       onSocketLost: () => options.onSocketLost(),
       onRecord: (record) => log.info('a window gets its page', { ...record }),
     },
-    ports: {
-      read: () => Object.fromEntries(Object.entries(recordOf(db.getSettingParsed(portsKey)) ?? {}).filter(isKnownPort)),
-      write: (ports) => db.setSetting(portsKey, JSON.stringify(ports)),
-    },
+    ports: storedForwardPorts(db),
     // A line a second for each connection that is in use.
     bytes: isPerfCategoryOn('forwards') ? trackForwardBytes(log.child('forward')) : null,
   })
@@ -96,5 +92,3 @@ export function openConnecting(options: ConnectingOptions) {
     dispose: () => forwards.dispose(),
   }
 }
-
-const isKnownPort = (entry: [string, unknown]): entry is [string, number] => isPort(entry[1])

@@ -142,11 +142,7 @@ function ItemPreview({ item, isResolving = false, retrying = false, onRetry, ref
       item={item}
       showsTitle={false}
       refreshSignal={refreshSignal}
-      notice={
-        !isTold &&
-        !isResolving &&
-        onRetry && <UntoldNotice item={item} retrying={retrying} onRetry={onRetry} />
-      }
+      notice={!isTold && !isResolving && onRetry && <UntoldNotice item={item} retrying={retrying} onRetry={onRetry} />}
     />
   )
 }
@@ -157,9 +153,7 @@ function UntoldNotice({ item, ...reading }: { item: DashboardItem; retrying: boo
   const { kind, provider } = item
   const { item: told } = usePreviewedItem({ url: itemRecord(item).url, kind, providerId: provider })
   return told === null ? (
-    <p className={previewStyles.unconnected}>
-      {t('providers.preview.missing', { provider: providerNames[provider] })}
-    </p>
+    <p className={previewStyles.unconnected}>{t('providers.preview.missing', { provider: providerNames[provider] })}</p>
   ) : (
     <ProviderReadNotice providerId={provider} {...reading} />
   )
