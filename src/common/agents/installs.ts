@@ -40,3 +40,10 @@ export interface AdapterBinaries {
 export type BinaryPathVerdict =
   | { valid: true }
   | { valid: false; reason: 'not-found' | 'not-a-file' | 'not-executable' }
+
+/** What is told of newer versions, and dismissed together: updates that have failed come before those that could be made. */
+export function noticedUpdates(statuses: readonly AdapterUpdateStatus[]): AdapterUpdateStatus[] {
+  const open = statuses.filter(({ noticePending, upgradeSupported }) => noticePending && upgradeSupported)
+  const failed = open.filter(({ reason }) => reason === 'upgrade-failed')
+  return failed.length > 0 ? failed : open
+}

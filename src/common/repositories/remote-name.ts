@@ -59,6 +59,8 @@ function decodePath(path: string): string {
   }
 }
 
-/** An address of a host, in its long or its short SSH form, or a `file://` one. */
+/** An address of a host, in its long or its short SSH form, or a `file://` one. The host may be a name from SSH's settings. */
 export const isCloneAddress = (text: string): boolean =>
-  /^(?:(?:https?|ssh|git):\/\/[^\s/]+\/.*[^\s/]|file:\/\/.+|\w[\w.-]*@[^\s/:]+:\S+)\/*$/i.test(text)
+  /^(?:(?:https?|ssh|git):\/\/[^\s/]+\/.*[^\s/]|file:\/\/.+|\w[\w.-]*@[^\s/:]+:\S+|\w[\w.-]+:(?!:|\/\/|\\)\S+)\/*$/i.test(
+    text,
+  )

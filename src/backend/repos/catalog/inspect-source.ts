@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
+import { cloneAddressOf } from '#common/providers/addresses/repository-pages.ts'
 import type { RepoFacts, RepoSourceInspection } from '#common/repositories/catalog.ts'
 import { isCloneAddress } from '#common/repositories/remote-name.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
@@ -23,9 +24,10 @@ export async function inspectRepoSource(
   const text = source.trim()
   if (text === '') return { kind: 'invalid', reason: 'empty' }
   if (isCloneAddress(text)) {
+    const url = cloneAddressOf(text)
     const unknown = { branchCount: null, defaultBranch: null, description: null, descriptionOrigin: null }
-    const facts = { name: cloneFolderName(text), provider: providerOf(text), branchNames: [], ...unknown }
-    return { kind: 'clone', url: text, cloneParent: git.repositoriesGetDefaultRoot(), facts }
+    const facts = { name: cloneFolderName(url), provider: providerOf(url), branchNames: [], ...unknown }
+    return { kind: 'clone', url, cloneParent: git.repositoriesGetDefaultRoot(), facts }
   }
 
   const path = expandHome(text)

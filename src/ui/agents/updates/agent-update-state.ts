@@ -1,4 +1,4 @@
-import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
+import { noticedUpdates, type AdapterUpdateStatus } from '#common/agents/installs.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
 /** What there is to say of newer versions of the agents' programs. */
@@ -13,10 +13,11 @@ export function agentUpdateState(
   running: readonly string[],
 ): AgentUpdateState {
   if (running.length > 0 || statuses.some(({ upgrading }) => upgrading)) return { kind: 'updating' }
-  const open = statuses.filter(({ noticePending, upgradeSupported }) => noticePending && upgradeSupported)
-  const failed = open.filter(({ reason }) => reason === 'upgrade-failed').map(({ adapterId }) => adapterId)
-  if (failed.length > 0) return { kind: 'failed', adapterIds: failed }
-  return open.length > 0 ? { kind: 'pending', pending: open } : { kind: 'none' }
+  const told = noticedUpdates(statuses)
+  if (told[0]?.reason === 'upgrade-failed') {
+    return { kind: 'failed', adapterIds: told.map(({ adapterId }) => adapterId) }
+  }
+  return told.length > 0 ? { kind: 'pending', pending: told } : { kind: 'none' }
 }
 
 type NameOf = (adapterId: string) => string

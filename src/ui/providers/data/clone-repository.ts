@@ -24,7 +24,8 @@ export async function cloneOrAdoptRepository(
     const words = {
       ...(customName && { customName }),
       ...(description && { description }),
-      ...(branchPrefix && { branchPrefix }),
+      // An empty one is a choice, too.
+      ...(branchPrefix != null && { branchPrefix }),
     }
     return app.addRepo({ path, ...words, addedAt: now, lastActivityAt: now })
   }

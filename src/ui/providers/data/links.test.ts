@@ -1,14 +1,10 @@
 import { expect, test } from 'vitest'
+import { cloneAddressOf, repoPathFromWebAddress } from '#common/providers/addresses/repository-pages.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import { itemAnswersLink } from './item-links.ts'
 import { recognizePastedLink } from './pasted-link.ts'
-import {
-  issueKeyProject,
-  parseProviderResourceRef,
-  providerResourceRefFor,
-  repoPathFromWebAddress,
-} from './resource-refs.ts'
+import { issueKeyProject, parseProviderResourceRef, providerResourceRefFor } from './resource-refs.ts'
 
 const connection: ProviderConnection = { tokenId: 't', primary: true }
 const providers = (
@@ -123,6 +119,17 @@ test.each([
   [' ', undefined],
 ])('the repository of %j is %j', (address, path) => {
   expect(repoPathFromWebAddress(address)).toBe(path)
+})
+
+test.each([
+  ['https://github.com/ada/shop/pull/3', 'https://github.com/ada/shop'],
+  ['https://github.com/ada/shop/tree/main/src', 'https://github.com/ada/shop'],
+  ['https://gitlab.com/shop/web/cart/-/tree/main/src', 'https://gitlab.com/shop/web/cart'],
+  ['https://git.shop.test/shop/tree/main', 'https://git.shop.test/shop/tree/main'],
+  ['https://github.com/ada/shop.git', 'https://github.com/ada/shop.git'],
+  ['git@github.com:ada/shop.git', 'git@github.com:ada/shop.git'],
+])('for %s git clones %s', (page, address) => {
+  expect(cloneAddressOf(page)).toBe(address)
 })
 
 test('a resource is named by a text, and read back from it', () => {

@@ -1,5 +1,5 @@
-import { normalizeBaseUrl, pathSegments } from '#common/providers/addresses/base-urls.ts'
-import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
+import { normalizeBaseUrl } from '#common/providers/addresses/base-urls.ts'
+import { repoPathFromWebAddress } from '#common/providers/addresses/repository-pages.ts'
 import { installationBaseUrlForItem } from '#common/providers/addresses/item-installation.ts'
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import {
@@ -65,24 +65,6 @@ export function providerResourceRefFor(
   const named = owner && repo && `${joinOwnerAndProject(owner, project)}/${repo}`
   const label = kind === 'repo' ? (named ?? repoPathFromWebAddress(url)) : issueKeyProject(identifier)
   return label ? refOf(providerId, kind, label, address) : undefined
-}
-
-const itemLists = new Set(['issues', 'pull', 'pulls', 'pull-requests', 'merge_requests', 'work_items'])
-
-/** The repository to which a page of a git host belongs, such as that of an issue. */
-export function repoPathFromWebAddress(text: string): string | undefined {
-  const address = text.trim()
-  const url = parseWebUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`)
-  const [path = '', subPage] = url?.pathname.split('/-/') ?? []
-  const pieces = pathSegments(path)
-  if (!pieces) return undefined
-  // What stands before the mark of a sub-page is the repository, whatever it is called.
-  const list =
-    subPage === undefined
-      ? pieces.findLastIndex((piece, at) => itemLists.has(piece) && /^\d*$/.test(pieces[at + 1] ?? ''))
-      : -1
-  const repository = list < 0 ? pieces : pieces.slice(0, list)
-  return repository.length < 2 ? undefined : repository.join('/')
 }
 
 /** The project in whose words an issue is numbered. */

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, ExternalLink, Pencil, Plus, Trash2 } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { ProfileLook } from '#contract/desktop-channels/profiles.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -59,7 +59,7 @@ export default function ProfilesSettingsPage() {
             tint={profile.id === null ? state.defaultProfile.tint : (state.entries[index - 1]?.tint ?? false)}
             // The default one stays first.
             onMove={
-              profile.id === null || reorder.busy
+              profile.id === null
                 ? undefined
                 : (direction) => {
                     const neighbour = profiles[index + direction]
@@ -105,13 +105,12 @@ interface ProfileMove {
 /** One move at a time. Each answers whether it was stored. */
 function useProfileReorder() {
   const t = useTranslation()
-  const [busy, setBusy] = useState(false)
+  const isBusy = useRef(false)
   return {
-    busy,
     async move({ id, name, anchor, position, count }: ProfileMove): Promise<boolean> {
       const bridge = getHostBridge()?.profiles
-      if (!bridge?.reorder || busy) return false
-      setBusy(true)
+      if (!bridge?.reorder || isBusy.current) return false
+      isBusy.current = true
       try {
         await bridge.reorder(id, anchor)
         announceText(t('profiles.settings.announceMoved', { name, position, count }))
@@ -120,7 +119,7 @@ function useProfileReorder() {
         toast.error({ title: t('profiles.settings.reorderFailed'), cause: err })
         return false
       } finally {
-        setBusy(false)
+        isBusy.current = false
       }
     },
   }
@@ -145,15 +144,16 @@ function ProfileRow({ profile, tint, onMove, onDelete }: ProfileRowProps) {
       <ProfileAvatar profile={profile} />
       <span className={styles.name}>{name}</span>
       <small>{isCurrent ? t('profiles.menu.thisWindow') : running && id !== null && t('profiles.menu.running')}</small>
-      {up && (
-        <IconButton size="xs" label={t('profiles.settings.moveUp', { name })} onClick={up}>
-          <ArrowUp aria-hidden />
-        </IconButton>
-      )}
-      {down && (
-        <IconButton size="xs" label={t('profiles.settings.moveDown', { name })} onClick={down}>
-          <ArrowDown aria-hidden />
-        </IconButton>
+      {/* At the end of its way, the focus stays on the button that led there. */}
+      {(up || down) && (
+        <>
+          <IconButton size="xs" label={t('profiles.settings.moveUp', { name })} aria-disabled={!up} onClick={up}>
+            <ArrowUp aria-hidden />
+          </IconButton>
+          <IconButton size="xs" label={t('profiles.settings.moveDown', { name })} aria-disabled={!down} onClick={down}>
+            <ArrowDown aria-hidden />
+          </IconButton>
+        </>
       )}
       {!isCurrent && (
         <IconButton size="xs" label={t('profiles.menu.open', { name })} onClick={() => void open(id, 'settings')}>

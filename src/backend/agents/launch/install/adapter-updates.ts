@@ -1,4 +1,4 @@
-import type { AdapterUpdateStatus, RecentUpgrade } from '#common/agents/installs.ts'
+import { noticedUpdates, type AdapterUpdateStatus, type RecentUpgrade } from '#common/agents/installs.ts'
 import { recordOf } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import type { AgentAdapter, AgentAdapterId, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
@@ -28,7 +28,7 @@ export interface UpgradeState {
 export interface AdapterUpdates {
   /** Answers what is known; versions that are fetched meanwhile come with `adapter-updates-changed`. */
   listAdapterUpdates: () => Promise<AdapterUpdateStatus[]>
-  /** Of every update that is on offer now. */
+  /** Of the updates that are told now. Others are told afterwards. */
   dismissAdapterUpdateNotice: () => Promise<void>
   findInstalled: (adapter: AgentAdapter) => Promise<InstalledProgram | null>
   upgradeStateOf: (adapterId: AgentAdapterId) => UpgradeState
@@ -112,8 +112,8 @@ export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpd
       return statuses
     },
     async dismissAdapterUpdateNotice() {
-      const offered = (await list()).filter(({ updateAvailable }) => updateAvailable)
-      const dismissed = Object.fromEntries(offered.map(({ adapterId, latestVersion }) => [adapterId, latestVersion]))
+      const told = noticedUpdates(await list())
+      const dismissed = Object.fromEntries(told.map(({ adapterId, latestVersion }) => [adapterId, latestVersion]))
       db.setSetting(dismissedKey, JSON.stringify({ ...readDismissed(), ...dismissed }))
       await announce()
     },

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { noticedUpdates } from '#common/agents/installs.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { InstallMethod } from '#backend/agents/adapters/members/install.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -126,6 +127,16 @@ test.each([
   expect(lists.at(-1)).toMatchObject([{ updateAvailable: true, noticePending: false }])
   await t.installs.upgradeAdapter('a')
   expect(lists.slice(-2)).toMatchObject([[{ upgrading: true }], [{ upgrading: false, ...after }]])
+})
+
+test('whoever dismisses failed updates is still told of those that could be made', () => {
+  const offered = { upgradeSupported: true, noticePending: true }
+  const [failed, other] = [
+    { ...offered, adapterId: 'a', reason: 'upgrade-failed' },
+    { ...offered, adapterId: 'b' },
+  ]
+  expect(noticedUpdates([other, failed] as never)).toEqual([failed])
+  expect(noticedUpdates([other, { ...failed, noticePending: false }] as never)).toEqual([other])
 })
 
 test('a version newer than the one that was dismissed or held back is offered again', () => {

@@ -25,6 +25,7 @@ import {
   canSubmitAddRepository,
   cloneTargetNotice,
   emptySource,
+  ownPrefixOf,
   prefixProblem,
   type AddRepositoryEvent,
   type AddRepositoryState,
@@ -156,13 +157,13 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
     if (isShown()) send({ type: 'submit-failed' })
   }
 
-  async function addCard({ inspection, values, cloneParent }: CardStep): Promise<void> {
+  async function addCard({ inspection, values, globalPrefix, cloneParent }: CardStep): Promise<void> {
     const { name: folderName } = inspection.facts
     const name = values.name.trim()
     const words = {
       customName: name && name !== folderName ? name : null,
       description: values.description.trim() || null,
-      branchPrefix: values.prefix.trim() || null,
+      branchPrefix: ownPrefixOf(values.prefix, globalPrefix),
     }
     if (inspection.kind === 'local') {
       const now = new Date().toISOString()

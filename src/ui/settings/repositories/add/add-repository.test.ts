@@ -4,6 +4,7 @@ import {
   addRepositoryReducer,
   canSubmitAddRepository,
   emptySource,
+  ownPrefixOf,
   type AddRepositoryEvent,
   type AddRepositoryState,
 } from './add-repository.ts'
@@ -35,6 +36,14 @@ test('a failed submit brings back all that was entered', () => {
     values: { name: 'Shop', description: 'A shop', prefix: 'x/' },
     cloneParent: '/elsewhere',
   })
+})
+
+test.each([
+  { text: 'ada/', own: null },
+  { text: 'shop/', own: 'shop/' },
+  { text: ' ', own: '' },
+])('where all begin with "ada/", "$text" is kept as $own', ({ text, own }) => {
+  expect(ownPrefixOf(text, 'ada/')).toBe(own)
 })
 
 test('an answer that comes late never replaces what was typed since', () => {

@@ -16,7 +16,13 @@ interface CardValues {
 
 type SourceStep = { step: 'source'; source: string; error: InvalidReason | null }
 type CreateStep = { step: 'create'; parentPath: string; folderName: string }
-export type CardStep = { step: 'card'; inspection: FoundSource; values: CardValues; cloneParent: string }
+export type CardStep = {
+  step: 'card'
+  inspection: FoundSource
+  values: CardValues
+  globalPrefix: string
+  cloneParent: string
+}
 export type AddRepositoryState =
   | SourceStep
   | CreateStep
@@ -34,12 +40,13 @@ export type AddRepositoryEvent =
 
 export const emptySource: AddRepositoryState = { step: 'source', source: '', error: null }
 
-function toCard(inspection: FoundSource, prefix: string): CardStep {
+function toCard(inspection: FoundSource, globalPrefix: string): CardStep {
   const { name, description } = inspection.facts
   return {
     step: 'card',
     inspection,
-    values: { name, description: description ?? '', prefix },
+    values: { name, description: description ?? '', prefix: globalPrefix },
+    globalPrefix,
     cloneParent: inspection.kind === 'clone' ? inspection.cloneParent : '',
   }
 }
@@ -83,6 +90,10 @@ export function addRepositoryReducer(state: AddRepositoryState, event: AddReposi
       return state.step === 'submitting' ? state.from : state
   }
 }
+
+/** What the repository keeps of its own. Null follows the setting for all, whatever that becomes; an empty one stands for none. */
+export const ownPrefixOf = (text: string, globalPrefix: string): string | null =>
+  text.trim() === globalPrefix.trim() ? null : text.trim()
 
 /** Why the branches of tasks can't begin like that; undefined when they can. */
 export function prefixProblem(prefix: string, branchNames: readonly string[]): { inWay?: string } | undefined {

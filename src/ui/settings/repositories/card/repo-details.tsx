@@ -28,6 +28,7 @@ import { RepoFactsLine } from './facts-line.tsx'
 import { Gone } from './gone.tsx'
 import { PathRow } from './path-row.tsx'
 import { SaveField } from './save-field.tsx'
+import { ownPrefixOf } from '../add/add-repository.ts'
 import { RepoTrustRow } from './trust-row.tsx'
 
 interface RepoDetailsProps {
@@ -74,7 +75,8 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
     () => findHostedRepository(remotes?.find(({ repoId }) => repoId === id)?.remotes ?? [], providers ?? []),
     [remotes, providers, id],
   )
-  const { value: globalPrefix } = useAppSetting('tasks.branchPrefix')
+  const { value } = useAppSetting('tasks.branchPrefix')
+  const globalPrefix = typeof value === 'string' ? value : ''
   const draft = useCommandsDraft(id, commands, focusCommand)
   return (
     <Subpage
@@ -95,14 +97,13 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
         <Description repo={repo} found={facts} save={save} />
         <SaveField
           label={t('settings.branchPrefix.label')}
-          value={branchPrefix ?? ''}
-          placeholder={typeof globalPrefix === 'string' ? globalPrefix : ''}
+          value={branchPrefix ?? globalPrefix}
           help={t('repo.card.branchPrefixHelp')}
           check={(text) => (text === '' || isBranchPrefix(text) ? undefined : t('repo.card.branchPrefixInvalid'))}
           save={async (text) => {
             const [match] = text ? await app.checkBranchPrefix(text, id) : []
             if (match) throw new Error(t('repo.card.branchPrefixInWay', { branch: match.branch }))
-            return save({ branchPrefix: text || null })
+            return save({ branchPrefix: ownPrefixOf(text, globalPrefix) })
           }}
         />
         <RepoTrustRow trusted={trusted} via={trustedVia} record={title} write={(next) => save({ trusted: next })} />

@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -46,6 +46,7 @@ export function NewProject({ onBack, onCreated }: NewProjectProps) {
   useEffect(() => {
     if (createdId !== undefined) show(createdId)
   }, [createdId])
+  const names = useMemo(() => repoDisplayNames(repos), [repos])
   return (
     <Subpage
       title={t('settings.projects.new')}
@@ -79,7 +80,7 @@ export function NewProject({ onBack, onCreated }: NewProjectProps) {
             <MemberSwitch
               key={repo.id}
               repo={repo}
-              name={repoDisplayNames(repos).get(repo.id) ?? repo.name}
+              name={names.get(repo.id) ?? repo.name}
               checked={repoIds.includes(repo.id)}
               onToggle={(member) =>
                 setRepoIds(member ? [...repoIds, repo.id] : repoIds.filter((each) => each !== repo.id))

@@ -1,0 +1,31 @@
+import { pathSegments } from './base-urls.ts'
+import { cloudProviderOfHost, parseWebUrl } from './hosts.ts'
+
+const itemLists = new Set(['issues', 'pull', 'pulls', 'pull-requests', 'merge_requests', 'work_items'])
+
+/** There a repository is `owner/name`, whatever follows. Elsewhere it may lie deeper. */
+const hasTwoNames = (host: string): boolean => ['github', 'bitbucket'].includes(cloudProviderOfHost(host) ?? '')
+
+/** The repository to which a page of a git host belongs, such as that of an issue. */
+export function repoPathFromWebAddress(text: string): string | undefined {
+  const address = text.trim()
+  const url = parseWebUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`)
+  const [path = '', subPage] = url?.pathname.split('/-/') ?? []
+  const pieces = pathSegments(path)
+  if (!url || !pieces) return undefined
+  // What stands before the mark of a sub-page is the repository, whatever it is called.
+  const list =
+    subPage === undefined
+      ? pieces.findLastIndex((piece, at) => itemLists.has(piece) && /^\d*$/.test(pieces[at + 1] ?? ''))
+      : -1
+  const repository = list < 0 ? pieces : pieces.slice(0, list)
+  if (repository.length < 2) return undefined
+  return (hasTwoNames(url.host) ? repository.slice(0, 2) : repository).join('/')
+}
+
+/** What git clones, where somebody has copied the address of a page from their browser. */
+export function cloneAddressOf(text: string): string {
+  const url = /^https?:\/\//i.test(text) && !/\.git\/*$/i.test(text) ? parseWebUrl(text) : undefined
+  const path = url && repoPathFromWebAddress(text)
+  return path && url.pathname.startsWith(`/${path}/`) ? `${url.origin}/${path}` : text
+}
