@@ -96,12 +96,12 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   await screenshot('beside-list-continued')
 
   await page.getByRole('banner').getByRole('button', { name: 'New task' }).click()
-  const launcher = page.getByRole('dialog', { name: 'New task' })
+  // The form that stands above the list takes the focus.
+  const launcher = page.getByRole('tabpanel', { name: 'Tasks' })
   await launcher.getByRole('button', { name: 'Continue a conversation' }).click()
   await screenshot('new-task')
   await launcher.getByRole('option', { name: /Sort the goods/ }).click()
   await page.getByRole('toolbar', { name: 'Sort the goods' }).first().waitFor()
-  await launcher.waitFor({ state: 'detached' })
   await screenshot('own-task')
 
   // The launcher's own window hands the task over.

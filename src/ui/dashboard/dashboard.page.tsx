@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useNavigate, useRouter, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense, use, useEffect, useMemo, useState } from 'react'
+import { Suspense, use, useEffect, useMemo, useRef, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { GraphSettingsContext } from '#ui/agents/graph/graph-settings.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -13,6 +13,7 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { allArchivedSessionsQuery, archivedPanelChatsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { offerFormInPage } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { decideForRouter, useRevealTask } from '#ui/foundation/routes/show-task.ts'
@@ -113,6 +114,22 @@ function useHasNoTasks(): boolean {
   return usePendingLaunches().length === 0 && tasks?.length === 0
 }
 
+/** Leads whoever wants a new task to the form in the page, as long as nothing lies over it. */
+function useFormInPage() {
+  const form = useRef<HTMLDivElement>(null)
+  useEffect(
+    () =>
+      offerFormInPage(() => {
+        const field = form.current?.querySelector<HTMLElement>('textarea, [contenteditable=true]')
+        if (!field?.checkVisibility() || field.closest('[inert], [aria-hidden=true]')) return false
+        field.focus()
+        return document.activeElement === field
+      }),
+    [],
+  )
+  return form
+}
+
 function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
   const router = useRouter()
@@ -148,6 +165,10 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   }
   const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  // A board and the archive need the room. From there, a new task has a form of its own.
+  const showsArchived = usePageValue(archivedShown)
+  const hasComposer = !isTodo && (isEmpty || (view.layout === 'rows' && !showsArchived))
+  const composer = useFormInPage()
   if (Graph) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
@@ -170,7 +191,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
         style={hasPanels ? { width: listSize.width } : undefined}
         hidden={isListHidden}
       >
-        <div className={mergeClassNames(styles.column, isTodo && styles.listed)}>
+        <div className={mergeClassNames(styles.column, !hasComposer && styles.listed)}>
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
           </VisuallyHidden>
@@ -182,21 +203,25 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             ) : (
               <>
                 {isEmpty && <TasksEmptyHeading firstRun={isNewcomer} />}
-                <ComposerGuidance isShown={isEmpty}>
-                  <NewTaskComposer
-                    composition={launcherComposition()}
-                    startedFrom={{ surface: 'dashboard' }}
-                    showTask={revealTask}
-                    onLaunch={(launch) => {
-                      const { taskId } = launch.request
-                      const leavesList = decideForRouter(router, { taskId }).kind === 'task-page'
-                      // Beside the list, the composer stays. And whoever writes elsewhere by now goes on there.
-                      if (leavesList && scroller?.contains(document.activeElement)) holdEarlyWords(taskId)
-                      startLaunch(launch)
-                    }}
-                    onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-                  />
-                </ComposerGuidance>
+                {hasComposer && (
+                  <div ref={composer}>
+                    <ComposerGuidance isShown={isEmpty}>
+                      <NewTaskComposer
+                        composition={launcherComposition()}
+                        startedFrom={{ surface: 'dashboard' }}
+                        showTask={revealTask}
+                        onLaunch={(launch) => {
+                          const { taskId } = launch.request
+                          const leavesList = decideForRouter(router, { taskId }).kind === 'task-page'
+                          // Beside the list, the composer stays. And whoever writes elsewhere by now goes on there.
+                          if (leavesList && scroller?.contains(document.activeElement)) holdEarlyWords(taskId)
+                          startLaunch(launch)
+                        }}
+                        onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+                      />
+                    </ComposerGuidance>
+                  </div>
+                )}
                 {isEmpty && <ImportOffer />}
                 {page.hasTabs && (
                   <HomeLists

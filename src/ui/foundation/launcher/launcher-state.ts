@@ -37,6 +37,19 @@ export function openLauncher(tab?: LauncherTab, seed?: LauncherSeed): void {
   })
 }
 
+/** Answer whether they could take the focus. */
+const formsInPage = new Set<() => boolean>()
+
+/** Where a form for a new task stands in the page, whoever wants one is led there. Answers how to take it back. */
+export function offerFormInPage(focus: () => boolean): () => void {
+  formsInPage.add(focus)
+  return () => void formsInPage.delete(focus)
+}
+
+export function askForNewTask(): void {
+  if (![...formsInPage].some((focus) => focus())) openLauncher()
+}
+
 export const closeLauncher = (): void => change({ launcherOpen: false, launcherSeed: undefined })
 
 /** What a person has asked to see must not end up under the launcher, which keeps what was written there. */

@@ -1,7 +1,7 @@
 import { useRouter } from '@tanstack/react-router'
 import { Suspense, useEffect } from 'react'
 import { openAskOrvane, toggleAskOrvane, useAssistantPanel } from '#ui/foundation/assistant-panel.ts'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { askForNewTask } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
@@ -14,7 +14,7 @@ import { useSwipeNavigation } from './swipe-navigation.ts'
 function AppCommands() {
   const router = useRouter()
   const pages = usePages()
-  useAppCommand('new-task', guarded(openLauncher), { enabled: pages.has('launcher') })
+  useAppCommand('new-task', guarded(askForNewTask), { enabled: pages.has('launcher') })
 
   const settings = useSettingsToggle()
   const goTo = (href: string) => () => void openSettingsPlace(router, { href })

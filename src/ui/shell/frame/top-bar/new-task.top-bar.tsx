@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { askForNewTask } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
@@ -27,6 +27,6 @@ function NewTaskButton({ onNewTask, labelShedAt }: { onNewTask: () => void; labe
   )
 }
 
-const NewTask = () => usePages().has('launcher') && <NewTaskButton labelShedAt={3} onNewTask={() => openLauncher()} />
+const NewTask = () => usePages().has('launcher') && <NewTaskButton labelShedAt={3} onNewTask={askForNewTask} />
 
 export default { side: 'end', order: 80, Component: NewTask } satisfies TopBarSlot
