@@ -10,7 +10,9 @@ export default async function start(args: string[]): Promise<number | undefined>
     console[answer.exitCode === 0 ? 'log' : 'error'](answer.text)
     return answer.exitCode
   }
-  if (hasDisplay() && !process.env.ORVANE_BROWSER) await provideSystemPrograms(['browser'])
+  if (hasDisplay() && !process.env.ORVANE_BROWSER) {
+    await provideSystemPrograms(['browser'], 'Orvane shows its windows in Chromium, which this machine lacks.')
+  }
   await runBuilt('main', args)
   return undefined
 }

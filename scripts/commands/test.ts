@@ -14,7 +14,7 @@ export default async function test(args: string[]): Promise<number> {
   }
   // The checks need none of these programs, and their installation leaves most of the machine idle.
   const checking = check(filter)
-  const isProvided = await provideSystemPrograms(testPrograms)
+  const isProvided = await provideSystemPrograms(testPrograms, 'The tests need programs that this machine lacks.')
   const checked = await checking
   if (!isProvided) return 1
   const { passed, skipped, failures, exitCode } = await runTests(filter, {

@@ -1,17 +1,19 @@
 import { spawnSync } from 'node:child_process'
 
 /**
- * Installs packages of the system where `apt-get` can: as root at once, else with `sudo` after one question. What is still
- * missing afterwards, the caller tells.
+ * Installs packages of the system where `apt-get` can, after one question. Root is asked, too, where somebody can answer. What is
+ * still missing afterwards, the caller tells.
  * @param {string[]} packages
+ * @param {string} reason
  */
-export async function installWithApt(packages) {
+export async function installWithApt(packages, reason) {
   if (spawnSync('apt-get', ['--version']).error) return
   const isRoot = process.getuid?.() === 0
-  if (!isRoot) {
-    if (spawnSync('sudo', ['--version']).error) return
-    if (!(await agrees(`Install ${packages.join(', ')} with sudo apt-get?`))) return
-  }
+  if (!isRoot && spawnSync('sudo', ['--version']).error) return
+  // A container has nobody to ask, and its root wants the program to run.
+  const isUnattended = isRoot && !process.stdin.isTTY
+  const question = `${reason} Install ${packages.join(', ')} with ${isRoot ? '' : 'sudo '}apt-get?`
+  if (!isUnattended && !(await agrees(question))) return
   console.error(`Installing ${packages.join(', ')}…`)
   const aptGet = (/** @type {string[]} */ ...args) => {
     // Somebody else on this machine may be installing, too.

@@ -77,7 +77,7 @@ async function provideNodeLibrary() {
     return process.platform !== 'linux' || !stdout || stdout.includes('libatomic.so.1')
   }
   if (isThere()) return
-  await installWithApt(['libatomic1'])
+  await installWithApt(['libatomic1'], 'Node.js needs a library that this machine lacks.')
   if (isThere()) return
   throw new SetupError(
     'Node.js needs the library libatomic.so.1. Install it (on Debian: sudo apt-get install libatomic1) and run the command again.',

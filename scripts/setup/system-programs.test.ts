@@ -17,7 +17,7 @@ test.runIf(process.platform === 'linux')(
     vi.stubEnv('ORVANE_BROWSER', '/nowhere')
     onTestFinished(() => void vi.unstubAllEnvs())
     using told = vi.spyOn(console, 'error').mockImplementation(() => {})
-    expect(await provideSystemPrograms(['browser'])).toBe(false)
+    expect(await provideSystemPrograms(['browser'], 'Windows need it.')).toBe(false)
     expect(told).toHaveBeenLastCalledWith(expect.stringContaining('sudo apt-get install chromium-browser'))
   },
 )

@@ -65,10 +65,13 @@ export const hasSystemProgram = (name: SystemProgramName): boolean =>
   describe(name).isThere?.() ?? findProgram([name]) !== null
 
 /** Installs what is missing where `apt-get` can, and else prints how. False while one is missing that nothing works without. */
-export async function provideSystemPrograms(names: readonly SystemProgramName[]): Promise<boolean> {
+export async function provideSystemPrograms(names: readonly SystemProgramName[], reason: string): Promise<boolean> {
   const listMissing = () => names.filter((name) => !hasSystemProgram(name))
   if (listMissing().length === 0) return true
-  await installWithApt(listMissing().map((name) => describe(name).apt))
+  await installWithApt(
+    listMissing().map((name) => describe(name).apt),
+    reason,
+  )
 
   const missing = listMissing()
   const advice = describeInstall(missing)
