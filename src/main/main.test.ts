@@ -196,7 +196,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       const closeAndAnswer = async (button: string) => {
         await (await windows.find('/index.html')).close()
         const question = await windows.find('//message-')
-        await question.getByText('1 session is still working.').waitFor()
+        await question.getByText('1 session isn’t finished.').waitFor()
         await question
           .getByRole('button', { name: button })
           .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))

@@ -18,10 +18,10 @@ test.each([
   [
     { ...idle, sessions: 2, unsavedWindows: 1 },
     [],
-    '2 sessions are still working.',
-    'Their agents go on working in the background. 1 window has unsaved changes. Quitting discards them.',
+    '2 sessions aren’t finished.',
+    'Their agents stay in the background, at work or waiting for you. 1 window has unsaved changes. Quitting discards them.',
   ],
-  [{ ...idle, sessions: 1, endsSessions: true }, [], '1 session is still working.', 'Quitting ends it.'],
+  [{ ...idle, sessions: 1, endsSessions: true }, [], '1 session isn’t finished.', 'Quitting ends it.'],
   [
     { ...idle, unsavedWindows: 2 },
     [],

@@ -4,11 +4,11 @@ export const quit = {
   'quit.title': 'Quit {appName}?',
   'quit.confirm': 'Quit {appName}',
   'quit.activeSessions.message': {
-    one: '{count} session is still working.',
-    other: '{count} sessions are still working.',
+    one: '{count} session isn’t finished.',
+    other: '{count} sessions aren’t finished.',
   },
-  'quit.activeSessions.detailOne': 'Its agent goes on working in the background.',
-  'quit.activeSessions.detailOther': 'Their agents go on working in the background.',
+  'quit.activeSessions.detailOne': 'Its agent stays in the background, at work or waiting for you.',
+  'quit.activeSessions.detailOther': 'Their agents stay in the background, at work or waiting for you.',
   'quit.activeSessions.endOne': 'Quitting ends it.',
   'quit.activeSessions.endOther': 'Quitting ends them.',
   'quit.busyTerminals.message': {

@@ -5,11 +5,11 @@ export const quit: TranslationOf<typeof english> = {
   'quit.title': '¿Salir de {appName}?',
   'quit.confirm': 'Salir de {appName}',
   'quit.activeSessions.message': {
-    one: '{count} sesión sigue trabajando.',
-    other: '{count} sesiones siguen trabajando.',
+    one: '{count} sesión no ha terminado.',
+    other: '{count} sesiones no han terminado.',
   },
-  'quit.activeSessions.detailOne': 'Su agente sigue trabajando en segundo plano.',
-  'quit.activeSessions.detailOther': 'Sus agentes siguen trabajando en segundo plano.',
+  'quit.activeSessions.detailOne': 'Su agente se queda en segundo plano, trabajando o a la espera de ti.',
+  'quit.activeSessions.detailOther': 'Sus agentes se quedan en segundo plano, trabajando o a la espera de ti.',
   'quit.activeSessions.endOne': 'Salir la termina.',
   'quit.activeSessions.endOther': 'Salir las termina.',
   'quit.busyTerminals.message': {
