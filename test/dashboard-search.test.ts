@@ -43,8 +43,10 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   await expect.poll(names).toEqual(['Noted'])
   await tasks.getByText('In notes').waitFor()
   await page.screenshot({ path: '.cache/screenshots/dashboard-found-in.png' })
+  // What somebody types changes nothing above the page.
+  await page.waitForURL(/quinces/)
   const tab = page.getByRole('tab', { name: /^Tasks/, selected: true })
-  await expect.poll(() => tab.getAttribute('aria-label')).toContain('1 task')
+  expect(await tab.getAttribute('aria-label')).not.toContain('1 task')
   await type('marmalade')
   await expect.poll(names, { timeout: 60_000 }).toEqual(['Talke'])
   await tasks.getByText('In conversations').waitFor()
