@@ -193,6 +193,13 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
+      // The person's own close is asked about while the window is there.
+      await page.close({ runBeforeUnload: true })
+      const inWindow = page.getByRole('alertdialog', { name: 'Quit Orvane?' })
+      await inWindow.getByText('1 session isn’t finished.').waitFor()
+      await inWindow.getByRole('button', { name: 'Cancel' }).click()
+      await inWindow.waitFor({ state: 'detached' })
+
       const closeAndAnswer = async (button: string) => {
         await (await windows.find('/index.html')).close()
         const question = await windows.find('//message-')

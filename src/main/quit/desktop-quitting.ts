@@ -31,7 +31,25 @@ export function createDesktopQuitting(
     translate,
     logger,
   })
-  const attachCloseGuard = guardWindowCloses({ shell, guard, isQuitting: quitting.isQuitting, translate, logger })
-  windows.onOpened(({ window }) => attachCloseGuard(window))
+  const { attachCloseGuard, updateHolds } = guardWindowCloses({
+    shell,
+    guard,
+    isQuitting: quitting.isQuitting,
+    // Once it is gone, the question would stand on an empty desktop.
+    wouldEndWith: (window) =>
+      shell.windows().every((each) => each === window) &&
+      quitting.endsWithWindows() &&
+      root.agent.countBusySessions() > 0,
+    quit: () => void quitting.quit(),
+    translate,
+    logger,
+  })
+  windows.onOpened(({ window }) => {
+    attachCloseGuard(window)
+    window.on('closed', updateHolds)
+    updateHolds()
+  })
+  root.events.on('state-changed', updateHolds)
+  root.events.on('sessions-changed', updateHolds)
   return { quitting, unsavedPages: createUnsavedPages({ shell, guard, translate }) }
 }

@@ -6,15 +6,22 @@ import type { ShellWindow } from '#platform/window.ts'
 import type { CloseGuard } from './close-guard.ts'
 
 export interface GuardedWindowsOptions {
-  shell: Pick<Shell, 'ipc' | 'dialog'>
+  shell: Pick<Shell, 'ipc' | 'dialog' | 'windows'>
   guard: CloseGuard
   isQuitting: () => boolean
+  /** Orvane would end with the window, while agents are at work. */
+  wouldEndWith: (window: ShellWindow) => boolean
+  /** Asks, while the window is still there. */
+  quit: () => void
   translate: () => Translator
   logger: ScopedLogger
 }
 
 /** Joins windows and their pages to the close guard. */
-export function guardWindowCloses({ shell, guard, isQuitting, translate, logger }: GuardedWindowsOptions) {
+export function guardWindowCloses(options: GuardedWindowsOptions) {
+  const { shell, guard, isQuitting, wouldEndWith, quit, translate, logger } = options
+  const hold = (window: ShellWindow) => window.holdClose(guard.isUnsaved(window.id) || wouldEndWith(window))
+
   const askInDialog = async (window: ShellWindow) => {
     const t = translate()
     const texts = { title: 'Orvane', message: t('window.unsaved.message'), detail: t('window.unsaved.detail') }
@@ -31,7 +38,7 @@ export function guardWindowCloses({ shell, guard, isQuitting, translate, logger 
 
   shell.ipc.on(windowEvents.unsavedWork, ({ window }, unsaved) => {
     guard.setUnsaved(window.id, unsaved === true)
-    window.holdClose(unsaved === true)
+    hold(window)
   })
   shell.ipc.on(windowEvents.closeAnswer, ({ window }, requestId, close) => {
     if (typeof requestId !== 'number') return
@@ -41,7 +48,7 @@ export function guardWindowCloses({ shell, guard, isQuitting, translate, logger 
     else answer(close === true)
   })
 
-  return function attachCloseGuard(window: ShellWindow): void {
+  function attachCloseGuard(window: ShellWindow): void {
     const { id, page } = window
     guard.attach(id)
     window.on('closed', () => guard.forget(id))
@@ -49,6 +56,10 @@ export function guardWindowCloses({ shell, guard, isQuitting, translate, logger 
     window.on('unresponsive', () => guard.setUnresponsive(id, true))
     window.on('responsive', () => guard.setUnresponsive(id, false))
     window.on('close', (event) => {
+      if (!isQuitting() && wouldEndWith(window)) {
+        event.preventDefault()
+        return quit()
+      }
       const decision = guard.decideClose(id, { pageAlive: !page.destroyed && !page.crashed })
       if (decision.kind === 'allow') return
       event.preventDefault()
@@ -56,4 +67,5 @@ export function guardWindowCloses({ shell, guard, isQuitting, translate, logger 
       if (decision.kind === 'ask') page.send(windowEvents.closeRequest, { requestId: decision.requestId })
     })
   }
+  return { attachCloseGuard, updateHolds: () => shell.windows().forEach(hold) }
 }

@@ -63,10 +63,12 @@ test.each(['answers', 'closes', 'refuses', 'is silent'] as const)('asked about t
   expect(window.page.sent.slice(1)).toEqual(isNative ? [[windowEvents.promptDismiss, id]] : [])
 })
 
+const quiet = { isQuitting: () => false, wouldEndWith: () => false, quit: () => {} }
+
 test('a window with unsaved work goes only when its page agrees, or is beyond help', async () => {
   const { shell, post } = createDesktop()
   const guard = createCloseGuard({ isTearingDown: () => false })
-  const attach = guardWindowCloses({ shell, guard, isQuitting: () => false, translate: () => t, logger })
+  const { attachCloseGuard: attach } = guardWindowCloses({ ...quiet, shell, guard, translate: () => t, logger })
   const openAsked = () => {
     const window = createTestWindow()
     attach(window)
@@ -99,7 +101,7 @@ test('a page with unsaved work gives way only when the person agrees, or when it
   const window = createTestWindow()
   const { shell, post } = createDesktop(window)
   const guard = createCloseGuard({ isTearingDown: () => false })
-  guardWindowCloses({ shell, guard, isQuitting: () => false, translate: () => t, logger })(window)
+  guardWindowCloses({ ...quiet, shell, guard, translate: () => t, logger }).attachCloseGuard(window)
   const pages = createUnsavedPages({ shell, guard, translate: () => t })
   const answer = (index: number) => {
     const { id } = window.page.sent.at(-1)![1] as { id: string }

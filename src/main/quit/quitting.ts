@@ -41,6 +41,8 @@ export interface Quitting {
   keepAlive(isNeeded: () => boolean): () => void
   /** Work that must not be broken off halfway: the instance stays for it, and a quit waits for its end. */
   finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
+  /** Nothing but windows keeps the instance alive. */
+  endsWithWindows: () => boolean
   /** Quits when no window is open and nothing keeps the instance alive. */
   keepAliveChanged: () => void
 }
@@ -140,8 +142,9 @@ export function createQuitting(options: QuittingOptions): Quitting {
         quitting.keepAliveChanged()
       }
     },
+    endsWithWindows: () => unfinished.size === 0 && !keepers.values().some((isNeeded) => isNeeded()),
     keepAliveChanged() {
-      const isWanted = () => hasWindows() || unfinished.size > 0 || keepers.values().some((isNeeded) => isNeeded())
+      const isWanted = () => hasWindows() || !quitting.endsWithWindows()
       if (isWanted()) return
       // The window that held the question of another quit has closed, which answers it in this turn.
       setImmediate(async () => {
