@@ -193,7 +193,9 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
-      // The person's own close is asked about while the window is there.
+      // The person's own close is asked about while the window is there, once the page knows of the work.
+      const isHeld = () => page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
+      await waitUntil(isHeld, { what: 'the hold on the window' })
       await page.close({ runBeforeUnload: true })
       const inWindow = page.getByRole('alertdialog', { name: 'Quit Orvane?' })
       await inWindow.getByText('1 session isn’t finished.').waitFor()
