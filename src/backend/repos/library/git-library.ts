@@ -43,10 +43,7 @@ export interface GitLibraryOptions
 }
 
 /** The back end's one git engine, joined to the event bus in both directions. */
-export interface GitLibrary extends Pick<
-  GitLibraryOptions,
-  'isPathTrusted' | 'untrustedLocations' | 'watchingProvider'
-> {
+export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'untrustedLocations'> {
   /** One for all repositories. */
   readonly provider: CliGitProvider
   readonly watchService: RepositoryWatchService
@@ -131,7 +128,6 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     forRepo,
     isPathTrusted,
     untrustedLocations,
-    watchingProvider: options.watchingProvider,
     onDidChangeMergeTargets: cache.onDidChangeMergeTargets,
     async open(path) {
       await cache.ensureRegistered(path)

@@ -11,10 +11,7 @@ export interface FileEvent {
 export interface WatcherOptions {
   /** Relative paths or globs that are not watched. */
   excludes: readonly string[]
-  /**
-   * Tells only of what came or went, and is `unwatchable` once events were lost: whoever doesn't depend on it must not keep
-   * the watcher from what others need.
-   */
+  /** Tells only of what came or went, and is `unwatchable` once events were lost, instead of looking for all that is there. */
   namesOnly?: boolean
   /** Once, when later changes will be reported. */
   onDidStart(): void

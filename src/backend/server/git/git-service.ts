@@ -11,6 +11,7 @@ import { createFileSearch } from '#backend/repos/paths/file-search.ts'
 import { createGitService } from '#backend/repos/service/git-service.ts'
 import type { GitServiceParts } from '#backend/repos/service/parts.ts'
 import { createSigning } from '#backend/repos/signing/signing-guard.ts'
+import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
 import { createRemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
 import type { ServiceContext } from '../services.ts'
 import { readToolEnvironment } from './git-library.ts'
@@ -65,13 +66,18 @@ export function createGitServices(
     onRelease,
   })
   const { readIgnoreConfig, listWorktreeFiles } = git
+  // A search watches so many folders that nobody else should wait for their watcher, which ends soon after the last one.
+  const watchingProvider = createHostWatchingProvider({ logger: logger.child('file-search') })
   const fileSearch = createFileSearch({
     readIgnoreConfig,
     listWorktreeFiles,
-    watchingProvider: lib.watchingProvider,
+    watchingProvider,
     logger,
   })
-  onRelease(() => fileSearch.dispose())
+  onRelease(() => {
+    fileSearch.dispose()
+    watchingProvider.dispose()
+  })
   return {
     git,
     removed,
