@@ -8,7 +8,8 @@ interface Repository {
 
 /** A store that keeps something under the name of a branch, or names one. */
 export interface BranchFacts {
-  listBranches(repo: Repository): Promise<Iterable<string>>
+  /** All, or those among some. */
+  listBranches(repo: Repository, among?: readonly string[]): Promise<Iterable<string>>
   /** What the new name has already stays. */
   renameBranch(repo: Repository, from: string, to: string): Promise<void>
 }
@@ -21,6 +22,6 @@ export const keysInRepository = (lib: GitLibrary): BranchFacts => ({
 
 /** What worktrees, tasks and planned places work on, or were started from. */
 export const branchesInDatabase = (db: AppDatabase): BranchFacts => ({
-  listBranches: async ({ id }) => db.listStoredBranches(id),
+  listBranches: async ({ id }, among) => db.listStoredBranches(id, among),
   renameBranch: async ({ id }, from, to) => db.renameStoredBranch(id, from, to),
 })

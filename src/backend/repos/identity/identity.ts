@@ -114,10 +114,13 @@ export function createIdentities({ db, lib, events, moveWhatRuns, branchFacts }:
     },
 
     async followRenamedBranches(repo) {
-      const named = await Promise.all(branchFacts.map((facts) => facts.listBranches(repo)))
-      const names = new Set(named.flatMap((some) => [...some]))
       const { branches } = lib.forRepo(repo.path)
-      for (const [from, { to, at }] of await branches.findRenamedBranches(names)) {
+      // There are names of all branches that ever were, and few have been renamed.
+      const renamed = await branches.findRenamedBranches(async (among) => {
+        const named = await Promise.all(branchFacts.map((facts) => facts.listBranches(repo, among)))
+        return named.flatMap((some) => [...some])
+      })
+      for (const [from, { to, at }] of renamed) {
         // The name was free then, and a later branch may have had it, and be deleted by now.
         const isOfLaterBranch = db
           .listWorktrees(repo.id)

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { chunk } from '#common/collections/iterators.ts'
 import { parseJson } from '#common/json/read.ts'
 import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts' // prettier-ignore
@@ -82,6 +82,8 @@ export interface InsightsServiceOptions {
 /** A chat's log gets the last updates of a turn a moment after its end. */
 const turnSettleMs = 1500
 const sessionsPerPause = 20
+/** A start may have years of sessions to count, and a person works meanwhile. After each it rests for so many times as long. */
+const restFactor = 3
 const listingsPerPause = 500
 const tasksPerPause = 200
 const followOpenTurnsMs = 30_000
@@ -203,6 +205,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     while (queue.size > 0 && !closing) {
       const [sessionId, job] = queue.entries().next().value!
       queue.delete(sessionId)
+      const began = performance.now()
       const found = job ?? (await findSession(sessionId))
       if (found) await processSession(found, 'insights session read failed')
       for (const id of store.listOutdated().filter((outdated) => !again.has(outdated))) {
@@ -211,10 +214,10 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       }
       if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
       done += 1
-      if (done % sessionsPerPause === 0 && queue.size > 0) {
-        announce()
-        await yieldToEventLoop()
-      }
+      const isPause = done % sessionsPerPause === 0 && queue.size > 0
+      if (isPause) announce()
+      if (counted.size > 0) await sleep(restFactor * (performance.now() - began), undefined, { ref: false })
+      else if (isPause) await yieldToEventLoop()
     }
   }
 

@@ -1,18 +1,28 @@
 import type { TableContext } from '../table-context.ts'
 
 export interface RenamedBranchStore {
-  /** The names of branches that worktrees, tasks and planned places of the repository keep. */
-  listStoredBranches(repoId: string): string[]
+  /** The names of branches that worktrees, tasks and planned places of the repository keep: all, or those among some. */
+  listStoredBranches(repoId: string, among?: readonly string[]): string[]
   /** Git lists what is checked out now. What is gone, or was only planned, would be looked for under the old name. */
   renameStoredBranch(repoId: string, from: string, to: string): void
 }
 
 export function createRenamedBranchStore({ db, transaction }: TableContext): RenamedBranchStore {
   const plannedFields = ['$.branchName', '$.baseBranch']
-  const select = db.prepare<{ name: string | null }>(`
-    SELECT branch AS name FROM worktrees WHERE repo_id = ?1 UNION SELECT base FROM worktrees WHERE repo_id = ?1
-    UNION SELECT branch FROM task_worktrees WHERE repo_id = ?1
-    ${plannedFields.map((field) => `UNION SELECT json_extract(config, '${field}') FROM task_planned_places WHERE repo_id = ?1`).join('\n')}`)
+  const places = [
+    ['branch', 'worktrees'],
+    ['base', 'worktrees'],
+    ['branch', 'task_worktrees'],
+    ...plannedFields.map((field) => [`json_extract(config, '${field}')`, 'task_planned_places']),
+  ]
+  const select = (condition: (name: string) => string) =>
+    db.prepare<{ name: string }>(
+      places
+        .map(([name, table]) => `SELECT ${name} AS name FROM ${table} WHERE repo_id = ?1 AND ${condition(name!)}`)
+        .join(' UNION '),
+    )
+  const selectAll = select((name) => `${name} IS NOT NULL`)
+  const selectSome = select((name) => `${name} IN (SELECT value FROM json_each(?2))`)
   const updates = [
     'UPDATE worktrees SET base = ?3 WHERE repo_id = ?1 AND base = ?2',
     'UPDATE worktrees SET branch = ?3 WHERE repo_id = ?1 AND branch = ?2 AND gone_at IS NOT NULL',
@@ -24,7 +34,8 @@ export function createRenamedBranchStore({ db, transaction }: TableContext): Ren
   ].map((sql) => db.prepare(sql))
 
   return {
-    listStoredBranches: (repoId) => select.all(repoId).flatMap(({ name }) => name ?? []),
+    listStoredBranches: (repoId, among) =>
+      (among ? selectSome.all(repoId, JSON.stringify(among)) : selectAll.all(repoId)).map(({ name }) => name),
     renameStoredBranch: (...names) => transaction(() => updates.forEach((update) => update.run(...names))),
   }
 }

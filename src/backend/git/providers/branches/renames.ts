@@ -15,12 +15,19 @@ export interface Renaming {
   at: number
 }
 
+/** Those that somebody wants to know of. `among`: the only ones that can have been renamed. */
+export type WantedBranches = (among?: readonly string[]) => Promise<Iterable<string>>
+
 export interface BranchRenames {
   /**
    * What branches that are gone are called now. Git's own log tells, whoever renamed them; a branch that is there, or was
    * deleted, is left out. Raises git's failure.
    */
-  findRenamedBranches(repoPath: string, names: Iterable<string>, signal?: AbortSignal): Promise<Map<string, Renaming>>
+  findRenamedBranches(
+    repoPath: string,
+    names: readonly string[] | WantedBranches,
+    signal?: AbortSignal,
+  ): Promise<Map<string, Renaming>>
   /** The branches that Orvane's keys in the repository are about, or name. */
   listBranchesWithKeys(repoPath: string): Promise<Set<string>>
   /** Takes those keys along to the branch's new name. */
@@ -50,9 +57,10 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
   /** Whoever renames a branch moves its keys, and so does whoever hears of it. */
   const moves = createKeyedQueue()
 
+  const usesTables = async (gitDir: string) => (await readFileStamp(`${gitDir}/reftable/tables.list`)) !== undefined
+
   async function readEarlierNames(repoPath: string, gitDir: string, branch: string): Promise<EarlierName[]> {
-    const usesTables = (await readFileStamp(`${gitDir}/reftable/tables.list`)) !== undefined
-    const log = usesTables
+    const log = (await usesTables(gitDir))
       ? (await provider.refs.getReflogEntries(repoPath, headsPrefix + branch, { grep: '^Branch: renamed ' }))
           .map(({ message }) => `\t${message}`)
           .join('\n')
@@ -112,14 +120,18 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
   return {
     async findRenamedBranches(repoPath, names, signal) {
       const refs = await provider.refs.getRefs(repoPath, signal)
-      const gone = new Set([...names].filter((name) => getRef(refs, headsPrefix + name) === undefined))
-      if (gone.size === 0 || refs.length === 0) return new Map()
-      const logs = await readLogs(repoPath, refs)
-      return new Map(
-        [...logs].flatMap(([to, { earlierNames }]) =>
-          earlierNames.flatMap(({ name, until: at }) => (gone.has(name) ? [[name, { to, at }] as const] : [])),
-        ),
+      const isGone = (name: string) => getRef(refs, headsPrefix + name) === undefined
+      const gitDir = commonGitDirOf(await provider.config.getGitDir(repoPath))
+      // To read the logs in tables, git runs once for each branch.
+      const isAskedFirst = typeof names !== 'function' || (await usesTables(gitDir))
+      const asked = isAskedFirst ? [...(typeof names === 'function' ? await names() : names)].filter(isGone) : undefined
+      if (asked?.length === 0 || refs.length === 0) return new Map()
+      const renamings = [...(await readLogs(repoPath, refs))].flatMap(([to, { earlierNames }]) =>
+        earlierNames.flatMap(({ name, until: at }) => (isGone(name) ? [[name, { to, at }] as const] : [])),
       )
+      if (renamings.length === 0) return new Map()
+      const wanted = new Set(asked ?? (await (names as WantedBranches)(renamings.map(([name]) => name))))
+      return new Map(renamings.filter(([name]) => wanted.has(name)))
     },
 
     async listBranchesWithKeys(repoPath) {

@@ -57,11 +57,15 @@ export function openInsightsDatabase(path: string): InsightsDatabase {
   }
 }
 
-/** A file from before gives its free pages back in steps only after it was written anew once. */
+/**
+ * A file from before gives its free pages back in steps only after it was written anew once. The start waits for that, so it
+ * must be worth it.
+ */
 function releaseSpaceInSteps(db: SqliteConnection): void {
   try {
-    const { auto_vacuum: mode } = db.prepare<{ auto_vacuum: number }>('PRAGMA auto_vacuum').get()!
-    if (mode !== incrementalVacuum) db.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
+    const read = (name: string) => Number(Object.values(db.prepare(`PRAGMA ${name}`).get()!)[0])
+    const isWorthIt = read('freelist_count') > read('page_count') / 4
+    if (read('auto_vacuum') !== incrementalVacuum && isWorthIt) db.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
   } catch {
     // A full disk, for one. The file works without it, and the next start tries again.
   }

@@ -248,7 +248,7 @@ test('a prefix that is seen with more than fifty words takes arguments', () => {
   expect(column("SELECT count(*) FROM command_vocab_counts WHERE prefix = 'cat'")).toEqual([0])
 })
 
-test('an older file is written anew once, to give free pages back in steps', () => {
+test('an older file is written anew once much of it is free, and gives free pages back in steps from then on', () => {
   using folder = temporaryFolder()
   const path = join(folder.path, 'insights.db')
   const older = openSqliteConnection(path)
@@ -268,5 +268,6 @@ test('an older file is written anew once, to give free pages back in steps', () 
     database.close()
     return { steps, ...free, ...kept }
   }
+  expect(openAndCount().steps).toBe(1)
   expect(openAndCount()).toEqual({ steps: expect.toSatisfy((steps: number) => steps > 2), freelist_count: 0, id: 1 })
 })
