@@ -46,7 +46,7 @@ const { background, resume } = first
 const claim = await shell.app
   .claimInstance((argv) => commands.take(argv))
   .catch(async (err: unknown) => (await import('./start/refuse-start.ts')).refuseStart(err, { shell, background }))
-if (claim !== true) {
+if (claim.is !== 'ours') {
   if (claim.said) console.log(claim.said)
   else if (!first.command)
     console.log('Orvane is already running; its window comes to the front. Quit it first to start a newer version.')

@@ -9,15 +9,15 @@ test('a start that meets an instance in its last moments takes its place', async
   const program = `
     import { claimInstance } from ${JSON.stringify(new URL('single-instance.ts', import.meta.url).href)}
     const refuse = () => (console.log('asked'), 'ending')
-    console.log(await claimInstance(${JSON.stringify(folder.path)}, { argv: [], cwd: '/' }, refuse))
+    console.log((await claimInstance(${JSON.stringify(folder.path)}, { argv: [], cwd: '/' }, refuse)).is)
     process.stdin.once('data', () => process.exit())`
   const ending = spawn(process.execPath, ['--input-type=module', '--eval', program], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
-  expect(String(await once(ending.stdout, 'data'))).toBe('true\n')
+  expect(String(await once(ending.stdout, 'data'))).toBe('ours\n')
 
   const next = claimInstance(folder.path, { argv: [], cwd: '/' }, () => undefined)
   expect(String(await once(ending.stdout, 'data'))).toContain('asked')
   ending.stdin.write('\n')
-  expect(await next).toBe(true)
+  expect(await next).toEqual({ is: 'ours' })
 })

@@ -32,11 +32,11 @@ interface CommandLine {
  */
 export type SecondStart = (argv: string[], cwd: string) => Promise<unknown> | 'ending' | { say: string } | undefined
 
-/** True for the only instance of its folder. Otherwise the owner has taken over our command line, and may have said something. */
-export type InstanceClaim = true | { said: string }
+/** Either we own the folder, or its owner has taken over our command line, and may have said something. */
+export type InstanceClaim = { is: 'ours' } | { is: 'handed over'; said: string }
 
 /**
- * Whoever gets true owns the folder until the process ends. A lock decides, since an address may outlive its instance.
+ * Whoever gets the folder owns it until the process ends. A lock decides, since an address may outlive its instance.
  *
  * Throws `DataFolderError` when the folder can't be written, or its owner doesn't answer.
  */
@@ -61,11 +61,11 @@ async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart:
       rmSync(addressFile, { force: true })
       const server = await listenForStarts(addressFile, onSecondStart)
       server.once('close', lock.release)
-      return true
+      return { is: 'ours' }
     }
     const answer = await handOver(addressFile, ours)
-    if (typeof answer === 'object') return answer
-    if (answer === 'ending') giveUpAt = Date.now() + handOverMs
+    if (answer.is === 'handed over') return answer
+    if (answer.is === 'ending') giveUpAt = Date.now() + handOverMs
   }
   throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
 }
@@ -82,7 +82,7 @@ export const sendToInstance = async (
   args: readonly string[],
   { outcome }: { outcome?: AbortSignal } = {},
 ): Promise<boolean> =>
-  typeof (await handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)) === 'object'
+  (await handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)).is === 'handed over'
 
 const addressFileOf = (folder: string) => join(folder, 'instance.json')
 
@@ -131,7 +131,7 @@ async function handOver(
   addressFile: string,
   ours: CommandLine,
   outcome?: AbortSignal,
-): Promise<{ said: string } | 'ending' | 'unanswered'> {
+): Promise<{ is: 'handed over'; said: string } | { is: 'ending' | 'unanswered' }> {
   try {
     const { port, secret } = JSON.parse(readFileSync(addressFile, 'utf8')) as { port: number; secret: string }
     const answer = await fetch(`http://127.0.0.1:${port}/${secret}${outcome ? outcomePath : ''}`, {
@@ -139,10 +139,10 @@ async function handOver(
       body: JSON.stringify(ours),
       signal: outcome ?? AbortSignal.timeout(answerMs),
     })
-    if (answer.status === endingStatus) return 'ending'
-    return answer.ok ? { said: await answer.text() } : 'unanswered'
+    if (answer.status === endingStatus) return { is: 'ending' }
+    return answer.ok ? { is: 'handed over', said: await answer.text() } : { is: 'unanswered' }
   } catch {
     // It is just starting or has ended: the next try tells.
-    return 'unanswered'
+    return { is: 'unanswered' }
   }
 }

@@ -72,7 +72,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
     const dataFolder = join(profiles.root, work.id)
     mkdirSync(windowListFolder(dataFolder), { recursive: true })
     await profiles.update((state) => ({ ...state, profiles: [work] }))
-    expect(await claimInstance(dataFolder, { argv: [], cwd: '/' }, () => {})).toBe(true)
+    expect(await claimInstance(dataFolder, { argv: [], cwd: '/' }, () => {})).toEqual({ is: 'ours' })
 
     const listed = async () => {
       const { items = [] } = (await panel.readMenu()).find(({ label }) => label === 'Work (running)') ?? {}

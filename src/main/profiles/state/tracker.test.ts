@@ -30,7 +30,7 @@ test('an instance hears of changes by others once, and of profiles that start', 
   mkdirSync(join(dataFolder, 'shown'), { recursive: true })
   await other.update((state) => ({ ...state, profiles: [{ ...work, tint: true }] }))
   await expect.poll(() => seen.length).toBe(2)
-  expect(await claimInstance(dataFolder, { argv: [], cwd: '/' }, () => {})).toBe(true)
+  expect(await claimInstance(dataFolder, { argv: [], cwd: '/' }, () => {})).toEqual({ is: 'ours' })
   writeWindowList(dataFolder, { windows: [{ id: 3, label: 'Tests' }], lastFocused: 3, focusedAt: 9 })
   await expect.poll(() => seen.at(-1)?.running).toEqual([work.id])
   expect(createProfiles({ dataDir: dataFolder, logger })).toMatchObject({ current: work.id, coordinator: null })

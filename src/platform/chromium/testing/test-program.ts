@@ -16,7 +16,7 @@ const shell = createChromiumShell({
 const claim = await shell.app.claimInstance((argv, cwd) => {
   tell('second start', { argv: argv.slice(2), cwd })
 })
-if (claim !== true) {
+if (claim.is !== 'ours') {
   tell('handed over')
   process.exit()
 }
