@@ -1,6 +1,7 @@
 import { isRecord, textOf } from '#common/json/read.ts'
 import type { ConnectionType } from '#common/remote/connection-kinds.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 
 export interface FailurePresentation {
   headline: string
@@ -51,6 +52,9 @@ export const isGivenUp = (failure: unknown): boolean =>
 const isMissingDistribution = (text: string): boolean =>
   /no distribution with the supplied name|WSL_E_DISTRO_NOT_FOUND/i.test(text)
 
+/** Windows has no program through which Orvane could answer the questions of SSH. */
+export const canAnswerSsh = (): boolean => !isWindowsPlatform()
+
 /** What to say of a connect that failed, and what to do about it where that is known. */
 export function presentConnectFailure({ type, name }: FailedConnection, failure: unknown, t: Translator) {
   const message = textOfFailure(failure).trim()
@@ -67,7 +71,10 @@ export function presentConnectFailure({ type, name }: FailedConnection, failure:
   if (/^(?:The|Orvane|Nothing) /.test(message)) return present({ detail: message })
   if (isSshNetworkFailure(message)) return present({ detail: t('remote.connect.unreachable'), diagnostic: message })
   if (/permission denied \(|too many authentication failures/i.test(message))
-    return present({ detail: t('remote.connect.refused'), diagnostic: message })
+    return present({
+      detail: t(canAnswerSsh() ? 'remote.connect.refused' : 'remote.connect.refusedFromWindows'),
+      diagnostic: message,
+    })
   return present({ detail: message })
 }
 

@@ -3,7 +3,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { unknownRemains } from '#common/remote/cleanup-report.ts'
 import { cleanupReportToast } from './cleanup-report-toast.ts'
-import { isGivenUp, isSshNetworkFailure, sshPromptFailureMessage } from './connect-failures.ts'
+import { isGivenUp, isSshNetworkFailure, presentConnectFailure, sshPromptFailureMessage } from './connect-failures.ts'
 import { deriveWindowConnectState, type ConnectRequestRecord } from './connect-state.ts'
 import { createNoticedValue } from './noticed-value.ts'
 import { toProgressRecord } from './window-values.ts'
@@ -25,6 +25,15 @@ test('the first code that a text holds names the question that was not answered'
   expect(sshPromptFailureMessage('SSH_AUTH_NEEDED after SSH_PASSWORD_CHANGE', 'Attic', t)).toMatch(/^Attic wants a new/)
   expect(sshPromptFailureMessage('SSH_AUTH_NEEDED: no password', undefined, t)).toMatch(/^This machine asks/)
   expect(sshPromptFailureMessage('Connection refused', 'Attic', t)).toBeNull()
+})
+
+test.each([
+  ['Linux', 'no password'],
+  ['Win32', 'ssh-add'],
+])('on %s, who is refused hears what Orvane can do there', (platform, advice) => {
+  using _platform = vi.spyOn(navigator, 'platform', 'get').mockReturnValue(platform)
+  const { detail } = presentConnectFailure(attic, 'me@attic: Permission denied (publickey,password).', t)
+  expect(detail).toContain(advice)
 })
 
 const request = (of: Partial<ConnectRequestRecord>): ConnectRequestRecord => ({

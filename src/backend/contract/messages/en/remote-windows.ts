@@ -8,6 +8,8 @@ export const remoteWindows = {
   'remote.connect.failed': 'Unable to connect to {name}',
   'remote.connect.refused':
     'It accepted none of your keys, and no password. Check the user name and the key in the settings of this host.',
+  'remote.connect.refusedFromWindows':
+    'It accepted none of your keys. On Windows, Orvane can’t hand a password or the phrase of a key to SSH: run “ssh-add” in a terminal, so that your SSH agent holds a key that this host knows.',
   'remote.connect.unreachable':
     'It does not answer. Check that it is switched on, and that its address and port are right.',
   'remote.connect.wslMissing': 'There is no WSL distribution {distro} on this computer any more.',

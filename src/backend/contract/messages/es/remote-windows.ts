@@ -8,6 +8,8 @@ export const remoteWindows: TranslationOf<typeof english> = {
   'remote.connect.failed': 'No se pudo conectar con {name}',
   'remote.connect.refused':
     'No aceptó ninguna de tus claves ni contraseña. Comprueba el usuario y la clave en los ajustes de este equipo.',
+  'remote.connect.refusedFromWindows':
+    'No aceptó ninguna de tus claves. En Windows, Orvane no puede pasar a SSH una contraseña ni la frase de una clave: ejecuta «ssh-add» en un terminal para que tu agente de SSH tenga una clave que este equipo conozca.',
   'remote.connect.unreachable':
     'No responde. Comprueba que está encendido y que su dirección y su puerto son correctos.',
   'remote.connect.wslMissing': 'La distribución de WSL {distro} ya no existe en este equipo.',

@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { canAnswerSsh } from '#ui/remote/data/connect-failures.ts'
 import type { CleanupGating } from './cleanup-gating.ts'
 
 type Gates = Pick<CleanupGating, 'remoteCleanupProbing' | 'remoteCleanupBlocked' | 'remoteCleanupGated'>
@@ -14,7 +15,9 @@ export function CleanupGateNotices({ remoteCleanupProbing, remoteCleanupBlocked,
   if (!gate) return null
   return (
     <NoticeCard tone="warning" icon={TriangleAlert} title={t(`remote.cleanup.${gate}Title`)}>
-      <p>{t(`remote.cleanup.${gate}Body`)}</p>
+      <p>
+        {t(gate === 'gated' && !canAnswerSsh() ? 'remote.connect.refusedFromWindows' : `remote.cleanup.${gate}Body`)}
+      </p>
     </NoticeCard>
   )
 }

@@ -19,6 +19,7 @@ import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRemoveConnectionWithCleanup } from '#ui/remote/data/actions.ts'
 import { describeCleanupFailures, describeRemains } from '#ui/remote/data/cleanup-report-toast.ts'
+import { canAnswerSsh } from '#ui/remote/data/connect-failures.ts'
 import { useAuthorizedKeysCleanupPreview, useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
 import { describeAddress } from '../hosts/describe-host.ts'
 import styles from '../remote-settings.module.css'
@@ -123,7 +124,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
         <fieldset>
           <legend>{t('remote.cleanup.onHost', { name })}</legend>
           <CleanupGateNotices {...gating} />
-          {isSsh && gating.sshAuthFailed && (
+          {isSsh && gating.sshAuthFailed && canAnswerSsh() && (
             <Field label={t('remote.cleanup.password')} htmlFor={passwordId}>
               <form
                 className={styles.withButton}

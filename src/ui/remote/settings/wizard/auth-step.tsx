@@ -1,15 +1,14 @@
 import { useId } from 'react'
-import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { canAnswerSsh } from '#ui/remote/data/connect-failures.ts'
 import { KeyFileChoice } from '../host/key-file-choice.tsx'
 import type { HostAuth, HostAuthMode } from './wizard-state.ts'
 
-/** On Windows nobody can answer the questions of SSH, so that a password would never reach the host. */
 const modes = (['system', 'key', 'password'] as const satisfies readonly HostAuthMode[]).filter(
-  (mode) => mode !== 'password' || !isWindowsPlatform(),
+  (mode) => mode !== 'password' || canAnswerSsh(),
 )
 
 interface AuthFieldsProps {

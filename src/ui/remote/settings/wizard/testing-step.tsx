@@ -3,7 +3,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTestSshConnection } from '#ui/remote/data/actions.ts'
-import { presentConnectFailure, type FailurePresentation } from '#ui/remote/data/connect-failures.ts'
+import { canAnswerSsh, presentConnectFailure, type FailurePresentation } from '#ui/remote/data/connect-failures.ts'
 import { isSshAuthFailure } from '../removal/cleanup-gating.ts'
 import { toConnectionConfig, type HostAuth, type HostForm } from './wizard-state.ts'
 
@@ -29,9 +29,10 @@ export function WizardTestingStep({ attempt, onSuccess, onFailure, ...host }: Wi
     const present = (failure: unknown): FailurePresentation => {
       const said = errorMessage(failure)
       if (!isSshAuthFailure(said)) return presentConnectFailure(config, failure, t)
+      const refusedKey = canAnswerSsh() ? 'remote.wizard.refusedKey' : 'remote.connect.refusedFromWindows'
       return {
         headline: t('remote.wizard.refused', { host: config.name }),
-        detail: t(password ? 'remote.wizard.refusedPassword' : 'remote.wizard.refusedKey'),
+        detail: t(password ? 'remote.wizard.refusedPassword' : refusedKey),
         diagnostic: said,
       }
     }
