@@ -1,3 +1,4 @@
+import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { pinnedNode, root } from '../setup/packages.js'
 
 /** The system for which something is built. */
@@ -16,6 +17,8 @@ export const ownTarget: BuildTarget = {
   node: pinnedNode,
   packagesRoot: root,
 }
+
+export const platformKeyOf = ({ platform, arch }: BuildTarget): PlatformKey => `${platform}-${arch}` as PlatformKey
 
 export const programName = (name: string, { platform }: Pick<BuildTarget, 'platform'> = ownTarget): string =>
   platform === 'win32' ? `${name}.exe` : name

@@ -6,15 +6,15 @@ import { bridgeSources } from '#backend/agents/launch/bridge-bundles.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import { readSignedFeed, signFeed, systemName, type Feed } from '#platform/updater/feed.ts'
-import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { currentLinkName, releaseFileName, versionsFolderName } from '#platform/updater/release.ts'
 import { withLock } from '../setup/lock.js'
 import { layersLock, pinnedNode } from '../setup/packages.js'
+import { ownTarget, type BuildTarget } from './build-target.ts'
 import { prepareTarget } from './foreign-target.ts'
-import { packHostLayers } from './host-layers.ts'
 import { buildOrbiterRuntime } from './orbiter-runtime.ts'
 import { copyPackages, outsidePackages } from './outside-packages.ts'
 import { dist } from './prepare.ts'
+import { addServers } from './server-parts.ts'
 
 export interface PackOptions {
   version: string
@@ -64,8 +64,8 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
   }
   const bridgeModules = bridges.map(({ module }) => module).filter((module) => !module.startsWith('file:'))
   copyPackages([...outsidePackages, ...bridgeModules], own)
-  await withLock(layersLock, () => packServers(join(own, packedLayersFolder)))
   writeFileSync(join(own, 'package.json'), '{"type":"module"}\n')
+  await withLock(layersLock, async () => addServers(own, dist, await prepareHostTargets()))
   writeFileSync(join(own, releaseFileName), `${JSON.stringify(facts, null, 2)}\n`)
   if (isWindows) {
     writeFileSync(join(root, 'orvane.cmd'), windowsLauncher(facts.version))
@@ -80,12 +80,10 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
 /** Whatever a desktop runs, the machines that it reaches mostly run Linux. */
 const hostSystems = ['linux-x64', 'linux-arm64'] as const
 
-/** What this Orvane installs on other machines. */
-async function packServers(folder: string): Promise<void> {
-  await packHostLayers({ build: dist, folder })
-  for (const key of hostSystems) {
-    if (key !== systemName) await packHostLayers({ build: dist, folder, target: await prepareTarget(key) })
-  }
+async function prepareHostTargets(): Promise<BuildTarget[]> {
+  const targets = [ownTarget]
+  for (const key of hostSystems) if (key !== systemName) targets.push(await prepareTarget(key))
+  return targets
 }
 
 const launcher = `#!/bin/sh

@@ -1,29 +1,22 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
-import { generateKeyPairSync } from 'node:crypto'
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
-  cpSync,
   createReadStream,
-  existsSync,
   mkdirSync,
   readFileSync,
   readlinkSync,
-  rmSync,
   statfsSync,
   statSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
 import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
 import type { UpdateStatus } from '#contract/desktop-channels/updates.ts'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
-import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
@@ -32,43 +25,12 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { startSshHost } from '#test/kit/ssh-host.ts'
+import { packVersions } from './release/pack-versions.ts'
+import { addAndRemove } from './release/slow-host.ts'
 import type { Peer } from './run.ts'
 
-const checkout = fileURLToPath(new URL('../../', import.meta.url))
 const patientMs = 120_000
-
-/** Packs the present sources under two versions, from a copy that others don't change meanwhile. */
-function packReleases(folder: string, feed: string, versions: readonly string[]): void {
-  const copy = join(folder, 'sources')
-  const key = join(folder, 'key.pem')
-  writeFileSync(key, generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }))
-  const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '-z'], {
-    cwd: checkout,
-    encoding: 'utf8',
-  })
-  for (const file of files.split('\0').filter((name) => name && existsSync(join(checkout, name)))) {
-    mkdirSync(dirname(join(copy, file)), { recursive: true })
-    cpSync(join(checkout, file), join(copy, file))
-  }
-  symlinkSync(join(checkout, 'node_modules'), join(copy, 'node_modules'))
-  // Other systems' packages come from a registry, which takes minutes.
-  const targets = join(checkout, '.cache/targets')
-  mkdirSync(targets, { recursive: true })
-  mkdirSync(join(copy, '.cache'))
-  symlinkSync(targets, join(copy, '.cache/targets'))
-  const facts = JSON.parse(readFileSync(join(copy, 'package.json'), 'utf8')) as object
-  for (const version of versions) {
-    writeFileSync(join(copy, 'package.json'), JSON.stringify({ ...facts, version }))
-    const env = { ...process.env, ORVANE_RELEASE_KEY: key, ORVANE_UPDATE_FEED_URL: feed }
-    const { status } = spawnSync(process.execPath, ['scripts/run.js', 'release', join(folder, version)], {
-      cwd: copy,
-      env,
-      stdio: 'inherit',
-    })
-    assert.equal(status, 0)
-  }
-  rmSync(copy, { recursive: true })
-}
 
 /** The first page of the instance that uses a data folder. */
 async function findPage(dataDir: string): Promise<Page> {
@@ -92,23 +54,29 @@ async function findPage(dataDir: string): Promise<Page> {
 const evaluate = <Answer>(page: Page, member: string, ...args: unknown[]) =>
   page.evaluate(`${member}(...${JSON.stringify(args)})`) as Promise<Answer>
 
-async function updateDuringToolCall(): Promise<void> {
+async function useRelease(): Promise<void> {
   using folder = temporaryFolder()
+  await using host = await startSshHost()
   const port = await findFreePort()
-  const [before, after] = ['0.9.1', '0.9.2'] as const
-  packReleases(folder.path, `http://127.0.0.1:${port}/feed.json`, [before, after])
+  const [earlier, before, after] = ['0.9.0', '0.9.1', '0.9.2'] as const
+  packVersions(folder.path, `http://127.0.0.1:${port}/feed.json`, {
+    [earlier]: 'earlier',
+    [before]: 'present',
+    [after]: 'present',
+  })
+  let newest: string = before
   /** Where downloads have begun. */
   const starts: number[] = []
   const maker = createServer(({ url, headers }, response) => {
-    const path = join(folder.path, after, url!)
+    const path = join(folder.path, newest, url!)
     if (!url!.endsWith('.gz')) return void createReadStream(path).pipe(response)
     const start = Number(/^bytes=(\d+)-$/.exec(headers.range ?? '')?.[1] ?? 0)
     const { size } = statSync(path)
     starts.push(start)
     const range = { 'content-range': `bytes ${start}-${size - 1}/${size}` }
     response.writeHead(start > 0 ? 206 : 200, { 'content-length': size - start, ...(start > 0 && range) })
-    // The first connection breaks off in the middle.
-    const end = starts.length === 1 ? Math.floor(size / 2) : size
+    // The first connection for the last version breaks off in the middle.
+    const end = newest === after && starts.length === 1 ? Math.floor(size / 2) : size
     createReadStream(path, { start, end: end - 1 })
       .on('end', () => (end < size ? response.destroy() : response.end()))
       .pipe(response, { end: false })
@@ -119,26 +87,37 @@ async function updateDuringToolCall(): Promise<void> {
   mkdirSync(apps)
   // A disk of its own, which has room for one version until it grows.
   const hasOwnDisk = process.getuid?.() === 0
-  if (hasOwnDisk) execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=2g', 'tmpfs', apps])
+  if (hasOwnDisk) execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=4g', 'tmpfs', apps])
   using _disk = {
     [Symbol.dispose]() {
       if (hasOwnDisk) execFileSync('umount', ['--lazy', apps])
     },
   }
-  execFileSync('tar', ['-xzf', join(folder.path, before, `orvane-${before}-linux-x64.tar.gz`), '-C', apps])
+  execFileSync('tar', ['-xzf', join(folder.path, earlier, `orvane-${earlier}-linux-x64.tar.gz`), '-C', apps])
   const root = join(apps, 'orvane')
-  for (const key of ['linux-x64', 'linux-arm64']) {
-    const manifest = `orvane-server-${before}-${key}.manifest.json`
-    assert(existsSync(join(root, 'current', packedLayersFolder, manifest)), manifest)
-  }
-  console.log('  a release brings the servers for hosts with Linux')
   const browserFile = join(folder.path, 'browser')
   writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
   chmodSync(browserFile, 0o755)
+  const waitForVersion = async (version: string, ...dataDirs: string[]) => {
+    await waitUntil(() => readlinkSync(join(root, 'current')).endsWith(version), {
+      what: version,
+      timeoutMs: patientMs,
+    })
+    for (const dir of dataDirs) {
+      const isUpdated = async () => {
+        const programs = (await readProcessTable()).filter(
+          ({ args }) => args.includes('app/main.js') && args.includes(`--user-data-dir=${dir}`),
+        )
+        return programs.some(({ pid }) => readlinkSync(`/proc/${pid}/exe`).includes(`/${version}/`))
+      }
+      await waitUntil(isUpdated, { what: `${version} on ${dir}`, timeoutMs: patientMs })
+    }
+  }
   const closeScreen = await openTestScreen()
   try {
     // A person's machine: nothing of the checkout, and no Node.js, is on the path.
     const kept = ['DISPLAY', 'DBUS_SESSION_BUS_ADDRESS', 'XDG_RUNTIME_DIR']
+    const { LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP } = host.clientEnv
     const noEnv = Object.fromEntries(Object.keys(process.env).map((name) => [name, undefined]))
     const env = Object.fromEntries(kept.map((name) => [name, process.env[name]]))
     await using _program = await startProgram({
@@ -148,14 +127,31 @@ async function updateDuringToolCall(): Promise<void> {
       env: {
         ...noEnv,
         ...env,
+        // For ssh, which looks there for the person's home.
+        LD_PRELOAD,
+        NSS_WRAPPER_PASSWD,
+        NSS_WRAPPER_GROUP,
         HOME: folder.path,
         PATH: '/usr/bin:/bin',
         ORVANE_BROWSER: browserFile,
         ORVANE_AGENTS: 'none',
       },
     })
-    const page = await findPage(dataDir)
+    const first = await findPage(dataDir)
     console.log('  a release starts in a window, from any folder')
+    const draft = 'What was written before all updates'
+    await evaluate(first, '__ipc.invoke', 'app.setSetting', 'test.earlier', draft)
+    await new Promise<void>((resolve) => maker.listen(port, '127.0.0.1', resolve))
+    await evaluate(first, '__native.updater.check')
+    const isReady = async () => (await evaluate<UpdateStatus>(first, '__native.updater.getStatus')).downloaded
+    await waitUntil(isReady, { what: 'the first update', timeoutMs: patientMs })
+    // Its page goes before it can answer.
+    await evaluate(first, '__native.updater.install').catch(() => {})
+    await waitForVersion(before, dataDir)
+    const page = await findPage(dataDir)
+    const settings = await evaluate<{ key: string; value: string }[]>(page, '__ipc.invoke', 'app.getSettings')
+    assert(settings.some(({ value }) => value === draft))
+    console.log('  an earlier version updates itself to the present one')
 
     const work = await evaluate<ProfileRecord>(page, '__native.profiles.create', {
       name: 'Work',
@@ -191,11 +187,12 @@ async function updateDuringToolCall(): Promise<void> {
     })) as { sessionId: string }
     const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
-    await new Promise<void>((resolve) => maker.listen(port, '127.0.0.1', resolve))
+    starts.length = 0
     const resize = (bytes: number) => execFileSync('mount', ['-o', `remount,size=${bytes}`, apps])
     if (hasOwnDisk) {
       const { blocks, bfree, bsize } = statfsSync(apps)
       resize((blocks - bfree) * bsize + 50e6)
+      newest = after
       await evaluate(page, '__native.updater.check')
       const sentence = page.getByText(/The update needs \d+ MB more of free space in /).first()
       console.log(`  on a full disk it says: ${await sentence.innerText({ timeout: patientMs })}`)
@@ -203,6 +200,7 @@ async function updateDuringToolCall(): Promise<void> {
       assert.deepEqual({ downloaded, download }, { downloaded: false, download: null })
       resize(4e9)
     }
+    newest = after
     assert.deepEqual(await evaluate(page, '__native.updater.check'), { outcome: 'update-found' })
     const restart = page.getByRole('button', { name: 'Restart to update' })
     await restart.click({ timeout: patientMs })
@@ -214,12 +212,7 @@ async function updateDuringToolCall(): Promise<void> {
     console.log(`  it asks: ${(await question.innerText()).replaceAll('\n', ' ')}`)
     await question.getByRole('button').last().click()
 
-    await waitUntil(() => readlinkSync(join(root, 'current')).endsWith(after), { what: 'the new version' })
-    for (const dir of [dataDir, workDir]) {
-      const isUpdated = async () =>
-        (await readProcessTable()).some(({ args }) => args.includes('current/app/main.js') && args.includes(dir))
-      await waitUntil(isUpdated, { what: `the new version on ${dir}`, timeoutMs: patientMs })
-    }
+    await waitForVersion(after, dataDir, workDir)
     const [updated] = await Promise.all([findPage(dataDir), findPage(workDir)])
     const { restart: phase } = await evaluate<UpdateStatus>(updated, '__native.updater.getStatus')
     assert.equal(phase.phase, 'idle')
@@ -231,6 +224,7 @@ async function updateDuringToolCall(): Promise<void> {
     await updated.getByText('After the update: {"total":0}').waitFor({ timeout: patientMs })
     assert(await isProcessAlive(pid))
     console.log('  and the agent worked on through it')
+    await addAndRemove(updated, host)
   } finally {
     maker.closeAllConnections()
     maker.close()
@@ -240,6 +234,6 @@ async function updateDuringToolCall(): Promise<void> {
 }
 
 export default {
-  what: 'a packed release runs anywhere, and updates itself while an agent works and a second profile is open',
-  run: updateDuringToolCall,
+  what: 'a packed release runs anywhere, updates itself while an agent works, and serves other machines',
+  run: useRelease,
 } satisfies Peer

@@ -82,7 +82,7 @@ interface Found extends KnownPackage, FeedPackage {}
 /** Progress more often than this helps nobody. */
 const progressMs = 200
 /** Of what is unpacked. Its true size is known once the package is there. */
-const unpackedPerByte = 2
+const unpackedPerByte = 2.5
 
 export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {
   const events = new Events<UpdaterEvents>()

@@ -142,7 +142,7 @@ test.skipIf(skipReason)(
         buildId: null,
         userDataPath: join(folder.path, 'user'),
         download: downloadWithFetch,
-        packLayers: null,
+        packLayers: async () => {},
       })
       const desktop = openDesktop({ version, layers }, { source, hasMaster })
       onTestFinished(() => desktop.dispose())

@@ -33,7 +33,7 @@ const indexSchema = z.object({
   adapters: z.record(z.string(), z.object({ runtime: runtimeRef })),
   terminal: runtimeRef.optional(),
   nodeRuntime: runtimeRef,
-  packed: z.record(z.string(), z.object({ encoding: z.literal('br'), source: path })).optional(),
+  packed: z.record(z.string(), z.object({ encoding: z.enum(['br', 'node']), source: path })).optional(),
 })
 
 export type RuntimeRef = z.infer<typeof runtimeRef>

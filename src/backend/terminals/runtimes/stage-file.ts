@@ -4,6 +4,7 @@ import { chmod, copyFile, mkdir, open, type FileHandle } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createBrotliDecompress } from 'node:zlib'
+import { unpackFile } from '#backend/foundation/files/packed-file.ts'
 import { requireEntryPath } from './entry-path.ts'
 import { RuntimeSourceMismatchError } from './errors.ts'
 import { openRegularFile, requireRealFolders } from './files.ts'
@@ -15,6 +16,7 @@ const inflateLimitBytes = 1024 * 1024 * 1024
 
 /** A file that the application brings compressed. */
 export interface PackedSource {
+  /** `br` is Brotli. `node` was made by `packFile`, and resembles the Node.js that runs us. */
   encoding: string
   source: string
 }
@@ -50,6 +52,7 @@ export async function stageFile(options: StageFileOptions): Promise<void> {
     const write = (content: AsyncIterable<Buffer>) => writeEntry(destination, entry, content)
     if (!packedSource) return await pipeline(chunks, write)
     const limit = (content: AsyncIterable<Buffer>) => limitBytes(content, maxInflatedBytes, path)
+    if (packedSource.encoding === 'node') return await pipeline(unpackFile(file, process.execPath), limit, write)
     await pipeline(chunks, createBrotliDecompress({ chunkSize: chunkBytes }), limit, write)
   } finally {
     await file.close()
@@ -57,7 +60,7 @@ export async function stageFile(options: StageFileOptions): Promise<void> {
 }
 
 function packedPath(path: string, { encoding, source }: PackedSource): string {
-  if (encoding !== 'br') throw new Error(`unsupported packed runtime encoding for ${path}`)
+  if (encoding !== 'br' && encoding !== 'node') throw new Error(`unsupported packed runtime encoding for ${path}`)
   return requireEntryPath(source, 0)
 }
 

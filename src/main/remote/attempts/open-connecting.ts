@@ -7,8 +7,9 @@ import { trackForwardBytes } from '#backend/remote/forward/forward-bytes.ts'
 import { storedForwardPorts } from '#backend/remote/forward/forward-ports.ts'
 import { createLoopbackForwards } from '#backend/remote/forward/loopback-forward.ts'
 import type { DaemonStartOptions } from '#backend/remote/install/posix/running-server.ts'
-import { createRemoteServerBuildSource } from '#backend/remote/install/source/build-source.ts'
+import { createRemoteServerBuildSource, layersFolderOf } from '#backend/remote/install/source/build-source.ts'
 import { createLayerPacker } from '#backend/remote/install/source/pack-in-checkout.ts'
+import { createReleasePacker } from '#backend/remote/install/source/release-layers.ts'
 import { waitForRemoteHealth } from '#backend/remote/server-health.ts'
 import { SshHostLinkRegistry } from '#backend/remote/ssh/links/host-links.ts'
 import { createSshFactories, type SshFactoryPorts } from '#backend/remote/ssh/links/ssh-factories.ts'
@@ -57,18 +58,18 @@ export function openConnecting(options: ConnectingOptions) {
     // A line a second for each connection that is in use.
     bytes: isPerfCategoryOn('forwards') ? trackForwardBytes(log.child('forward')) : null,
   })
-  const checkout = release ? null : appPath
+  const places = { appPath, isPackaged: release !== null, userDataPath: dataDir }
   const source = createRemoteServerBuildSource({
-    appPath,
-    isPackaged: release !== null,
+    ...places,
     r2PublicUrl: readMakerServices(process.env).hostLayers,
     channel,
     appVersion: version,
     buildId: readBuildId(),
-    userDataPath: dataDir,
     logger: log,
     download: (address, path, request) => downloadFile(address, path, { ...request, fetch }),
-    packLayers: checkout === null ? null : createLayerPacker({ checkout, build: buildFolder }),
+    packLayers: release
+      ? createReleasePacker({ appPath, folder: layersFolderOf(places), version })
+      : createLayerPacker({ checkout: appPath, build: buildFolder }),
   })
   const delivery = { source, schemaVersion, remoteDirName: () => remoteDirName, start, forwards }
   const forwardKey = (config: Parameters<typeof serverKey>[0]) => `${serverKey(config) ?? ''}|${remoteDirName}`

@@ -1,4 +1,5 @@
 import type { PlatformKey } from '#common/remote/platform-key.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 
 interface FileFacts {
   size: number | undefined
@@ -59,9 +60,11 @@ export function makeTarballUnavailableError(
   const messages = {
     development: `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`,
     // Only a Mac can build that one, see `prepareTarget`.
-    installed: platformKey.startsWith('darwin-')
-      ? 'This host is a Mac, which Orvane can only set up from another Mac with the same kind of processor.'
-      : `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,
+    installed: cause
+      ? `Orvane could not pack its server for ${platformKey}: ${errorMessage(cause)}`
+      : platformKey.startsWith('darwin-')
+        ? 'This host is a Mac, which Orvane can only set up from another Mac with the same kind of processor.'
+        : `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,
     release: `Unable to download the remote-server${version ? ` ${version}` : ''} for ${platformKey}. Check your internet connection.`,
   }
   return new TarballUnavailableError(messages[mode], platformKey, address, cause)

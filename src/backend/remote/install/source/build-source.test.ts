@@ -8,8 +8,9 @@ import { buildLayerPullScript, runRemoteLayerPull } from '../layers/pull.ts'
 import { describeLayers, downloadWithFetch, startLayerStore } from '../testing/layer-store.ts'
 import { packSmallBuild } from '../testing/small-build.ts'
 import { createRemoteServerBuildSource, type BuildSourceOptions } from './build-source.ts'
+import { manifestName } from './pack-layers.ts'
 
-const manifestName = 'orvane-server-1.0.0-linux-x64.manifest.json'
+const linuxManifest = manifestName('1.0.0', 'linux-x64')
 
 function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) {
   const { logger } = createRecordingLogger()
@@ -23,7 +24,7 @@ function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) 
     buildId: 'b1',
     userDataPath: join(appPath, 'user'),
     download: downloadWithFetch,
-    packLayers: null,
+    packLayers: async () => {},
     ...options,
   })
 }
@@ -31,7 +32,7 @@ function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) 
 test('layers come from the store, are kept, and are refused when they are not what was announced', async () => {
   using folder = temporaryFolder()
   const layers = packSmallBuild(folder.path)
-  writeFileSync(join(folder.path, manifestName), describeLayers(layers))
+  writeFileSync(join(folder.path, linuxManifest), describeLayers(layers))
   const { address, state } = await startLayerStore(folder.path)
   const source = openSource(folder.path, { isPackaged: true, r2PublicUrl: address })
 
@@ -47,7 +48,7 @@ test('layers come from the store, are kept, and are refused when they are not wh
   const before = state.asked.length
   await source.ensureLayersDownloaded('linux-x64', await source.resolveLayers('linux-x64'))
   expect(state.asked).toHaveLength(before)
-  expect(state.asked[0]!.path).toBe(`/stable/1.0.0/${manifestName}`)
+  expect(state.asked[0]!.path).toBe(`/stable/1.0.0/${linuxManifest}`)
 
   const [first] = resolved
   const other = { ...first!, sha256: 'f'.repeat(64) }
@@ -69,9 +70,9 @@ test('layers come from the store, are kept, and are refused when they are not wh
   expect(await pull(pulled)).toEqual({ [id]: gzBytes })
   await expect(pull({ ...pulled, sha256: 'f'.repeat(64) })).rejects.toThrow('failed sha256 verification')
 
-  writeFileSync(join(folder.path, 'user/remote-server-cache', manifestName), '')
+  writeFileSync(join(folder.path, 'user/remote-server-cache', linuxManifest), '')
   const unproven = layers.map(({ sha256: _, ...layer }) => layer)
-  writeFileSync(join(folder.path, manifestName), describeLayers(unproven))
+  writeFileSync(join(folder.path, linuxManifest), describeLayers(unproven))
   await expect(source.resolveLayers('linux-x64')).rejects.toMatchObject({
     cause: { message: expect.stringContaining('has no sha256') as string },
   })
@@ -80,11 +81,11 @@ test('layers come from the store, are kept, and are refused when they are not wh
 test('a checkout packs the server when it has none of its own build, and says so when that fails', async () => {
   using folder = temporaryFolder()
   const remote = join(folder.path, 'out/remote')
-  writeFiles(remote, { [manifestName]: describeLayers([], 'older') })
+  writeFiles(remote, { [linuxManifest]: describeLayers([], 'older') })
   const layers = packSmallBuild(remote)
-  const packLayers = vi.fn<NonNullable<BuildSourceOptions['packLayers']>>(async () => {
+  const packLayers = vi.fn<BuildSourceOptions['packLayers']>(async () => {
     await new Promise(setImmediate)
-    writeFileSync(join(remote, manifestName), describeLayers(layers))
+    writeFileSync(join(remote, linuxManifest), describeLayers(layers))
   })
   const source = openSource(folder.path, { packLayers })
   const stages: string[] = []

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, unwatchFile, watchFile } from 'node:fs'
 import { join } from 'node:path'
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -7,6 +8,7 @@ import { makeTarballUnavailableError } from '../layers/layer-errors.ts'
 import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../layers/manifest.ts'
 import type { OnProgress } from '../staged-command.ts'
 import { createLayerStore, type DownloadFile } from './layer-store.ts'
+import { buildIdFileName, manifestName } from './pack-layers.ts'
 
 export interface LayerOptions {
   signal?: AbortSignal
@@ -43,13 +45,21 @@ export interface BuildSourceOptions {
   userDataPath: string
   logger: ScopedLogger
   download: DownloadFile
-  /** Packs this build for the system, into `out/remote`. Null where there are no sources. */
-  packLayers: ((platformKey: PlatformKey, signal: AbortSignal | undefined) => Promise<void>) | null
+  /** Packs this build for the system, into the folder of `layersFolderOf`. Does nothing when it lacks what that takes. */
+  packLayers: (platformKey: PlatformKey) => Promise<void>
   watch?: Pick<typeof import('node:fs'), 'watchFile' | 'unwatchFile'>
 }
 
-/** Below the folder of a checkout or of a release's version. */
+/** Below the folder of a checkout: packed layers. Below that of a release's version: what they are packed from. */
 export const packedLayersFolder = 'out/remote'
+
+/** Where layers wait for a host. A release may lie where only an administrator writes. */
+export const layersFolderOf = ({
+  appPath,
+  isPackaged,
+  userDataPath,
+}: Pick<BuildSourceOptions, 'appPath' | 'isPackaged' | 'userDataPath'>): string =>
+  isPackaged ? join(userDataPath, 'remote-server-cache') : join(appPath, packedLayersFolder)
 
 const watchEveryMs = 5_000
 
@@ -61,12 +71,12 @@ function createStoreSource({
   r2PublicUrl,
   channel,
   appVersion,
-  userDataPath,
   download,
+  ...places
 }: BuildSourceOptions): RemoteServerBuildSource {
   const store = createLayerStore({
     address: `${r2PublicUrl}/${channel}/${appVersion}`,
-    cacheFolder: join(userDataPath, 'remote-server-cache'),
+    cacheFolder: layersFolderOf(places),
     version: appVersion,
     download,
   })
@@ -79,33 +89,33 @@ function createStoreSource({
   }
 }
 
-/** A release brings the layers for its own system and Linux along, and a checkout packs them when a host wants them. */
+/** The layers are packed when a host wants them. */
 function createFolderSource({
-  appPath,
   isPackaged,
   appVersion,
   buildId,
   logger,
   packLayers,
   watch = { watchFile, unwatchFile },
+  ...places
 }: BuildSourceOptions): RemoteServerBuildSource {
-  const folder = join(appPath, packedLayersFolder)
-  const buildIdFile = join(folder, 'build-id.txt')
+  const folder = layersFolderOf({ isPackaged, ...places })
+  const buildIdFile = join(folder, buildIdFileName)
   const packing = new Map<PlatformKey, Promise<void>>()
   const availableBuildId = () =>
     buildId ?? (existsSync(buildIdFile) ? readFileSync(buildIdFile, 'utf8').trim() : appVersion)
 
   const readManifest = (platformKey: PlatformKey) => {
-    const path = join(folder, `orvane-server-${appVersion}-${platformKey}.manifest.json`)
+    const path = join(folder, manifestName(appVersion, platformKey))
     if (!existsSync(path)) return undefined
     const manifest = parseLayerManifest(JSON.parse(readFileSync(path, 'utf8')))
-    return manifest.buildId === availableBuildId() ? manifest : undefined
+    const isWhole = manifest.layers.every(({ file }) => !file || existsSync(join(folder, file)))
+    return isWhole && manifest.buildId === availableBuildId() ? manifest : undefined
   }
 
-  /** Several windows may connect at once. */
-  function pack(platformKey: PlatformKey, signal: AbortSignal | undefined): Promise<void> {
-    const running =
-      packing.get(platformKey) ?? packLayers!(platformKey, signal).finally(() => packing.delete(platformKey))
+  /** Several windows may connect at once. One that gives up ends nothing for the others. */
+  function pack(platformKey: PlatformKey): Promise<void> {
+    const running = packing.get(platformKey) ?? packLayers(platformKey).finally(() => packing.delete(platformKey))
     packing.set(platformKey, running)
     return running
   }
@@ -114,9 +124,9 @@ function createFolderSource({
     async resolveLayers(platformKey, { signal, onProgress } = {}) {
       let manifest = readManifest(platformKey)
       let cause: unknown
-      if (!manifest && packLayers) {
+      if (!manifest) {
         onProgress?.({ stage: 'downloading' })
-        await pack(platformKey, signal).catch((err: unknown) => (cause = err))
+        await rejectOnAbort(pack(platformKey), signal).catch((err: unknown) => (cause = err))
         signal?.throwIfAborted()
         if (!cause) manifest = readManifest(platformKey)
       }

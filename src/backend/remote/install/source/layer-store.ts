@@ -7,6 +7,7 @@ import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { makeTarballUnavailableError } from '../layers/layer-errors.ts'
 import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../layers/manifest.ts'
 import type { LayerOptions } from './build-source.ts'
+import { manifestName } from './pack-layers.ts'
 
 /** Writes what an address answers into a new file. Never asks a server for programs that anybody could change on the way. */
 export type DownloadFile = (
@@ -47,7 +48,7 @@ export function createLayerStore({ address, cacheFolder, version, download }: La
   return {
     addressOf,
     async resolveLayers(platformKey: PlatformKey, { signal, onProgress }: LayerOptions = {}): Promise<ServerLayer[]> {
-      const path = join(cacheFolder, `orvane-server-${version}-${platformKey}.manifest.json`)
+      const path = join(cacheFolder, manifestName(version, platformKey))
       const read = async (file: string) => {
         const layers = presentManifestLayers(parseLayerManifest(JSON.parse(await readFile(file, 'utf8'))), cacheFolder)
         // They run as programs, on somebody's machine.

@@ -7,8 +7,8 @@ const packLimitMs = 15 * 60_000
 /** Runs the command that packs the server. `build` is the folder of the build that runs, if it was built. */
 export const createLayerPacker =
   ({ checkout, build }: { checkout: string; build: string | null }) =>
-  async (platformKey: PlatformKey, signal?: AbortSignal): Promise<void> => {
+  async (platformKey: PlatformKey): Promise<void> => {
     const args = [join(checkout, 'scripts/run.js'), 'layers', platformKey, ...(build === null ? [] : [build])]
-    const run = await runExecFile(process.execPath, args, packLimitMs, { cwd: checkout, ...(signal && { signal }) })
+    const run = await runExecFile(process.execPath, args, packLimitMs, { cwd: checkout })
     if (run.exitCode !== 0) throw new Error(run.stderr.trim().slice(-1000) || 'The server could not be packed.')
   }
