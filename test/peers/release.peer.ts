@@ -139,7 +139,7 @@ async function useRelease(): Promise<void> {
     })
     const first = await findPage(dataDir)
     console.log('  a release starts in a window, from any folder')
-    const draft = 'What was written before all updates'
+    const draft = JSON.stringify('What was written before all updates')
     await evaluate(first, '__ipc.invoke', 'app.setSetting', 'test.earlier', draft)
     await new Promise<void>((resolve) => maker.listen(port, '127.0.0.1', resolve))
     await evaluate(first, '__native.updater.check')

@@ -31,15 +31,10 @@ function copySources(which: Sources, copy: string): void {
 export function packVersions(folder: string, feed: string, versions: Readonly<Record<string, Sources>>): void {
   const key = join(folder, 'key.pem')
   writeFileSync(key, generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }))
-  // Other systems' packages come from a registry, which takes minutes.
-  const targets = join(checkout, '.cache/targets')
-  mkdirSync(targets, { recursive: true })
   for (const [which, named] of Map.groupBy(Object.entries(versions), ([, sources]) => sources)) {
     const copy = join(folder, `${which} sources`)
     copySources(which, copy)
     symlinkSync(join(checkout, 'node_modules'), join(copy, 'node_modules'))
-    mkdirSync(join(copy, '.cache'))
-    symlinkSync(targets, join(copy, '.cache/targets'))
     const facts = JSON.parse(readFileSync(join(copy, 'package.json'), 'utf8')) as object
     for (const [version] of named) {
       writeFileSync(join(copy, 'package.json'), JSON.stringify({ ...facts, version }))
