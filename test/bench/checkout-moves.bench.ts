@@ -30,6 +30,8 @@ const bench: Bench = async () => {
   await git('branch', '--quiet', '--set-upstream-to', 'news')
   await change(20, 'Work')
   await change(21, 'More work')
+  // Git does it by itself long before there are so many objects, but not in our repositories for tests.
+  await git('repack', '-a', '-d', '--quiet')
   const start = await git('rev-parse', 'HEAD')
 
   const { logger } = createRecordingLogger()
