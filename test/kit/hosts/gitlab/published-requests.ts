@@ -18,9 +18,11 @@ export function readPublishedRequests(): PublishedRequest[] {
   const methods = { get: 'GET', post: 'POST', put: 'PUT', patch: 'PATCH', delete: 'DELETE' }
   const requester = Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, takeNote(method)]))
 
-  for (const [name, resource] of Object.entries(vendor)) {
-    // They are old, and warn of it at each call.
-    if (typeof resource !== 'function' || name.endsWith('Templates')) continue
+  // Old ones warn of their age at each call.
+  const { noDeprecation } = process
+  process.noDeprecation = true
+  for (const resource of Object.values(vendor)) {
+    if (typeof resource !== 'function') continue
     let api
     try {
       api = new (resource as unknown as Resource)({ requesterFn: () => requester, token: '', queryTimeout: 0 })
@@ -42,6 +44,7 @@ export function readPublishedRequests(): PublishedRequest[] {
       }
     }
   }
+  process.noDeprecation = noDeprecation
   return found
 }
 
