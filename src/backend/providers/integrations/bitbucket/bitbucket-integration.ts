@@ -8,23 +8,19 @@ import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import type { PullRequestStateFilter, RepositoriesInput, RepositoryInput } from '#common/providers/search-criteria.ts'
-import type { ModelOptions, RepositoryName } from '#backend/providers/clients/bitbucket/app/call.ts'
+import type { ModelOptions } from '#backend/providers/clients/bitbucket/app/call.ts'
+import type { RepositoryName } from '#backend/providers/clients/bitbucket/host/routes.ts'
 import {
   BitbucketCommitLinksAppMissingError,
   BitbucketCommitNotFoundError,
 } from '#backend/providers/clients/bitbucket/app/cloud-commits.ts'
 import { maxBranchesPerRequest } from '#backend/providers/clients/bitbucket/app/cloud-pull-requests.ts'
+import { mostPullRequestsPerPage } from '#backend/providers/clients/bitbucket/host/cloud-pull-requests.ts'
 import { bitbucketEtagFields, toCloudPullRequest } from '#backend/providers/clients/bitbucket/model/cloud-models.ts'
-import {
-  bitbucketApiUrl,
-  bitbucketSiteUrl,
-  toBitbucketIssue,
-} from '#backend/providers/clients/bitbucket/model/cloud-records.ts'
-import { mostPullRequestsPerPage } from '#backend/providers/clients/bitbucket/model/routes.ts'
+import { bitbucketApiUrl, bitbucketSiteUrl } from '#backend/providers/clients/bitbucket/model/cloud-records.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
-import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import { type BranchPullRequests, namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { ProviderSession } from '../frame/session.ts'
@@ -385,9 +381,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
         client.getIssuesPage(call, { owner, repo }, { state, concerning, cursor }),
     }))
     const page = await readScopesPage(readers, options.cursor)
-    const kind = { rows: 'Bitbucket issues', key: 'id', scope: { providerId: this.id } }
-    const { data: values, metadata } = mapReadableRows(page.values, toBitbucketIssue, kind)
-    return { ...withGaps({ ...page, values }, metadata), viewers: values.map(() => account) }
+    return { ...page, viewers: page.values.map(() => account) }
   }
 
   protected async searchProviderMyIssuesWithTruncation(

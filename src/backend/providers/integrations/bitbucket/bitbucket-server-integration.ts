@@ -9,7 +9,8 @@ import type {
   RepositoriesInput,
   RepositoryInput,
 } from '#common/providers/search-criteria.ts'
-import type { ModelOptions, RepositoryName } from '#backend/providers/clients/bitbucket/app/call.ts'
+import type { ModelOptions } from '#backend/providers/clients/bitbucket/app/call.ts'
+import type { RepositoryName } from '#backend/providers/clients/bitbucket/host/routes.ts'
 import { serverRestBase } from '#backend/providers/clients/bitbucket/model/server-records.ts'
 import {
   discoverDataCenterProjects,

@@ -1,6 +1,7 @@
+import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
 import { createClientFrame } from '#backend/providers/clients/frame/client-frame.ts'
 import type { ApiClientContext } from '#backend/providers/clients/frame/context.ts'
-import type { Get } from './call.ts'
+import type { Ask } from './call.ts'
 import { cloudCommitLookups } from './cloud-commits.ts'
 import { cloudIssueLookups } from './cloud-issues.ts'
 import { cloudPullRequestLookups } from './cloud-pull-requests.ts'
@@ -12,14 +13,21 @@ export type BitbucketApi = ReturnType<typeof createBitbucketApi>
 /** The reads of Bitbucket Cloud and Data Center that end in Orvane's own models. Only their integrations call it. */
 export function createBitbucketApi(context: ApiClientContext) {
   const frame = createClientFrame(context, 'bitbucket')
-  const get: Get = (call, route) => frame.request(call, call.baseUrl + route)
-  const pullRequests = cloudPullRequestLookups(get)
+  const ask: Ask = async (call, { route, read }) => {
+    const answer = await frame.request(call, call.baseUrl + route)
+    try {
+      return read(answer)
+    } catch (err) {
+      return mapProviderError(call.session, err)
+    }
+  }
+  const pullRequests = cloudPullRequestLookups(ask)
 
   return {
     ...pullRequests,
-    ...cloudIssueLookups(get, pullRequests.getPullRequest),
-    ...cloudCommitLookups(get, context.hooks.ui),
-    ...cloudRepositoryLookups(get),
-    ...serverLookups(get),
+    ...cloudIssueLookups(ask, pullRequests.getPullRequest),
+    ...cloudCommitLookups(ask, context.hooks.ui),
+    ...cloudRepositoryLookups(ask),
+    ...serverLookups(ask),
   }
 }

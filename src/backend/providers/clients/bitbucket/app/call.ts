@@ -4,6 +4,7 @@ import type { ItemAccount, ProviderReference, ReadProjection } from '#common/pro
 import { ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
 import type { ClientCall } from '#backend/providers/clients/frame/client-frame.ts'
 import type { CallingIntegration } from '#backend/providers/clients/frame/context.ts'
+import type { BitbucketRead } from '../host/read.ts'
 
 export interface BitbucketCall extends ClientCall {
   integration: CallingIntegration & ProviderReference
@@ -11,19 +12,13 @@ export interface BitbucketCall extends ClientCall {
   baseUrl: string
 }
 
-/** On a server, `owner` is the project's key. */
-export interface RepositoryName {
-  owner: string
-  repo: string
-}
-
 export interface ModelOptions {
   currentAccount?: ItemAccount
   projection?: ReadProjection
 }
 
-/** `route` begins with a slash and lies below the call's base. An empty answer is null. */
-export type Get = <Body>(call: BitbucketCall, route: string) => Promise<Body | null>
+/** Sends a read, and answers what it found. */
+export type Ask = <Value>(call: BitbucketCall, read: BitbucketRead<Value>) => Promise<Value>
 
 /** For reads that only decorate what is shown. */
 export function logAndAnswerNothing(err: unknown): undefined {

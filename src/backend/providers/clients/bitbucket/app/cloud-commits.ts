@@ -1,15 +1,16 @@
 import { type Account, toProviderReference } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 import { ProviderClientError, ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
 import { tokenFingerprint, type TokenWithInfo } from '#backend/providers/clients/core/token.ts'
 import { localizeMessage } from '#backend/providers/clients/foundation/localize-message.ts'
 import type { NoticeHooks } from '#backend/providers/clients/frame/context.ts'
-import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
+import { pullRequestOfCommit } from '../host/cloud-pull-requests.ts'
+import { authorOfCommit, commitRoute } from '../host/cloud-repositories.ts'
+import type { RepositoryName } from '../host/routes.ts'
+import { toCloudPullRequest } from '../model/cloud-models.ts'
 import { bitbucketSiteUrl } from '../model/cloud-records.ts'
-import type { BitbucketCommit, BitbucketPullRequest } from '../model/cloud-wire.ts'
-import { cloudRepositoryRoute } from '../model/routes.ts'
-import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
+import { type Ask, type BitbucketCall, logAndAnswerNothing } from './call.ts'
 
 class BitbucketCommitPullRequestsUnindexedError extends Error {
   override readonly name = 'BitbucketCommitPullRequestsUnindexedError'
@@ -40,16 +41,10 @@ export class BitbucketCommitNotFoundError extends Error {
   }
 }
 
-const pullRequestFields =
-  '+values.*,+values.destination.repository,+values.destination.branch.*,+values.destination.commit.*,+values.source.repository.*,+values.source.branch.*,+values.source.commit.*'
-
 const lacksCommitLinksApp = (err: unknown) =>
   (ProviderClientError.is(err) || ProviderNotFoundError.is(err)) && /invalid or unknown installation/i.test(err.message)
 
-const commitRoute = ({ owner, repo }: RepositoryName, sha: string) =>
-  cloudRepositoryRoute(owner, repo) + path`/commit/${sha}`
-
-export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
+export function cloudCommitLookups(ask: Ask, notices: NoticeHooks) {
   const indexedRepositories = new Set<string>()
   const notifiedWorkspaces = new Set<string>()
 
@@ -77,10 +72,9 @@ export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
       sha: string,
     ): Promise<PullRequest | undefined> {
       const { owner, repo } = repository
-      const route = withQuery(`${commitRoute(repository, sha)}/pullrequests`, { fields: pullRequestFields })
-      let answer
+      let latest
       try {
-        answer = await get<{ values?: BitbucketPullRequest[]; repo_indexed?: boolean }>(call, route)
+        latest = await ask(call, pullRequestOfCommit(commitRoute(repository, sha)))
       } catch (err) {
         if (lacksCommitLinksApp(err)) {
           const commitUrl = bitbucketSiteUrl + path`/${owner}/${repo}/commits/${sha}`
@@ -91,11 +85,9 @@ export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
         if (!call.deferFailure && isRepositoryIndexed(call.session, repository)) return undefined
         throw new BitbucketCommitNotFoundError(repository, err)
       }
-      if (!answer?.values || answer.repo_indexed === false)
-        throw new BitbucketCommitPullRequestsUnindexedError(repository)
+      if (latest === undefined) throw new BitbucketCommitPullRequestsUnindexedError(repository)
       indexedRepositories.add(keyOf(call.session, repository))
-      const [latest] = answer.values.toSorted((a, b) => Date.parse(b.updated_on) - Date.parse(a.updated_on))
-      return latest && pullRequestFromBitbucket(latest, call.integration, { projection: 'point' })
+      return latest ? toCloudPullRequest(latest, call.integration, { projection: 'point' }) : undefined
     },
 
     /** The id is empty for an author whose address belongs to no account. */
@@ -104,7 +96,7 @@ export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
       repository: RepositoryName,
       sha: string,
     ): Promise<Account | undefined> {
-      const author = (await get<BitbucketCommit>(call, commitRoute(repository, sha)).catch(logAndAnswerNothing))?.author
+      const author = await ask(call, authorOfCommit(repository, sha)).catch(logAndAnswerNothing)
       if (!author) return undefined
       const { raw = '', user } = author
       const [, name = raw, email] = /^([^<]*)<([^<>]*)>/.exec(raw) ?? []

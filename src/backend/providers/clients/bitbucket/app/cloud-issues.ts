@@ -1,8 +1,8 @@
+import { toIssueShape } from '#common/providers/models/issue-mappers.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import type { IssueFilter, IssueStateFilter } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import type { ProviderIssueRecord } from '#common/providers/provider-records.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import {
   decodePageCursor,
@@ -11,20 +11,11 @@ import {
   type PagedResult,
 } from '#backend/providers/clients/facade/page-cursor.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
-import { issueFromBitbucket } from '../model/cloud-models.ts'
-import { anyOf, quote } from '../model/cloud-query.ts'
-import { openIssueStates } from '../model/cloud-records.ts'
-import type { BitbucketIssue, BitbucketPage } from '../model/cloud-wire.ts'
-import { nextPageOf } from '../model/pages.ts'
-import { cloudRepositoryRoute } from '../model/routes.ts'
-import type { BitbucketCall, Get, ModelOptions, RepositoryName } from './call.ts'
+import { type IssueListOptions, issuesOfRepository, oneIssue } from '../host/cloud-issues.ts'
+import type { RepositoryName } from '../host/routes.ts'
+import type { Ask, BitbucketCall, ModelOptions } from './call.ts'
 
-const closedIssueStates = ['resolved', 'invalid', 'duplicate', 'wontfix', 'closed']
-
-export interface IssuePageOptions {
-  state?: IssueStateFilter
-  /** Only the issues that concern this account in one of these ways. */
-  concerning?: { accountId: string; filters: readonly IssueFilter[] }
+export interface IssuePageOptions extends IssueListOptions {
   cursor?: string
 }
 
@@ -35,35 +26,15 @@ type GetPullRequest = (
   options: ModelOptions,
 ) => Promise<PullRequest | undefined>
 
-const listRoute = ({ owner, repo }: RepositoryName) => `${cloudRepositoryRoute(owner, repo)}/issues`
-
-function issueQuery({ state = 'open', concerning }: IssuePageOptions): string | undefined {
-  const states = { open: openIssueStates, closed: closedIssueStates, all: [] }[state]
-  const alternatives = [
-    states.map((name) => `state=${quote(name)}`),
-    concerning?.filters.map(
-      (filter) => `${filter === 'author' ? 'reporter' : 'assignee'}.uuid=${quote(concerning.accountId)}`,
-    ) ?? [],
-  ]
-  return (
-    alternatives
-      .filter((conditions) => conditions.length > 0)
-      .map(anyOf)
-      .join(' AND ') || undefined
-  )
-}
-
-export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
+export function cloudIssueLookups(ask: Ask, getPullRequest: GetPullRequest) {
   async function getIssue(
     call: BitbucketCall,
     repository: RepositoryName,
     number: number | string,
     projection: ReadProjection = 'point',
   ) {
-    const raw = await orWhenNotFound(get<BitbucketIssue>(call, listRoute(repository) + path`/${number}`), undefined)
-    if (raw === null)
-      throw new Error(`Bitbucket returned no issue for ${repository.owner}/${repository.repo}#${number}`)
-    return raw && issueFromBitbucket(raw, call.integration, projection)
+    const record = await orWhenNotFound(ask(call, oneIssue(repository, number)), undefined)
+    return record && toIssueShape(record, call.integration, { projection })
   }
 
   /** Most repositories have no issue tracker. Bitbucket answers 404 for those, and they have no issues. */
@@ -71,15 +42,14 @@ export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
     call: BitbucketCall,
     repository: RepositoryName,
     options: IssuePageOptions,
-  ): Promise<PagedResult<BitbucketIssue>> {
+  ): Promise<PagedResult<ProviderIssueRecord>> {
     const { page = 1 } = decodePageCursor(options.cursor)
-    const route = withQuery(listRoute(repository), { q: issueQuery(options), sort: '-updated_on', pagelen: 100, page })
-    const answer = await orWhenNotFound(get<BitbucketPage<BitbucketIssue>>(call, route), undefined)
-    if (answer === undefined && page === 1) return { values: [] }
-    if (!answer?.values) throw new Error(`Bitbucket returned no issues for ${repository.owner}/${repository.repo}`)
-    const next = nextPageOf(answer, page)
+    const read = ask(call, issuesOfRepository(repository, options, page))
+    const found = await (page === 1 ? orWhenNotFound(read, undefined) : read)
+    if (!found) return { values: [] }
+    const { data, metadata, next } = found
     const more = next !== null
-    return { values: answer.values, paging: { more, page, cursor: more ? encodePageCursor(next) : noCursor } }
+    return { values: data, metadata, paging: { more, page, cursor: more ? encodePageCursor(next) : noCursor } }
   }
 
   return {
@@ -104,7 +74,9 @@ export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
       const { values, truncated } = await drainPages((cursor) =>
         getIssuesPage(call, repository, { concerning, cursor }),
       )
-      return { values: values.flatMap((raw) => issueFromBitbucket(raw, call.integration, 'account') ?? []), truncated }
+      const toIssue = (record: ProviderIssueRecord) =>
+        toIssueShape(record, call.integration, { projection: 'account' }) ?? []
+      return { values: values.flatMap(toIssue), truncated }
     },
   }
 }

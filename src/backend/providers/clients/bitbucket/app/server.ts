@@ -2,33 +2,22 @@ import { type Account, toProviderReference } from '#common/providers/models/item
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { DefaultBranch } from '#backend/providers/integrations/git-host/hook-types.ts'
 import { fromProviderPullRequest } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
-import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
-import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
 import {
   type BranchPullRequests,
   selectBranchPullRequests,
 } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
-import { serverRepositoryRoute } from '../model/routes.ts'
-import { toServerPullRequest } from '../model/server-records.ts'
-import type { ServerCommit, ServerPage, ServerPullRequest } from '../model/server-wire.ts'
-import { type BitbucketCall, type Get, logAndAnswerNothing, type ModelOptions, type RepositoryName } from './call.ts'
+import type { RepositoryName } from '../host/routes.ts'
+import {
+  oneServerPullRequest,
+  serverAuthorOfCommit,
+  serverDefaultBranch,
+  serverPullRequestOfCommit,
+  serverPullRequestsOfBranch,
+} from '../host/server.ts'
+import { type Ask, type BitbucketCall, logAndAnswerNothing, type ModelOptions } from './call.ts'
 
-type Listed = Partial<ServerPage<ServerPullRequest>>
-
-const noPullRequests: Listed = { values: [], isLastPage: true }
-
-const routeOf = ({ owner, repo }: RepositoryName) => serverRepositoryRoute(owner, repo)
-
-function toPullRequest(call: BitbucketCall, raw: ServerPullRequest, options: ModelOptions): PullRequest {
-  try {
-    return fromProviderPullRequest(toServerPullRequest(raw), call.integration, options)
-  } catch (err) {
-    return mapProviderError(call.session, err)
-  }
-}
-
-export function serverLookups(get: Get) {
+export function serverLookups(ask: Ask) {
   return {
     async getServerPullRequest(
       call: BitbucketCall,
@@ -36,11 +25,8 @@ export function serverLookups(get: Get) {
       number: number | string,
       options: ModelOptions = {},
     ): Promise<PullRequest | undefined> {
-      const route = routeOf(repository) + path`/pull-requests/${number}`
-      const raw = await orWhenNotFound(get<ServerPullRequest>(call, route), undefined)
-      if (raw === null)
-        throw new Error(`Bitbucket returned no pull request for ${repository.owner}/${repository.repo}#${number}`)
-      return raw && toPullRequest(call, raw, options)
+      const record = await orWhenNotFound(ask(call, oneServerPullRequest(repository, number)), undefined)
+      return record && fromProviderPullRequest(record, call.integration, options)
     },
 
     /** Only those that stay within the repository. */
@@ -50,19 +36,16 @@ export function serverLookups(get: Get) {
       branch: string,
       { limit, currentAccount, projection = 'batch' }: ModelOptions & { limit: number },
     ): Promise<BranchPullRequests<PullRequest>> {
-      const at = `refs/heads/${branch}`
-      const query = { at, direction: 'OUTGOING', state: 'ALL', order: 'NEWEST', limit }
-      const route = withQuery(`${routeOf(repository)}/pull-requests`, query)
-      const answer = await orWhenNotFound(get<Listed>(call, route), noPullRequests)
-      if (!answer?.values) {
-        throw new Error(`Bitbucket returned no pull requests for ${repository.owner}/${repository.repo}:${branch}`)
-      }
-      return selectBranchPullRequests(answer.values, {
-        matchesHead: ({ fromRef, toRef }) => fromRef.id === at && fromRef.repository?.id === toRef.repository.id,
-        updatedAt: ({ updatedDate }) => updatedDate,
-        map: (raw) => toPullRequest(call, raw, { currentAccount, projection }),
+      const { values, hasMore } = await orWhenNotFound(
+        ask(call, serverPullRequestsOfBranch(repository, branch, limit)),
+        { values: [], hasMore: false },
+      )
+      return selectBranchPullRequests(values, {
+        matchesHead: ({ headRef, isCrossRepository }) => headRef?.name === branch && !isCrossRepository,
+        updatedAt: ({ updatedDate }) => updatedDate.getTime(),
+        map: (record) => fromProviderPullRequest(record, call.integration, { currentAccount, projection }),
         limit,
-        hasMore: answer.isLastPage !== true,
+        hasMore,
       })
     },
 
@@ -71,13 +54,8 @@ export function serverLookups(get: Get) {
       repository: RepositoryName,
       sha: string,
     ): Promise<PullRequest | undefined> {
-      const route = routeOf(repository) + path`/commits/${sha}/pull-requests`
-      const answer = await orWhenNotFound(get<Listed>(call, route), noPullRequests)
-      if (!answer?.values) {
-        throw new Error(`Bitbucket returned no pull requests for ${repository.owner}/${repository.repo}@${sha}`)
-      }
-      const [latest] = answer.values.toSorted((a, b) => b.updatedDate - a.updatedDate)
-      return latest && toPullRequest(call, latest, { projection: 'point' })
+      const latest = await orWhenNotFound(ask(call, serverPullRequestOfCommit(repository, sha)), undefined)
+      return latest && fromProviderPullRequest(latest, call.integration, { projection: 'point' })
     },
 
     /** The id is empty for an author whose address belongs to no user. */
@@ -86,8 +64,7 @@ export function serverLookups(get: Get) {
       repository: RepositoryName,
       sha: string,
     ): Promise<Account | undefined> {
-      const route = routeOf(repository) + path`/commits/${sha}`
-      const author = (await get<ServerCommit>(call, route).catch(logAndAnswerNothing))?.author
+      const author = await ask(call, serverAuthorOfCommit(repository, sha)).catch(logAndAnswerNothing)
       if (!author) return undefined
       const { id, name, emailAddress: email, avatarUrl } = author
       const provider = toProviderReference(call.integration)
@@ -97,8 +74,8 @@ export function serverLookups(get: Get) {
     },
 
     async getServerDefaultBranch(call: BitbucketCall, repository: RepositoryName): Promise<DefaultBranch | undefined> {
-      const ref = await orWhenNotFound(get<{ displayId: string }>(call, `${routeOf(repository)}/default-branch`), null)
-      return ref ? { provider: toProviderReference(call.integration), name: ref.displayId } : undefined
+      const name = await orWhenNotFound(ask(call, serverDefaultBranch(repository)), undefined)
+      return name === undefined ? undefined : { provider: toProviderReference(call.integration), name }
     },
   }
 }

@@ -1,7 +1,4 @@
-/** The pull requests and issues of Bitbucket Cloud as Orvane's own models, from the records that every read makes. */
-import { toIssueShape } from '#common/providers/models/issue-mappers.ts'
-import type { Issue } from '#common/providers/models/issue.ts'
-import type { ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
+import type { ProviderReference } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type { ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
@@ -14,14 +11,8 @@ import {
   toPullRequestState,
   toReviewDecision,
 } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
-import {
-  mergeableState,
-  providerStates,
-  reviewDecisionOf,
-  toBitbucketIssue,
-  toBitbucketPullRequest,
-} from './cloud-records.ts'
-import type { BitbucketIssue, BitbucketPullRequest } from './cloud-wire.ts'
+import { mergeableState, providerStates, reviewDecisionOf } from './cloud-records.ts'
+import type { BitbucketPullRequest } from './cloud-wire.ts'
 
 /** Nicknames are not unique, so only the id tells who wrote a pull request. */
 export function toCloudPullRequest(
@@ -34,18 +25,6 @@ export function toCloudPullRequest(
   if (currentAccount !== undefined) setViewer(pullRequest, currentAccount)
   return pullRequest
 }
-
-export const pullRequestFromBitbucket = (
-  raw: BitbucketPullRequest,
-  provider: ProviderReference,
-  options?: PullRequestMapOptions,
-): PullRequest => toCloudPullRequest(toBitbucketPullRequest(raw), provider, options)
-
-export const issueFromBitbucket = (
-  raw: BitbucketIssue,
-  provider: ProviderReference,
-  projection?: ReadProjection,
-): Issue | undefined => toIssueShape(toBitbucketIssue(raw), provider, { projection })
 
 export function bitbucketEtagFields(
   raw: BitbucketPullRequest,

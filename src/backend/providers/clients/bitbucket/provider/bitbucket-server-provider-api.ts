@@ -1,7 +1,7 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
-import { serverRepositoryRoute } from '../model/routes.ts'
+import { serverRepositoryRoute, toRepositoryName } from '../host/routes.ts'
 import { toServerRepository } from '../model/server-records.ts'
 import type { ServerRepository } from '../model/server-wire.ts'
 import { connectTo, type PullRequestReference } from './connection.ts'
@@ -14,7 +14,8 @@ type Write<Input = object> = Input & { pullRequest: PullRequestReference }
 /** The server refuses a write to a pull request that has changed since the person saw this version of it. */
 function targetOf({ id, repository, version }: PullRequestReference) {
   if (version === undefined) throw new Error('Bitbucket Server requires "version" for this function.')
-  const route = serverRepositoryRoute(repository.owner.login, repository.name) + path`/pull-requests/${id}`
+  const route =
+    serverRepositoryRoute({ owner: repository.owner.login, repo: repository.name }) + path`/pull-requests/${id}`
   return { route, version }
 }
 
@@ -26,9 +27,9 @@ export function createBitbucketServerProviderApi(config: ProviderApiConfig) {
     ...bitbucketServerUserReads(connect),
     ...bitbucketServerPullRequestReads(connect),
 
-    async getRepo({ namespace, name }: RepositoryInput, options?: Options) {
-      const repository = await connect(options).get<ServerRepository>(serverRepositoryRoute(namespace, name))
-      return { data: toServerRepository(repository) }
+    async getRepo(repository: RepositoryInput, options?: Options) {
+      const route = serverRepositoryRoute(toRepositoryName(repository))
+      return { data: toServerRepository(await connect(options).get<ServerRepository>(route)) }
     },
 
     async closePullRequest({ pullRequest }: Write, options?: Options): Promise<void> {

@@ -7,14 +7,14 @@ import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
+import { type BitbucketRole, oneRepository, repositoriesOf } from '../host/cloud-repositories.ts'
+import { commonPageSize, listPage, listPageAt } from '../host/pages.ts'
+import { cloudRepositoryRoute, toRepositoryName } from '../host/routes.ts'
 import { toBitbucketAccount, toBitbucketRef, toBitbucketRepository } from '../model/cloud-records.ts'
 import type { BitbucketRepository, BitbucketUser, BitbucketWorkspace } from '../model/cloud-wire.ts'
-import { cloudRepositoryRoute } from '../model/routes.ts'
-import { commonPageSize, readCursorPage, readNumberedPage } from './cloud-pages.ts'
 import type { Connect } from './connection.ts'
 
-const rolesHighestFirst = ['admin', 'contributor', 'member'] as const
-type Role = (typeof rolesHighestFirst)[number]
+const rolesHighestFirst: readonly BitbucketRole[] = ['admin', 'contributor', 'member']
 
 /** Takes a role, or the word for a repository's permission. */
 const toPermissions = (word: string): RepositoryPermissions => ({
@@ -28,9 +28,11 @@ type Paged<Input = object> = Input & { page?: number }
 
 /** The user, their workspaces, and the repositories, refs and people in those. */
 export function bitbucketDirectoryReads(connect: Connect) {
-  async function getReposForWorkspace(input: Paged<{ workspace: string; minimumRole?: Role }>, options?: Options) {
-    const query = { page: input.page, pagelen: commonPageSize, role: input.minimumRole }
-    return readNumberedPage(connect(options), path`/repositories/${input.workspace}`, query, toBitbucketRepository)
+  async function getReposForWorkspace(
+    input: Paged<{ workspace: string; minimumRole?: BitbucketRole }>,
+    options?: Options,
+  ) {
+    return connect(options).ask(repositoriesOf(input.workspace, { page: input.page, role: input.minimumRole }))
   }
 
   return {
@@ -38,19 +40,18 @@ export function bitbucketDirectoryReads(connect: Connect) {
       return { data: toBitbucketAccount(await connect(options).get<BitbucketUser>('/user')) }
     },
 
-    async getRepo({ namespace, name }: RepositoryInput, options?: Options) {
-      const repository = await connect(options).get<BitbucketRepository>(cloudRepositoryRoute(namespace, name))
-      return { data: toBitbucketRepository(repository) }
+    async getRepo(repository: RepositoryInput, options?: Options) {
+      return { data: await connect(options).ask(oneRepository(toRepositoryName(repository))) }
     },
 
     getReposForWorkspace,
 
     /** Bitbucket tells a repository's role only by listing it under that role. */
     async getAllReposForWorkspaceWithPermissions(
-      { workspace, minimumRole = 'member' }: { workspace: string; minimumRole?: Role },
+      { workspace, minimumRole = 'member' }: { workspace: string; minimumRole?: BitbucketRole },
       options?: Options,
     ): Promise<ProviderPage<ProviderRepositoryRecord[]>> {
-      const roles = new Map<string, Role>()
+      const roles = new Map<string, BitbucketRole>()
       let repositories: ProviderRepositoryRecord[] = []
       let isPartial = false
       for (const role of rolesHighestFirst.slice(0, rolesHighestFirst.indexOf(minimumRole) + 1)) {
@@ -69,35 +70,30 @@ export function bitbucketDirectoryReads(connect: Connect) {
 
     async getReposForCurrentUser({ cursor }: { cursor?: string }, options?: Options) {
       const query = { role: 'member', pagelen: commonPageSize, after: cursor }
-      return readCursorPage(connect(options), '/repositories', query, 'after', toBitbucketRepository)
+      return connect(options).ask(listPageAt('/repositories', query, 'after', toBitbucketRepository))
     },
 
     async getBranches({ repo, page }: Paged<{ repo: RepositoryInput }>, options?: Options) {
-      const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/refs/branches`
-      return readNumberedPage(connect(options), route, { page, pagelen: commonPageSize }, toBitbucketRef)
+      const route = `${cloudRepositoryRoute(toRepositoryName(repo))}/refs/branches`
+      return connect(options).ask(listPage(route, { page, pagelen: commonPageSize }, toBitbucketRef))
     },
 
     async getTags({ repo, cursor }: { repo: RepositoryInput; cursor?: string }, options?: Options) {
-      const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/refs/tags`
-      return readCursorPage(connect(options), route, { pagelen: commonPageSize, page: cursor }, 'page', toBitbucketRef)
+      const route = `${cloudRepositoryRoute(toRepositoryName(repo))}/refs/tags`
+      return connect(options).ask(listPageAt(route, { pagelen: commonPageSize, page: cursor }, 'page', toBitbucketRef))
     },
 
     async getWorkspacesForCurrentUser({ page, administrator }: Paged<{ administrator?: boolean }>, options?: Options) {
-      return readNumberedPage(connect(options), '/user/workspaces', { page, pagelen: 50, administrator }, toWorkspace)
+      return connect(options).ask(listPage('/user/workspaces', { page, pagelen: 50, administrator }, toWorkspace))
     },
 
     async getWorkspacesForUser({ page }: Paged, options?: Options) {
-      return readNumberedPage(connect(options), '/user/permissions/workspaces', { page, pagelen: 50 }, toWorkspace)
+      return connect(options).ask(listPage('/user/permissions/workspaces', { page, pagelen: 50 }, toWorkspace))
     },
 
     async getAccountsForWorkspace({ workspace, page }: Paged<{ workspace: string }>, options?: Options) {
       const toAccount = ({ user }: { user: BitbucketUser }) => toBitbucketAccount(user)
-      return readNumberedPage(
-        connect(options),
-        path`/workspaces/${workspace}/members`,
-        { page, pagelen: 100 },
-        toAccount,
-      )
+      return connect(options).ask(listPage(path`/workspaces/${workspace}/members`, { page, pagelen: 100 }, toAccount))
     },
 
     /** By the repository's id. */
@@ -105,12 +101,10 @@ export function bitbucketDirectoryReads(connect: Connect) {
       { page }: Paged,
       options?: Options,
     ): Promise<ProviderPage<Record<string, RepositoryPermissions>>> {
-      const { data, pageInfo } = await readNumberedPage(
-        connect(options),
-        '/user/permissions/repositories',
-        { page, pagelen: 100 },
-        (entry: { repository: BitbucketRepository; permission: string }) =>
-          [entry.repository.uuid, toPermissions(entry.permission)] as const,
+      const toEntry = ({ repository, permission }: { repository: BitbucketRepository; permission: string }) =>
+        [repository.uuid, toPermissions(permission)] as const
+      const { data, pageInfo } = await connect(options).ask(
+        listPage('/user/permissions/repositories', { page, pagelen: 100 }, toEntry),
       )
       return { data: Object.fromEntries(data), pageInfo }
     },

@@ -4,30 +4,22 @@ import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { runCollectionReads } from '#backend/providers/clients/core/collection-reads.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
-import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
-import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import type { PullRequestListInput } from '#backend/providers/clients/facade/descriptor.ts'
-import { anyOf, quote, stateClause, textClause } from '../model/cloud-query.ts'
-import { toBitbucketPullRequest } from '../model/cloud-records.ts'
-import type { BitbucketPullRequest } from '../model/cloud-wire.ts'
-import { cloudRepositoryRoute, mostPullRequestsPerPage } from '../model/routes.ts'
-import { readNumberedPage } from './cloud-pages.ts'
+import {
+  pullRequestsOfAuthor,
+  pullRequestsOfRepository,
+  pullRequestsRoute,
+  type RepositoryFilters,
+} from '../host/cloud-pull-requests.ts'
+import { toRepositoryName } from '../host/routes.ts'
 import { type Connect, type PullRequestReference, repositoryKey } from './connection.ts'
-
-const listFields =
-  '+values.participants,+values.destination.repository.links.clone.*,+values.source.repository.links.clone.*'
-
-const pullRequestRows = { rows: 'Bitbucket pull requests', key: 'id', scope: { providerId: 'bitbucket' } }
 
 const mergeStrategies: Record<string, string> = {
   MERGE_COMMIT: 'merge_commit',
   FAST_FORWARD: 'fast_forward',
   SQUASH: 'squash',
 }
-
-/** `authorLogin` and `reviewerId` are account ids. With `useOrFilter`, either of them will do. */
-type RepositoryFilters = PullRequestListInput & { useOrFilter?: boolean }
 
 type Options = ProviderRequestOptions | undefined
 type PullRequestsPage = Promise<ProviderPage<ProviderPullRequestRecord[]>>
@@ -36,44 +28,27 @@ type SeenHead = { headRef?: { oid: string | null } | null }
 type HeadAnswer = { source?: { commit?: { hash?: string } | null } | null }
 
 const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
-  cloudRepositoryRoute(repository.owner.login, repository.name) + path`/pullrequests/${id}`
+  pullRequestsRoute({ owner: repository.owner.login, repo: repository.name }) + path`/${id}`
 
 export function bitbucketPullRequestOperations(connect: Connect) {
-  async function readList(route: string, input: PullRequestListInput, condition: string | undefined, options: Options) {
-    const query = {
-      page: input.page,
-      fields: listFields,
-      pagelen: clampPageSize(input.pageSize, mostPullRequestsPerPage, mostPullRequestsPerPage),
-      q: [stateClause(input.states), condition, textClause(input.query)].filter(Boolean).join(' AND '),
-    }
-    const page = await readNumberedPage(connect(options), route, query, (raw: BitbucketPullRequest) => raw)
-    return { ...page, ...mapReadableRows(page.data, toBitbucketPullRequest, pullRequestRows) }
-  }
-
-  async function getPullRequestsForRepo(
+  const getPullRequestsForRepo = (
     { repo, ...filters }: RepositoryFilters & { repo: RepositoryInput },
     options?: Options,
-  ): PullRequestsPage {
-    const { reviewerId, authorLogin, useOrFilter } = filters
-    const people = [
-      reviewerId && `reviewers.uuid=${quote(reviewerId)}`,
-      authorLogin && `author.uuid=${quote(authorLogin)}`,
-    ]
-    const condition = people.filter(Boolean).join(useOrFilter ? ' OR ' : ' AND ')
-    const route = `${cloudRepositoryRoute(repo.namespace, repo.name)}/pullrequests`
-    return readList(route, filters, condition && `(${condition})`, options)
-  }
+  ): PullRequestsPage => connect(options).ask(pullRequestsOfRepository(toRepositoryName(repo), filters))
 
   return {
     getPullRequestsForRepo,
 
     async getPullRequestsForUserAndWorkspace(
-      input: PullRequestListInput & { workspaceSlug: string; userId: string; repos?: readonly RepositoryInput[] },
+      {
+        workspaceSlug,
+        userId,
+        repos,
+        ...input
+      }: PullRequestListInput & { workspaceSlug: string; userId: string; repos?: readonly RepositoryInput[] },
       options?: Options,
     ): PullRequestsPage {
-      const sources = input.repos?.map((repo) => `source.repository.full_name = ${quote(repositoryKey(repo))}`)
-      const route = path`/workspaces/${input.workspaceSlug}/pullrequests/${input.userId}`
-      return readList(route, input, sources?.length ? anyOf(sources) : undefined, options)
+      return connect(options).ask(pullRequestsOfAuthor(workspaceSlug, userId, input, repos))
     },
 
     /** The first page of each repository. */

@@ -7,6 +7,7 @@ import {
   resolveRequestOptions,
 } from '#backend/providers/clients/core/request.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
+import type { BitbucketRead } from '../host/read.ts'
 import { bitbucketApiUrl } from '../model/cloud-records.ts'
 import { serverRestBase } from '../model/server-records.ts'
 
@@ -14,6 +15,7 @@ import { serverRestBase } from '../model/server-records.ts'
 export interface BitbucketConnection {
   request<Body>(route: string, method?: string, body?: unknown): Promise<ProviderResponse<Body>>
   get<Body>(route: string): Promise<Body>
+  ask<Value>(read: BitbucketRead<Value>): Promise<Value>
   /** A write is proven by the title of the pull request that it answers. */
   write(method: string, route: string, body: unknown, failure: string): Promise<void>
 }
@@ -50,6 +52,7 @@ export function connectTo(host: 'bitbucket' | 'bitbucket-server', config: Provid
     return {
       request,
       get: async <Body>(route: string) => (await request<Body>(route)).body,
+      ask: async ({ route, read }) => read((await request(route)).body),
       async write(method, route, body, failure) {
         if (!(await request<{ title?: string } | null>(route, method, body)).body?.title) throw new Error(failure)
       },

@@ -10,7 +10,7 @@ import { runCollectionReads } from '#backend/providers/clients/core/collection-r
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
 import { mapReadableRows } from '#backend/providers/clients/core/readable-rows.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
-import { serverRepositoryRoute } from '../model/routes.ts'
+import { serverRepositoryRoute, toRepositoryName } from '../host/routes.ts'
 import { serverStates, toServerPullRequest } from '../model/server-records.ts'
 import type { ServerPage, ServerPullRequest } from '../model/server-wire.ts'
 import { type BitbucketConnection, type Connect, repositoryKey } from './connection.ts'
@@ -105,7 +105,7 @@ function getPullRequestsForRepoBase(
 ) {
   const { reviewerLogin } = filters
   const query = reviewerLogin ? { 'username.1': reviewerLogin, 'role.1': 'REVIEWER' } : {}
-  const route = `${serverRepositoryRoute(repo.namespace, repo.name)}/pull-requests`
+  const route = `${serverRepositoryRoute(toRepositoryName(repo))}/pull-requests`
   return getPullRequestsPage(connection, route, query, filters, windowed)
 }
 

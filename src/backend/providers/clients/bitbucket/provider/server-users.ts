@@ -6,7 +6,7 @@ import { statusOfFailure } from '#backend/providers/clients/core/classify-failur
 import { ProviderArgumentError } from '#backend/providers/clients/core/errors.ts'
 import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
-import { serverRepositoryRoute } from '../model/routes.ts'
+import { serverRepositoryRoute, toRepositoryName } from '../host/routes.ts'
 import { toServerAccount } from '../model/server-records.ts'
 import type { ServerPage, ServerUser } from '../model/server-wire.ts'
 import type { BitbucketConnection, Connect } from './connection.ts'
@@ -72,7 +72,7 @@ export function bitbucketServerUserReads(connect: Connect) {
       { repo, username }: { repo: RepositoryInput; username: string },
       options?: Options,
     ): Promise<ProviderPage<RepositoryPermissions>> {
-      const route = `${serverRepositoryRoute(repo.namespace, repo.name)}/permissions/search`
+      const route = `${serverRepositoryRoute(toRepositoryName(repo))}/permissions/search`
       const entries = await connect(options)
         .get<ServerPage<{ user?: ServerUser; permission: string }>>(withQuery(route, { filterText: username }))
         .then(

@@ -3,7 +3,7 @@ import { throwIfCancelled } from '#common/async/cancellation.ts'
 import type { ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
 import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
-import { serverRepositoryRoute } from '../model/routes.ts'
+import { serverRepositoryRoute, toRepositoryName } from '../host/routes.ts'
 import { toServerPullRequest } from '../model/server-records.ts'
 import type { ServerParticipant, ServerPullRequest } from '../model/server-wire.ts'
 import { type DataCenter, readListingPage } from './listing.ts'
@@ -61,7 +61,7 @@ function listingOf(search: ResolvedSearch, { repo, relationship, role }: Facet, 
     return { route: '/dashboard/pull-requests', query }
   }
   return {
-    route: `${serverRepositoryRoute(repo.namespace, repo.name)}/pull-requests`,
+    route: `${serverRepositoryRoute(toRepositoryName(repo))}/pull-requests`,
     query: {
       state: state ?? 'ALL',
       filterText: search.text || undefined,

@@ -1,5 +1,5 @@
 import type { ProviderPullRequestState } from '#common/providers/provider-records.ts'
-import { providerStates } from './cloud-records.ts'
+import { providerStates } from '../model/cloud-records.ts'
 
 /* The language of Bitbucket Cloud's `q`. */
 

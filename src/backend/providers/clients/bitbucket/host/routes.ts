@@ -1,0 +1,18 @@
+/** Where a repository lies below the base of the REST API. */
+import type { RepositoryInput } from '#common/providers/search-criteria.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
+
+/** On a server, `owner` is the project's key. */
+export interface RepositoryName {
+  owner: string
+  repo: string
+}
+
+export const toRepositoryName = ({ namespace, name }: RepositoryInput): RepositoryName => ({
+  owner: namespace,
+  repo: name,
+})
+
+export const cloudRepositoryRoute = ({ owner, repo }: RepositoryName): string => path`/repositories/${owner}/${repo}`
+
+export const serverRepositoryRoute = ({ owner, repo }: RepositoryName): string => path`/projects/${owner}/repos/${repo}`
