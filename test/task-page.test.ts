@@ -417,3 +417,22 @@ test('a window that becomes narrow and wide again leaves the person where they w
   await page.keyboard.press('Enter', { delay: 100 })
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
 }, 300_000)
+
+test('who wrote in a terminal when they left a task goes on there, and no command becomes a prompt', async () => {
+  await using opened = await openTask()
+  const { page, rail } = opened
+  await opened.show()
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await openTerminal(page, rail)
+  await page.keyboard.type('touch ')
+  for (const words of ['went', '-on.txt\n']) {
+    await page.getByRole('tab', { name: /^Tasks/ }).click()
+    await rail.waitFor({ state: 'detached' })
+    await page.goBack()
+    await rail.waitFor()
+    await page.keyboard.type(words)
+  }
+  await page.getByText('went-on.txt', { exact: true }).waitFor()
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  expect(await page.getByRole('region', { name: 'Conversation' }).getByText('went-on').count()).toBe(0)
+}, 300_000)

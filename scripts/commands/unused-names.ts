@@ -65,7 +65,6 @@ const unshown = {
   contextMenu: [
     'addToDictionary',
     'ask',
-    'newSessionFromHere',
     'newSessionFromHereStreaming',
     'newSessionFromHereUnavailable',
     'noSpellingSuggestions',

@@ -2,8 +2,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
+import { frames } from './rows/testing/test-page.tsx'
 import { jumpRequests } from './stream/jump-requests.ts'
-import { call, end, news, numbered, prompt, say } from './stream/testing/test-updates.ts'
+import { call, end, inside, news, numbered, prompt, say } from './stream/testing/test-updates.ts'
 import { activeMatch, findField, isInSight, openConversation, painted, turns } from './testing/open-conversation.tsx'
 
 async function find(query: string) {
@@ -72,6 +73,80 @@ test('a word in history that is not loaded is shown where it was said, and the l
   receive(prompt('One more thing'), say('And its answer. '.repeat(200)))
   await expect.element(page.getByText('One more thing')).toBeInTheDocument()
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
+})
+
+/** The prompts that stand in sight, by their number. */
+const promptsInSight = () =>
+  [...list().querySelectorAll('[data-kind="user"]')].flatMap((row) => {
+    const { top } = row.getBoundingClientRect()
+    const view = list().getBoundingClientRect()
+    const number = /\d+(?=: why)/.exec(row.textContent)?.[0]
+    return number !== undefined && top >= view.top && top < view.bottom ? [{ number: Number(number), top }] : []
+  })
+
+async function scrollTo(share: number) {
+  list().dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))
+  list().scrollTop = list().scrollHeight * share
+  await frames(20)
+  await expect.poll(() => promptsInSight().length).toBeGreaterThan(0)
+}
+
+test('a letter that stands nearly everywhere is found where the person reads, and stepped through in both directions', async () => {
+  await openConversation(turns(1000))
+  await expect.element(page.getByText('999: why does')).toBeVisible()
+  await scrollTo(0.7)
+  const { number } = promptsInSight()[0]!
+  for (const letter of ['e', 'y']) {
+    await find(letter)
+    await expect.poll(() => isInSight(activeMatch())).toBe(true)
+    await frames(20)
+    expect(Math.abs(promptsInSight()[0]!.number - number)).toBeLessThanOrEqual(2)
+  }
+  const place = () =>
+    page.getByRole('status').getByText(/ of /).element().textContent.split(' of ')[0]!.replace(',', '')
+  const before = Number(place())
+  await userEvent.keyboard('{Enter}{Enter}{Shift>}{Enter}{/Shift}')
+  await expect.poll(() => Number(place())).toBe(before + 1)
+})
+
+test('whoever comes back to history that was not kept reads on where they were', async () => {
+  const log = turns(400)
+  const first = await openConversation(log, { pageRows: 300 })
+  await expect.element(page.getByText('399: why does')).toBeVisible()
+  for (let load = 0; load < 3; load++) {
+    await scrollTo(0)
+    await press('Show earlier messages')
+    await expect.element(page.getByText('Earlier messages loaded')).toBeInTheDocument()
+    await frames(20)
+  }
+  await scrollTo(0.2)
+  const [read] = promptsInSight()
+  await first.screen.unmount()
+
+  const { writeUnseen } = await openConversation(log, { pageRows: 300 })
+  /** Up to the height of the banner, which has come above what was read at the very top. */
+  const isThere = (read: { number: number; top: number }) =>
+    promptsInSight().some(({ number, top }) => number === read.number && Math.abs(top - read.top) < 40)
+  await expect.poll(() => isThere(read!)).toBe(true)
+  await press('Jump to latest')
+  await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
+
+  await scrollTo(0.5)
+  const [latest] = promptsInSight()
+  await writeUnseen(...turns(500).slice(log.length))
+  await expect.element(page.getByText('Viewing earlier messages')).toBeVisible()
+  await expect.poll(() => isThere(latest!)).toBe(true)
+})
+
+test('what a subagent does is shown, though its call lies before the messages that are loaded', async () => {
+  const origin = { kind: 'subagent', action: 'message', toolCallId: 'sub', name: 'Scout' }
+  const task = call('sub', { title: 'Scout', _meta: { orvane: { isSubagent: true } } })
+  const steps = [say('I look at the map.', 'step', inside('sub')), end()]
+  await openConversation([prompt('Go'), task, ...steps, ...turns(100), prompt('Hurry up', { origin }), end()], {
+    pageRows: 100,
+  })
+  await page.getByRole('button', { name: /Scout/ }).click()
+  await expect.element(page.getByText('I look at the map.')).toBeVisible()
 })
 
 test('a hit in a reply leads to the reply, though the prompt before it has the same words', async () => {

@@ -7,7 +7,8 @@ import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-comma
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useReadAloudFollow } from '#ui/session/read-aloud/use-read-aloud.ts'
 import styles from './conversation.module.css'
-import { useFindMarks } from './find/find-marks.ts'
+import { heightOfBar, useFindMarks } from './find/find-marks.ts'
+import { listRowsInSight } from './find/reveal.ts'
 import { TranscriptSearch } from './find/transcript-search.tsx'
 import { useFind } from './find/use-find.ts'
 import { useWaitingRequest } from './jumps/waiting-request.ts'
@@ -18,8 +19,8 @@ import { FileWindowEarlierControl, FileWindowLaterControl } from './pages/page-c
 import type { OnQuote } from './quotes/quote-locations.ts'
 import { QuoteSelection } from './quotes/quote-selection.tsx'
 import { useQuoteMarks } from './quotes/quote-marks.ts'
-import { findRowOfUpdate, type TranscriptStart } from './rows/list/transcript-list.tsx'
-import { firstVisibleRowId } from './rows/list/scroll-view.ts'
+import { findRowOfUpdate } from './rows/entries/find-row.ts'
+import type { TranscriptStart } from './reading/reading-place.ts'
 import { useScrollControls } from './rows/scroll-controls.ts'
 import { Transcript, type TranscriptProps } from './rows/transcript.tsx'
 import type { OpenTranscriptFile } from './stream/file-window.ts'
@@ -71,8 +72,8 @@ export function Conversation({
   const controls = useScrollControls()
   const root = useRef<HTMLDivElement>(null)
 
-  const readVisibleRow = useCallback(() => firstVisibleRowId(controls.getScrollNode()), [controls])
-  const find = useFind({ entries, folder, readVisibleRow })
+  const readSight = useCallback(() => listRowsInSight(controls.getScrollNode(), heightOfBar(root.current)), [controls])
+  const find = useFind({ entries, folder, readSight })
   const opener = useRef<Element | null>(null)
   const openFind = () => {
     if (!find.isOpen) opener.current = document.activeElement
@@ -91,7 +92,7 @@ export function Conversation({
 
   const { startFrom } = find
   useLayoutEffect(() => {
-    if (start?.query) startFrom(findRowOfUpdate(entries, start.anchorSeq) ?? readVisibleRow(), start.query)
+    if (start?.query) startFrom(findRowOfUpdate(entries, start.anchorSeq), start.query)
     // oxlint-disable-next-line react/exhaustive-deps -- a start counts once, with the rows that came with it
   }, [start, startFrom])
 
@@ -116,19 +117,11 @@ export function Conversation({
         : undefined,
     [file],
   )
-  const isLeaving = useRef(false)
   const leave = () => {
-    isLeaving.current = true
+    controls.leaveFor('end')
     if (file) file.leave()
     else dropAnchoredView({ queryClient, sessionId })
   }
-  const isLive = !file && !transcript.anchored
-  useLayoutEffect(() => {
-    if (!isLive || !isLeaving.current) return
-    isLeaving.current = false
-    // The live conversation is another list, and a busy page shows it later than with the next frame.
-    requestAnimationFrame(controls.scrollToBottom)
-  }, [isLive, controls])
   /** An answer leaves the focus in the transcript. What the person types next is meant for the agent. */
   function writeOn(event: KeyboardEvent): void {
     if (event.target !== controls.getScrollNode() || event.defaultPrevented || !isWriting(event)) return
@@ -163,7 +156,7 @@ export function Conversation({
             query={find.query}
             onQueryChange={find.setQuery}
             index={find.index}
-            count={find.matches.length}
+            count={find.count}
             truncated={find.truncated}
             onStep={find.step}
             openings={find.openings}

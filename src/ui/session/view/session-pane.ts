@@ -2,6 +2,12 @@ import { createContext } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 
+/** Up to where another session's conversation counts. */
+export interface SourceBoundary {
+  sourceLastSeq: number
+  sourceEpoch: string
+}
+
 /** With which agent another session goes on. */
 export interface SessionTarget {
   adapterId: string
@@ -16,6 +22,8 @@ export interface SessionPane {
   onNewSessionFromSource?: (source: SessionRecord, target?: SessionTarget) => void
   /** Opens a composer for a session that goes on from this one, with everything filled in but the prompt. */
   openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
+  /** The same, with the conversation only up to one of its messages. */
+  openDraftFromMessage?: (source: SessionRecord, boundary: SourceBoundary) => void
   /** Leads to another session, of any task. */
   openSession?: (session: SessionRecord) => void
   /** The archived session that is shown here is back among the others. */

@@ -29,7 +29,8 @@ import { StartFailureCards } from './failures/start-failure-cards.tsx'
 import { useTaskStartFailures } from './failures/start-failures.ts'
 import { TaskHeader } from './header/task-header.tsx'
 import { rememberedTaskSession } from './layout/remembered-session.ts'
-import { useRecentKeys, useReleasedTabKeys } from './layout/use-released-tab-keys.ts'
+import { useReleasedTabKeys } from './layout/use-released-tab-keys.ts'
+import { useReturningFocus } from './layout/use-returning-focus.ts'
 import { useTaskTabs, type TabSettings } from './layout/use-task-tabs.ts'
 import { useViewTelemetry } from './layout/use-view-telemetry.ts'
 import { PhonePage } from './phone/phone-page.tsx'
@@ -127,8 +128,10 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
   usePageCommand('new-session', openNewSession, status !== 'archived')
 
   const openKeys = Object.values(used.shownSlots).flatMap((slot) => slot.tabs.map(selectionKey))
-  const recentKeys = useRecentKeys(openKeys)
-  useReleasedTabKeys(tabsEnabled ? openKeys : recentKeys, (key) => paneStates.forget({ viewId: taskId, itemId: key }))
+  useReleasedTabKeys(taskId, openKeys, { keepsRecent: !tabsEnabled }, (key) =>
+    paneStates.forget({ viewId: taskId, itemId: key }),
+  )
+  const followFocus = useReturningFocus(taskId, visibleKeys(used.shownSlots))
 
   const [measureBody, isNarrow] = useMeasuredFlag(railNeedsPx)
   const railSize = useRailWidth()
@@ -196,7 +199,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
             empty={empty}
           />
         ) : (
-          <div className={styles.page}>
+          <div className={styles.page} onFocusCapture={followFocus}>
             <TaskHeader
               task={task}
               onOpenChanges={changes.open}

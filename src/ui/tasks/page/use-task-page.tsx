@@ -74,6 +74,10 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
         const draft = previewSelection(continuationDraftPreview(taskId, source, target))
         tabs.open(draft, 'permanent', { focus: true })
       },
+      openDraftFromMessage(source, boundary) {
+        const draft = previewSelection(continuationDraftPreview(taskId, source, undefined, boundary))
+        tabs.open(draft, 'permanent', { focus: true })
+      },
     }
     return { openAdopted, sessionPane, openSession }
   }, [latest, taskId, tabs, router])

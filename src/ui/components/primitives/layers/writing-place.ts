@@ -9,7 +9,16 @@ let focusedBefore: Element | null = null
 /** The page has put them there, as a menu does that gives the focus back, and they have done nothing there yet. */
 let isGiven = false
 
+/** Names the part of the page to which the person comes back to write. */
+let expectedIn: string | null = null
+
+/** Nobody else takes the focus for what is still loading there, until the person does something. */
+export function expectWriterIn(selector: string): void {
+  expectedIn = selector
+}
+
 function follow({ target }: Event): void {
+  expectedIn = null
   field = fieldOf(target)
   isGiven = false
 }
@@ -19,6 +28,7 @@ document.addEventListener(
   'keydown',
   ({ key, ctrlKey, metaKey, altKey }) => {
     focusedBefore = document.activeElement
+    expectedIn = null
     if (ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape' || /^F\d/.test(key)) field = null
   },
   true,
@@ -53,8 +63,9 @@ export const findCutOffField = (): Element | null => (field?.checkVisibility() =
  * have asked for the element, so only what they have done since then counts.
  */
 export const isWritingOutside = (element: Element, { isAwaited = false } = {}): boolean =>
-  field !== null &&
-  !(isAwaited && isGiven) &&
-  field.contains(document.activeElement) &&
-  field.checkVisibility() &&
-  !element.contains(field)
+  (expectedIn !== null && !element.closest(expectedIn)) ||
+  (field !== null &&
+    !(isAwaited && isGiven) &&
+    field.contains(document.activeElement) &&
+    field.checkVisibility() &&
+    !element.contains(field))

@@ -41,4 +41,4 @@ export function useFindMarks(
 }
 
 /** The find bar lies over the conversation. */
-const heightOfBar = (root: HTMLElement | null) => root?.querySelector('search')?.clientHeight ?? 0
+export const heightOfBar = (root: HTMLElement | null) => root?.querySelector('search')?.clientHeight ?? 0

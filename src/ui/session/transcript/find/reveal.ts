@@ -1,5 +1,5 @@
 import { onUserInterrupt } from '../rows/list/reader-input.ts'
-import { rowAttribute } from '../rows/list/scroll-view.ts'
+import { rowAttribute, visibleRows, type RowPosition } from '../rows/list/scroll-view.ts'
 import type { ScrollControls } from '../rows/scroll-controls.ts'
 
 /** Sections slide open and long outputs unfold before a place stands still. */
@@ -18,6 +18,14 @@ export interface RevealTarget {
   find: () => Range | null
   /** How much of the view's top is covered, in pixels. */
   readCovered?: () => number
+}
+
+/** The rows that reach into sight, first those in which a match is seen without moving the view. */
+export function listRowsInSight(view: Element | null, covered: number): string[] {
+  const isCovered = ({ viewOffset }: RowPosition) => viewOffset < covered + marginPx
+  return visibleRows(view)
+    .toSorted((one, other) => Number(isCovered(one)) - Number(isCovered(other)))
+    .map(({ rowId }) => rowId)
 }
 
 /**

@@ -1,21 +1,25 @@
 import { useCallback, useMemo, useState } from 'react'
+import { findRowAgain } from '../rows/entries/find-row.ts'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
-import { searchTranscript, type TranscriptSearchMatch } from '../search/search-transcript.ts'
+import { searchTranscript, type SearchOrigin, type TranscriptSearchMatch } from '../search/search-transcript.ts'
+
+/** What the person has before their eyes, the best place for a match first. */
+export type RowsInSight = readonly string[]
 
 interface FindState {
   isOpen: boolean
   query: string
-  /** The match that the person has stepped to. */
+  /** The match that the person was led to. It stays the one, whatever the agent writes meanwhile. */
   selected: TranscriptSearchMatch | null
-  /** The row at which a search begins that nobody has stepped in yet. */
-  fromRowId: string | undefined
+  /** Where the person reads: the rows that they see, or a match. Of too many matches, those around it count. */
+  from: RowsInSight | TranscriptSearchMatch | 'start' | 'end'
   /** Counts what the person does, so that a match is shown again when they come back to it. */
   steps: number
   /** Counts how often somebody has opened the search, or led it elsewhere. */
   openings: number
 }
 
-const closed: FindState = { isOpen: false, query: '', selected: null, fromRowId: undefined, steps: 0, openings: 0 }
+const closed: FindState = { isOpen: false, query: '', selected: null, from: 'end', steps: 0, openings: 0 }
 
 export type TranscriptFind = ReturnType<typeof useFind>
 
@@ -23,22 +27,23 @@ interface FindOptions {
   entries: readonly ListEntry[]
   /** The session's, from which paths on screen begin. */
   folder: string | undefined
-  /** The first row that the person sees. */
-  readVisibleRow: () => string | undefined
+  readSight: () => RowsInSight
 }
 
 /** What a person looks for in a conversation, and how far they have come. */
-export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
-  const [{ isOpen, query, selected, fromRowId, steps, openings }, setState] = useState(closed)
-  const { matches, truncated } = useMemo(
-    () => searchTranscript(entries, isOpen ? query : '', folder),
-    [entries, isOpen, query, folder],
+export function useFind({ entries, folder, readSight }: FindOptions) {
+  const [{ isOpen, query, selected, from, steps, openings }, setState] = useState(closed)
+  const sight = useMemo(() => placeInSight(entries, from), [entries, from])
+  const { matches, before, truncated } = useMemo(
+    () => searchTranscript(entries, isOpen ? query : '', folder, sight.origin),
+    [entries, isOpen, query, folder, sight],
   )
   const index = useMemo(
-    () => findCurrent(matches, selected, entries, fromRowId),
-    [matches, selected, entries, fromRowId],
+    () => findCurrent(matches, selected, selected ? placeInSight(entries, [selected.itemId]) : sight),
+    [matches, selected, entries, sight],
   )
   const current = matches[index] ?? null
+  if (current && !selected) setState((state) => ({ ...state, selected: current }))
 
   const open = useCallback(
     () =>
@@ -46,31 +51,51 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
         ...state,
         isOpen: true,
         selected: null,
-        fromRowId: readVisibleRow(),
+        from: readSight(),
         steps: state.steps + 1,
         openings: state.openings + 1,
       })),
-    [readVisibleRow],
+    [readSight],
   )
-  const goTo = (match: TranscriptSearchMatch | undefined) =>
-    match && setState((state) => ({ ...state, selected: match, steps: state.steps + 1 }))
+  const step = (direction: 1 | -1) => {
+    if (matches.length === 0) return
+    const isCut = before > 0 || truncated
+    const next = isCut ? matches[index + direction] : matches.at((index + direction) % matches.length)
+    const isAtCut = isCut && (next === matches[0] || next === matches.at(-1))
+    const around = next ?? (direction === 1 ? 'start' : 'end')
+    setState((state) => ({
+      ...state,
+      selected: next ?? null,
+      from: isAtCut || !next ? around : state.from,
+      steps: state.steps + 1,
+    }))
+  }
   return {
     isOpen,
     query,
     matches,
-    truncated,
     current,
-    /** Of `current` among the matches; -1 without one. */
-    index,
+    /** The place of `current` among all matches, from 0; -1 without one. */
+    index: index === -1 ? -1 : before + index,
+    count: before + matches.length,
+    /** There are more than `count`. */
+    truncated,
     steps,
     openings,
     open,
     close: useCallback(() => setState((state) => ({ ...closed, query: state.query, openings: state.openings })), []),
     setQuery: (next: string) => {
-      const from = current?.itemId ?? readVisibleRow()
-      setState((state) => ({ ...state, query: next, selected: null, fromRowId: from }))
+      const rows = readSight()
+      // Whoever writes on stays at the match that they see, though others stand above it.
+      const seen = rows.filter((rowId) => rowId === current?.itemId)
+      setState((state) => ({
+        ...state,
+        query: next,
+        selected: null,
+        from: rows.length === 0 ? state.from : [...seen, ...rows],
+      }))
     },
-    step: (direction: 1 | -1) => goTo(matches.at((index + direction) % matches.length)),
+    step,
     /** The search goes on from a row that somebody has jumped to. */
     startFrom: useCallback(
       (rowId: string | undefined, next: string) =>
@@ -78,30 +103,54 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
           isOpen: true,
           query: next,
           selected: null,
-          fromRowId: rowId,
+          from: rowId === undefined ? readSight() : [rowId],
           steps: state.steps + 1,
           openings: state.openings + 1,
         })),
-      [],
+      [readSight],
     ),
   }
+}
+
+interface Sight {
+  /** Of too many matches, those around it count. */
+  origin: SearchOrigin
+  /** The rows that are seen, the best place for a match first. */
+  rows: readonly number[]
+}
+
+/** Rows that are no longer there were left for the end of the conversation. */
+function placeInSight(entries: readonly ListEntry[], from: FindState['from']): Sight {
+  const indexOf = (rowId: string | undefined) => {
+    const row = rowId === undefined ? undefined : findRowAgain(entries, rowId)
+    return row ? entries.indexOf(row) : entries.length
+  }
+  if (typeof from === 'object' && 'itemId' in from) {
+    const itemIndex = indexOf(from.itemId)
+    return { origin: { ...from, itemIndex }, rows: [itemIndex] }
+  }
+  const rows = from === 'start' ? [0] : from === 'end' || from.length === 0 ? [entries.length] : from.map(indexOf)
+  return { origin: { itemIndex: Math.min(...rows) }, rows }
 }
 
 const isSameMatch = (one: TranscriptSearchMatch, other: TranscriptSearchMatch) =>
   one.itemId === other.itemId && one.openId === other.openId && one.occurrence === other.occurrence
 
-/** The match that was chosen; else the first one from the given row on, or the last one before it. */
+/** The match that was chosen; else one in sight, or the nearest to what is. */
 function findCurrent(
   matches: readonly TranscriptSearchMatch[],
   selected: TranscriptSearchMatch | null,
-  entries: readonly ListEntry[],
-  fromRowId: string | undefined,
+  { rows }: Sight,
 ): number {
-  if (matches.length === 0) return -1
   const chosen = selected ? matches.findIndex((match) => isSameMatch(match, selected)) : -1
   if (chosen !== -1) return chosen
-  const rowId = selected?.itemId ?? fromRowId
-  const from = rowId === undefined ? 0 : entries.findIndex(({ id }) => id === rowId)
-  const next = matches.findIndex(({ itemIndex }) => itemIndex >= from)
-  return next === -1 ? matches.length - 1 : next
+  for (const row of rows) {
+    const seen = matches.findIndex(({ itemIndex }) => itemIndex === row)
+    if (seen !== -1) return seen
+  }
+  const [first, last] = [Math.min(...rows), Math.max(...rows)]
+  const next = matches.findIndex(({ itemIndex }) => itemIndex > last)
+  if (next === -1) return matches.length - 1
+  const [above, below] = [matches[next - 1], matches[next]!]
+  return above && first - above.itemIndex < below.itemIndex - last ? next - 1 : next
 }

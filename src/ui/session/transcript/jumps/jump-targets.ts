@@ -1,15 +1,23 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useCallback, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { findRowAgain, findRowOfUpdate } from '../rows/entries/find-row.ts'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
-import { findRowOfUpdate, type TranscriptStart } from '../rows/list/transcript-list.tsx'
+import { useScrollControls } from '../rows/scroll-controls.ts'
+import { useWantedRow, wantedRow, type TranscriptStart } from '../reading/reading-place.ts'
 import { leaveTranscriptFile, readTranscriptWindow, type TranscriptFileWindowState } from '../stream/file-window.ts'
-import { openSessionHistoryAround, seqInEpoch, type HistoryTarget } from '../stream/history/anchored-view.ts'
+import {
+  openSessionHistoryAgain,
+  openSessionHistoryAround,
+  seqInEpoch,
+  type HistoryTarget,
+} from '../stream/history/anchored-view.ts'
 import { isFileAnchor, useJumpRequests, type JumpRequest, type TranscriptFileAnchor } from '../stream/jump-requests.ts'
+import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { useHistoryReader } from '../stream/use-history-pages.ts'
-import { sessionViewAnchor } from '../stream/view-anchor.ts'
+import { useReadingPlace } from './stored-view.ts'
 
 /** `isCurrent()` is false as soon as somebody has asked for something else. */
 function useNewest(): () => () => boolean {
@@ -47,43 +55,38 @@ async function withoutFailure<Answer>(what: string, work: Promise<Answer>): Prom
 }
 
 interface ChatJumpOptions {
-  /** The row that the view was asked to show before it was there. */
-  anchorSeq: number | null
+  transcript: Pick<TranscriptViewModel, 'anchored' | 'baseSeq' | 'epoch'>
+  entries: readonly ListEntry[]
   /** Whether parts of the agent program's own file can be shown. */
   usesFileWindows?: boolean
   onRequest?: (request: JumpRequest) => void
-  entries: readonly ListEntry[]
 }
 
 /** Where the conversation opens when somebody has asked for a place in it, with `openAt` or `jumpRequests`. */
 export function useChatJumpTargets(
   sessionId: string,
-  { anchorSeq, usesFileWindows = false, onRequest, entries }: ChatJumpOptions,
+  { transcript: { anchored, baseSeq, epoch }, entries, usesFileWindows = false, onRequest }: ChatJumpOptions,
 ) {
   const queryClient = useQueryClient()
   const reader = useHistoryReader(sessionId)
   const jumpInFile = useFileWindowJump(sessionId)
   const begin = useNewest()
-  const [pending, setPending] = useState<TranscriptStart | null>(null)
-  /** The view may come to a place before the one who has asked for it hears that it is there. */
-  const lastShown = useRef<number | null>(null)
 
   const openAt = useCallback(
     async (anchor: HistoryTarget, query: string) => {
       const isCurrent = begin()
-      lastShown.current = null
       if (usesFileWindows) leaveTranscriptFile(queryClient, sessionId)
+      wantedRow.set(sessionId, { query })
       const opening = openSessionHistoryAround(reader, anchor, isCurrent)
       const answer = await withoutFailure('opening earlier history', opening)
-      const seq = sessionViewAnchor.get(sessionId) ?? lastShown.current
-      if (isCurrent()) setPending({ query, anchorSeq: answer === 'stale' ? null : seq })
+      if (answer === 'stale' && isCurrent()) wantedRow.set(sessionId, { query, anchorSeq: null })
     },
     [begin, usesFileWindows, queryClient, sessionId, reader],
   )
   const openFileAt = async (anchor: TranscriptFileAnchor, query: string) => {
     const isCurrent = begin()
     const start = usesFileWindows ? await jumpInFile(anchor, query) : { query, anchorSeq: null }
-    if (start && isCurrent()) setPending(start)
+    if (start && isCurrent()) wantedRow.set(sessionId, start)
   }
   useJumpRequests(sessionId, (request) => {
     onRequest?.(request)
@@ -91,19 +94,37 @@ export function useChatJumpTargets(
     void (isFileAnchor(anchor) ? openFileAt(anchor, query) : openAt(anchor, query))
   })
 
-  /** A place is shown once, though the view goes on knowing it. */
-  const [shownAnchor, setShownAnchor] = useState<number | null>(null)
-  const start = useMemo<TranscriptStart | null>(() => {
-    const wanted = pending ?? (anchorSeq !== null && anchorSeq !== shownAnchor ? { query: '', anchorSeq } : null)
-    const isThere = wanted?.anchorSeq === null || findRowOfUpdate(entries, wanted?.anchorSeq ?? null) !== undefined
-    return isThere ? wanted : null
-  }, [pending, anchorSeq, shownAnchor, entries])
-  const onStartApplied = useCallback(() => {
-    setPending(null)
-    setShownAnchor(anchorSeq)
-    lastShown.current = anchorSeq
-    sessionViewAnchor.set(sessionId, null)
-  }, [anchorSeq, sessionId])
+  const wanted = useWantedRow(sessionId)
+  const start = useMemo(() => {
+    const seq = wanted?.anchorSeq ?? null
+    // The rows of another stretch of the history may still be on the page.
+    const isThere = seq === null || (seq > baseSeq && (!anchored || seq <= anchored.state.lastSeq))
+    return isThere && (seq === null || findRowOfUpdate(entries, seq) !== undefined) ? wanted : null
+  }, [wanted, entries, anchored, baseSeq])
+  const onStartApplied = useCallback(() => wantedRow.forget(sessionId), [sessionId])
+
+  const place = useReadingPlace(sessionId)
+  const { leaveFor } = useScrollControls()
+  const readOn = useEffectEvent(async () => {
+    const row = place.read()
+    if (!row || row === 'end' || row.seq === undefined || wanted || findRowAgain(entries, row.rowId)) return
+    const isCurrent = begin()
+    const opening = openSessionHistoryAgain(reader, row.seq, () => {
+      if (isCurrent()) leaveFor(row)
+      return isCurrent()
+    })
+    await withoutFailure('opening what was read before', opening)
+  })
+  const isLive = !anchored
+  const liveBase = useRef<number | null>(null)
+  // Before the next frame, in which the list would say that they read something else.
+  useLayoutEffect(() => {
+    if (epoch === null) return
+    const before = liveBase.current
+    liveBase.current = isLive ? baseSeq : Infinity
+    // Of a conversation that was long out of sight, only the latest page is read again.
+    if (isLive && (before === null || baseSeq > before)) void readOn()
+  }, [epoch, baseSeq, isLive])
   return { start, onStartApplied, openAt }
 }
 

@@ -1,38 +1,21 @@
 import { use, useMemo } from 'react'
-import { recordOf, textOf } from '#common/json/read.ts'
 import { PaneIdentityContext, paneStates, type PaneIdentity } from '#ui/session/view/pane-state.ts'
-import type { PositionMemory } from '../rows/list/transcript-scroller.ts'
-import type { ScrollPosition } from '../rows/list/scroll-view.ts'
+import { readingPlaceOf, type ReadingPlace } from '../reading/reading-place.ts'
 import { createOpenStates, type OpenStates } from '../rows/open-states.ts'
 
-const positionKey = (sessionId: string) => `scroll:${sessionId}`
 /** All tool calls of a pane stand in one list, each with its session's id. */
 const expandedCallsKey = 'expandedToolCalls'
 
-/** Where the pane was scrolled to when it last showed the session. Nothing where no pane remembers it. */
-export function useStoredScrollPosition(sessionId: string): PositionMemory | undefined {
+/** Where the pane reads the session. Nothing where no pane remembers it. */
+export function useStoredScrollPosition(sessionId: string): ReadingPlace | undefined {
   const pane = use(PaneIdentityContext)
-  return useMemo(() => {
-    if (!pane) return undefined
-    const key = positionKey(sessionId)
-    return {
-      key: [pane.viewId, pane.itemId, sessionId].join('\n'),
-      read: () => parsePosition(paneStates.read(pane, key)),
-      write: (position) =>
-        paneStates.write(
-          pane,
-          key,
-          position === 'end' ? { end: true } : { anchor: position.rowId, offset: position.viewOffset },
-        ),
-    }
-  }, [pane, sessionId])
+  return useMemo(() => (pane ? readingPlaceOf(sessionId, pane) : undefined), [pane, sessionId])
 }
 
-function parsePosition(stored: unknown): ScrollPosition | null {
-  const { end, anchor, offset } = recordOf(stored) ?? {}
-  if (end === true) return 'end'
-  const rowId = textOf(anchor)
-  return rowId !== undefined && typeof offset === 'number' ? { rowId, viewOffset: offset } : null
+/** The same, or the session's own place where no pane remembers one. */
+export function useReadingPlace(sessionId: string): ReadingPlace {
+  const own = useMemo(() => readingPlaceOf(sessionId, null), [sessionId])
+  return useStoredScrollPosition(sessionId) ?? own
 }
 
 const callKey = (sessionId: string, callId: string) => JSON.stringify([sessionId, callId])

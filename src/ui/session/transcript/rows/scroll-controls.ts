@@ -1,4 +1,5 @@
 import { createContext, use } from 'react'
+import type { ScrollPosition } from './list/scroll-view.ts'
 
 /** Moves the transcript of one session view. It does nothing while the view has no transcript. */
 export interface ScrollControls {
@@ -13,6 +14,8 @@ export interface ScrollControls {
   scrollToIndex: (index: number, viewOffset?: number) => void
   /** Also follows the agent's output again. */
   scrollToBottom: () => void
+  /** The list is about to give way to another one, which opens here. */
+  leaveFor: (position: ScrollPosition) => void
   isAtEnd: () => boolean
   /** Calls with each change of `isAtEnd`. */
   onAtEndChanged: (listener: () => void) => () => void

@@ -23,6 +23,8 @@ export interface TranscriptScope {
   editOfferOf?: (entry: UserEntry) => EditOffer | null
   /** Quotes a reply in the prompt that the person writes. Absent where nobody can answer. */
   onReply?: (entry: AssistantEntry) => void
+  /** Begins another session that knows the conversation up to an update. Absent where there is no place for one. */
+  onGoOnFrom?: (seq: number) => void
   /** Takes a passage that the person has selected into the prompt. */
   onQuote?: OnQuote
   /** Takes a question of the agent into the prompt, with what was answered so far. Absent where nobody can answer. */

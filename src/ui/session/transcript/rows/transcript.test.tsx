@@ -3,7 +3,7 @@ import { cdp, userEvent } from 'vitest/browser'
 import { centreOf, finger } from '#ui/components/testing/real-input.ts'
 import type { TranscriptEntry } from '../stream/entries.ts'
 import { distanceToEnd } from './list/scroll-view.ts'
-import type { PositionMemory } from './list/transcript-scroller.ts'
+import type { ReadingPlace } from '../reading/reading-place.ts'
 import { frames, numberedRows, openTranscript, viewOf } from './testing/test-page.tsx'
 
 interface Protocol {
@@ -222,8 +222,8 @@ describe('loading an earlier page', () => {
 })
 
 test('a view that comes back is where it was', async () => {
-  const places = new Map<string, ReturnType<PositionMemory['read']>>()
-  const positionMemory: PositionMemory = {
+  const places = new Map<string, ReturnType<ReadingPlace['read']>>()
+  const positionMemory: ReadingPlace = {
     key: 'pane',
     read: () => places.get('pane') ?? null,
     write: (position) => void places.set('pane', position),

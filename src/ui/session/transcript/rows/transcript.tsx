@@ -1,7 +1,8 @@
-import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { useSessionPages, type EarlierPagesSource } from '../stream/use-history-pages.ts'
 import { AnchoredLaterControl, LiveEarlierPagesControl } from '../pages/page-controls.tsx'
+import { readingPlaceOf, type ReadingPlace } from '../reading/reading-place.ts'
 import { ScrollToBottomButton } from './elements/message.tsx'
 import { RowComponentsContext } from './entry-row.tsx'
 import { ListEdgesContext } from './list/list-edges.tsx'
@@ -31,16 +32,16 @@ export function TranscriptView({ children }: { children: ReactNode }) {
 
 export interface TranscriptProps
   extends
-    Pick<
-      TranscriptListProps,
-      'anchorKey' | 'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
-    >,
-    Pick<TranscriptScope, 'onReply' | 'onQuote' | 'onDiscuss' | 'editOfferOf' | 'copyTextOf'> {
+    Pick<TranscriptListProps, 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'>,
+    Pick<TranscriptScope, 'onReply' | 'onGoOnFrom' | 'onQuote' | 'onDiscuss' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
   rows: TranscriptRows
   /** The agent is at work on its turn. */
   turnActive: boolean
+  /** Whose reader comes back to where they were, when there is no `positionMemory`: the session's, unless another one is named. */
+  anchorKey?: string
+  positionMemory?: ReadingPlace | undefined
   /** Stands there while the conversation has no row, such as `TranscriptEmptyState`. */
   emptyState?: ReactNode
   /** Where earlier rows come from, when these are not the session's own. */
@@ -73,7 +74,7 @@ export interface TranscriptProps
 export function Transcript({
   sessionId,
   rows: { entries, subagentChildren, permissions },
-  transcript: { messages, streamingPreview, anchored, baseSeq, subagentSteps },
+  transcript: { messages, streamingPreview, anchored, anchorSeq, baseSeq, subagentSteps },
   pages,
   pageControls,
   openStates,
@@ -82,7 +83,9 @@ export function Transcript({
   turnActive,
   emptyState,
   anchorKey = sessionId,
+  positionMemory,
   onReply,
+  onGoOnFrom,
   onQuote,
   onDiscuss,
   editOfferOf,
@@ -105,6 +108,7 @@ export function Transcript({
       subagentSteps,
       permissions,
       onReply,
+      onGoOnFrom,
       onQuote,
       onDiscuss,
       editOfferOf,
@@ -119,6 +123,7 @@ export function Transcript({
       subagentSteps,
       permissions,
       onReply,
+      onGoOnFrom,
       onQuote,
       onDiscuss,
       editOfferOf,
@@ -128,6 +133,9 @@ export function Transcript({
   const sessionPages = useSessionPages(sessionId, baseSeq)
   const isLive = anchored === null && !pageControls
   const { followsAnswer, remembersPosition } = useReadingPreferences()
+  const sessionPlace = useMemo(() => readingPlaceOf(anchorKey, null), [anchorKey])
+  const place = positionMemory ?? sessionPlace
+  useEffect(() => (remembersPosition ? undefined : () => place.write('end')), [remembersPosition, place])
   const edges = useMemo(() => {
     const above = (
       <>
@@ -156,11 +164,13 @@ export function Transcript({
               <div className={styles.transcript}>
                 <OpenStateScope {...targets} store={openStates}>
                   <TranscriptList
-                    key={listKey}
+                    // The first rows are another list: one without any knows no place to open at.
+                    key={entries.length === 0 ? 'empty' : listKey}
                     {...list}
                     entries={entries}
                     followsEnd={isLive && followsAnswer}
-                    {...(remembersPosition ? { anchorKey } : { positionMemory: undefined })}
+                    place={place}
+                    anchorSeq={anchored && anchorSeq}
                   />
                 </OpenStateScope>
                 <ScrollToBottomButton />

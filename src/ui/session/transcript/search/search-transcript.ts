@@ -14,23 +14,37 @@ export interface TranscriptSearchMatch {
 
 export interface TranscriptSearchResult {
   matches: readonly TranscriptSearchMatch[]
-  /** There are more than these. */
+  /** How many stand before the first of these. */
+  before: number
+  /** There are more behind the last of these. */
   truncated: boolean
 }
 
 export const maxMatches = 1000
 
-const nothing: TranscriptSearchResult = { matches: [], truncated: false }
+const nothing: TranscriptSearchResult = { matches: [], before: 0, truncated: false }
 
-/** All places of the loaded conversation where the query stands, from the first row to the last. */
+/** Where somebody reads: a row, or a match in it. */
+export type SearchOrigin = Pick<TranscriptSearchMatch, 'itemIndex'> & Partial<TranscriptSearchMatch>
+
+/** Places where the query stands in the loaded conversation, in their order: the first ones, or of many those around `from`. */
 export function searchTranscript(
   entries: readonly (ListEntry | undefined)[],
   query: string,
   folder?: string,
+  from: SearchOrigin = { itemIndex: 0 },
 ): TranscriptSearchResult {
   const needle = needleOf(query)
   if (needle === '') return nothing
   const matches: TranscriptSearchMatch[] = []
+  let dropped = 0
+  /** The first match that isn't before `from`. */
+  let origin: number | undefined
+  const answer = (): TranscriptSearchResult => {
+    const last = Math.max(0, matches.length - maxMatches)
+    const first = Math.min(last, Math.max(0, (origin ?? matches.length) - maxMatches / 2))
+    return { matches: matches.slice(first, first + maxMatches), before: dropped + first, truncated: first < last }
+  }
   for (const [itemIndex, entry] of entries.entries()) {
     if (!entry) continue
     for (const { openId, text, exact } of entrySearchText(entry, folder)) {
@@ -39,11 +53,19 @@ export function searchTranscript(
       const shown = exact?.() ?? text
       if (exact) place = shown.indexOf(needle)
       for (let occurrence = 0; place !== -1; occurrence++) {
-        if (matches.length === maxMatches) return { matches, truncated: true }
-        matches.push({ itemIndex, itemId: entry.id, openId, occurrence })
+        const match = { itemIndex, itemId: entry.id, openId, occurrence }
+        if (isBehind(match, from)) origin ??= matches.length
+        matches.push(match)
+        if (origin !== undefined && matches.length > origin + maxMatches) return answer()
+        if (origin === undefined && matches.length === 2 * maxMatches) dropped += matches.splice(0, maxMatches).length
         place = shown.indexOf(needle, place + needle.length)
       }
     }
   }
-  return { matches, truncated: false }
+  return answer()
 }
+
+const isBehind = (match: TranscriptSearchMatch, from: SearchOrigin) =>
+  match.itemIndex > from.itemIndex ||
+  (match.itemIndex === from.itemIndex &&
+    (from.openId === undefined || (match.openId === from.openId && match.occurrence >= (from.occurrence ?? 0))))

@@ -104,7 +104,8 @@ export function useTranscriptFileWindow(sessionId: string): OpenTranscriptFile |
   const queryClient = useQueryClient()
   const { agent } = useBackendClient()
   const queryKey = queryKeys.transcriptFileWindows(sessionId)
-  const { data: state } = useQuery<TranscriptFileWindowState | null>({ queryKey, queryFn: skipToken })
+  // Whoever comes back finds the part that they read.
+  const { data: state } = useQuery<TranscriptFileWindowState | null>({ queryKey, queryFn: skipToken, gcTime: Infinity })
 
   return useMemo(() => {
     if (!state) return null

@@ -12,7 +12,7 @@ import {
   isSessionStreamReceiving,
   startSessionStreamSubscriptions,
 } from './subscriptions.ts'
-import { sessionViewAnchor } from './view-anchor.ts'
+import { sessionViewAnchor } from '../reading/reading-place.ts'
 
 /** The page's transcripts, as its event bridge needs them. */
 export const sessionStreams: SessionStreams = {

@@ -1,4 +1,4 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -70,6 +70,26 @@ export function useSubagentPanel(
   return { panel, pages }
 }
 
+/** The call of a subagent that the person wants to see, also when it lies before the loaded history. */
+export function useSubagentCall(
+  sessionId: string,
+  toolCallId: string | null,
+  loaded: readonly ToolCallEntry[],
+): ToolCallEntry | undefined {
+  const reader = useHistoryReader(sessionId)
+  const call = loaded.find((each) => each.toolCallId === toolCallId)
+  const missing = call ? null : toolCallId
+  const { data: panel } = useQuery({
+    queryKey: queryKeys.subagentPanel(sessionId, missing ?? ''),
+    queryFn: missing === null ? skipToken : () => fetchSubagentPanel(reader, missing),
+    staleTime: Infinity,
+  })
+  return call ?? (missing === null ? undefined : findCall(panel, missing))
+}
+
+const findCall = (panel: SubagentPanelData | undefined, toolCallId: string) =>
+  panel?.stream.messages.find((row): row is ToolCallEntry => row.type === 'tool_call' && row.toolCallId === toolCallId)
+
 /** A tool call that only the panel of a subagent has loaded. */
 export function useSubagentToolCall(sessionId: string, toolCallId: string | null): ToolCallEntry | null {
   const queryClient = useQueryClient()
@@ -81,8 +101,8 @@ export function useSubagentToolCall(sessionId: string, toolCallId: string | null
     if (toolCallId === null) return null
     const panels = queryClient.getQueriesData<SubagentPanelData>({ queryKey: queryKeys.subagentPanels(sessionId) })
     for (const [, panel] of panels) {
-      const call = panel?.stream.messages.find((row) => row.type === 'tool_call' && row.toolCallId === toolCallId)
-      if (call?.type === 'tool_call') return call
+      const call = findCall(panel, toolCallId)
+      if (call) return call
     }
     return null
   })

@@ -10,7 +10,7 @@ import {
   type TranscriptViewModel,
 } from './stream-state.ts'
 import { useHistoryReader } from './use-history-pages.ts'
-import { useSessionViewAnchor } from './view-anchor.ts'
+import { useWantedRow } from '../reading/reading-place.ts'
 
 export interface SessionStreamOptions {
   /** False in a view that nobody sees. */
@@ -39,7 +39,7 @@ export function useSessionTranscript(sessionId: string, options?: SessionStreamO
     queryKey: queryKeys.sessionStreamAnchored(sessionId),
     queryFn: skipToken,
   })
-  const pendingAnchor = useSessionViewAnchor(sessionId)
+  const wanted = useWantedRow(sessionId)
 
   const { state } = anchored ?? { state: live }
   const messages = useMemo(() => (anchored ? shownRows(state) : steadyRows(state)), [anchored, state])
@@ -56,7 +56,7 @@ export function useSessionTranscript(sessionId: string, options?: SessionStreamO
     turnsBefore: state.turnsBefore ?? 0,
     subagentSteps: state.subagentSteps,
     anchored,
-    anchorSeq: anchored?.anchorSeq ?? pendingAnchor,
+    anchorSeq: anchored?.anchorSeq ?? wanted?.anchorSeq ?? null,
     epoch: state.epoch,
     transcriptTruncated: live.transcriptTruncated ?? false,
     transcriptStatus: live.transcriptStatus,

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
@@ -53,6 +54,7 @@ export async function openConversation(
       getSessionHistory: backend.agent.getSessionHistory,
       getSessionHistoryEarlier: backend.agent.getSessionHistoryEarlier,
       getSessionHistoryAround: backend.agent.getSessionHistoryAround,
+      getSubagentHistory: backend.agent.getSubagentHistory,
       searchSessionTranscript,
       transcriptSearchOpened: async () => searchStatus,
       transcriptSearchStatus: async () => searchStatus,
@@ -63,6 +65,11 @@ export async function openConversation(
   return {
     ...view,
     searchSessionTranscript,
+    /** The agent writes on while the page hears nothing, and has to read it. */
+    writeUnseen: async (...updates: SessionUpdate[]) => {
+      backend.append(...updates)
+      await view.queryClient.invalidateQueries({ queryKey: queryKeys.sessionStream('session') })
+    },
     receive: (...updates: SessionUpdate[]) => {
       for (const frame of backend.append(...updates)) receiveSessionStreamFrame(view.queryClient, frame)
     },

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } from 'react'
+import { use, useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { PlanOfferContext, useOpenPlan } from '#ui/session/plan/open-plan.ts'
 import { PlanPane } from '#ui/session/plan/plan-pane.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
@@ -13,6 +14,7 @@ import { useChatJumpTargets } from '#ui/session/transcript/jumps/jump-targets.ts
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
+import { useSubagentCall } from '#ui/session/transcript/stream/use-history-pages.ts'
 import { useSessionStream, useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionSeenEffect } from '../actions/seen.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
@@ -20,6 +22,7 @@ import { SessionOriginLines } from '../origin/session-origin-lines.tsx'
 import { anchorAtViewport, listPromptAnchors } from '../prompts/prompt-anchors.ts'
 import { useQueueAnnouncements } from '../prompts/queue-announcements.ts'
 import { usePromptNavigation, useVisibleRange } from '../prompts/use-prompt-navigation.ts'
+import { SessionPaneContext } from '../session-pane.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
 import { useTurnAnnouncements } from '../status/turn-announcements.ts'
@@ -69,7 +72,8 @@ function ChatView({
   const { id } = session
   const transcript = useSessionTranscript(id)
   const { messages, streamingPreview } = transcript
-  const { data: queued = none, isPending } = useSessionStream(id, (stream) => stream.queuedPrompts)
+  const stream = useSessionStream(id, ({ queuedPrompts }) => queuedPrompts)
+  const { data: queued = none, isPending } = stream
   const { rows, firstPromptId } = useFirstPrompt(id, useTranscriptRows(transcript), queued)
   const comments = useHeldReviewItems(session.taskId ?? '', id)
   const sending = useViewSending(session, comments, onAuthRequired)
@@ -84,7 +88,7 @@ function ChatView({
 
   const composer = useRef<ComposerHandle>(null)
   const openToolCallId = useOpenSubagentPane(id)
-  const subagent = transcript.transcriptToolCalls.find(({ toolCallId }) => toolCallId === openToolCallId)
+  const subagent = useSubagentCall(id, openToolCallId, transcript.transcriptToolCalls)
   const { paneApi, registerComposerFocus, ...pane } = useSubagentPane(id, openToolCallId, subagent !== undefined)
   useEffect(() => registerComposerFocus(() => composer.current?.focus()), [registerComposerFocus])
 
@@ -111,19 +115,30 @@ function ChatView({
   )
   const onReply = useCallback((entry: AssistantEntry) => write((written) => quoteReply(entry, written), false), [write])
   const onQuote = useCallback((passage: string) => write((written) => quotePassage(passage, written), false), [write])
+  const { openDraftFromMessage } = use(SessionPaneContext)
+  const latestSession = useLatest(session)
+  const { epoch } = transcript
+  const onGoOnFrom = useMemo(
+    () =>
+      openDraftFromMessage && epoch !== null
+        ? (seq: number) => openDraftFromMessage(latestSession.current, { sourceLastSeq: seq, sourceEpoch: epoch })
+        : undefined,
+    [openDraftFromMessage, latestSession, epoch],
+  )
   const onDiscuss = useCallback(
     (questions: string, words: string) => write((written) => quotePassage(questions, written) + words, false),
     [write],
   )
   const conversation = useRef<ConversationHandle>(null)
   const onQuoteClick = useCallback((index: number) => conversation.current?.showQuote(index), [])
-  const jumps = useChatJumpTargets(id, { anchorSeq: transcript.anchorSeq, entries: rows.entries })
+  const jumps = useChatJumpTargets(id, { transcript, entries: rows.entries })
   const editOfferOf = useEditOffers(session, queued.length > 0, sending)
   // The transcript draws what it is given only when that is something else.
   const isWriting = streamingPreview !== null
+  const isRead = stream.isSuccess && !stream.isFetching
   const status = useMemo(
-    () => <WorkStatus session={session} entries={messages} isWriting={isWriting} />,
-    [session, messages, isWriting],
+    () => <WorkStatus session={session} entries={isRead ? messages : null} isWriting={isWriting} />,
+    [session, messages, isRead, isWriting],
   )
   const origin = useMemo(
     () => <SessionOriginLines session={session} onOpenSession={onOpenSession} />,
@@ -177,6 +192,7 @@ function ChatView({
             onReply={onReply}
             onQuote={onQuote}
             onDiscuss={onDiscuss}
+            {...(onGoOnFrom && { onGoOnFrom })}
             focusComposer={() => composer.current?.focus()}
             draft={draft}
             {...jumps}

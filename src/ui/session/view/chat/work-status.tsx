@@ -7,7 +7,8 @@ import styles from './work-status.module.css'
 
 interface WorkStatusProps {
   session: SessionRecord
-  entries: readonly TranscriptEntry[]
+  /** Null until the history is read: nobody knows yet what the agent has said. */
+  entries: readonly TranscriptEntry[] | null
   /** A reply is coming in. */
   isWriting: boolean
 }
@@ -21,8 +22,7 @@ export function WorkStatus({ session, entries, isWriting }: WorkStatusProps) {
   if (state !== 'running' && state !== 'spawning') return null
   const isStarting = state === 'spawning'
   const stillWaiting = phase === 'still-waiting'
-  if (isStarting && entries.length === 0 && phase !== 'gave-up')
-    return <LaunchWaitCaption stillWaiting={stillWaiting} />
+  if (isStarting && !entries?.length && phase !== 'gave-up') return <LaunchWaitCaption stillWaiting={stillWaiting} />
   return (
     <div className={styles.status}>
       {phase === 'gave-up' && !isStarting ? (

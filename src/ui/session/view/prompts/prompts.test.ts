@@ -53,6 +53,7 @@ test('only a new session whose agent has said nothing yet lets its person wait',
   const after = (seconds: number) => launchPhaseAt(facts, facts.since + seconds * 1000)
   expect([after(1), after(10), after(60)]).toEqual(['starting', 'still-waiting', 'gave-up'])
   expect(sessionLaunchFacts(session, [], true)).toBeNull()
+  expect(sessionLaunchFacts(session, null, false)).toBeNull()
   expect(sessionLaunchFacts({ ...session, state: 'idle' }, [], false)).toBeNull()
   expect(sessionLaunchFacts({ ...session, lastState: 'idle' }, [], false)).toBeNull()
 })

@@ -20,11 +20,11 @@ export interface LaunchFacts {
 /** Null once the agent has said or done something, and for a session that nobody waits for. */
 export function sessionLaunchFacts(
   session: SessionRecord,
-  entries: readonly TranscriptEntry[],
+  entries: readonly TranscriptEntry[] | null,
   isWriting: boolean,
 ): LaunchFacts | null {
   const isExpected = session.state === 'spawning' || isTurnActive(session)
-  const hasBegun = isWriting || entries.some(({ type }) => type !== 'user' && type !== 'shared_context')
+  const hasBegun = isWriting || !entries || entries.some(({ type }) => type !== 'user' && type !== 'shared_context')
   // What is found again after a start of Orvane has begun long ago, also while its conversation is still to be read.
   if (!isExpected || hasBegun || isFoundAgain(session)) return null
   const since = Math.max(Date.parse(session.createdAt), session.lastStateChangeAt ?? 0)
@@ -38,7 +38,7 @@ export function launchPhaseAt({ deadlines }: LaunchFacts, now: number): LaunchPh
 
 export function useLaunchPhase(
   session: SessionRecord,
-  entries: readonly TranscriptEntry[],
+  entries: readonly TranscriptEntry[] | null,
   isWriting: boolean,
 ): LaunchPhase {
   const facts = sessionLaunchFacts(session, entries, isWriting)

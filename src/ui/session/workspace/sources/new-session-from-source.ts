@@ -3,7 +3,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { selectionFromLiveOptions } from '#ui/agents/settings/selection.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
-import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import type { SessionTarget, SourceBoundary } from '#ui/session/view/session-pane.ts'
 
 /** The picks with which a new session runs as another one does. */
 export type CopiedOverrides = LaunchOptions & { presetId: string | null; presetEdited?: true }
@@ -24,11 +24,6 @@ export interface NewSessionFromSourceRequest {
   worktreeId: string
   worktreePath: string
   repoId: string
-}
-
-export interface SourceBoundary {
-  sourceLastSeq: number
-  sourceEpoch: string
 }
 
 export function sessionLaunchOverrides(session: SessionRecord): CopiedOverrides {

@@ -8,7 +8,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
 import { picksToGoOnWith } from '#ui/session/workspace/sources/new-session-from-source.ts'
-import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import type { SessionTarget, SourceBoundary } from '#ui/session/view/session-pane.ts'
 import { withDraftAgent } from '#ui/tasks/composer/session-draft/draft-agent.ts'
 import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
 import { worktreeKeyOf } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
@@ -61,7 +61,12 @@ const workdirKeyOf = (taskId: string, worktreeId: string): string =>
   worktreeId === '' ? 'task-folder' : worktreeKeyOf(taskId, folderIdOfWorktreeId(worktreeId) ?? worktreeId)
 
 /** A composer for a session that goes on from another one where that one works, with what was written there. */
-export function continuationDraftPreview(taskId: string, source: SessionRecord, target?: SessionTarget): string {
+export function continuationDraftPreview(
+  taskId: string,
+  source: SessionRecord,
+  target?: SessionTarget,
+  boundary?: SourceBoundary,
+): string {
   const draftId = crypto.randomUUID()
   const own = sessionDrafts.draftOf(source.id)
   const { text, attachments } = own.read()
@@ -72,7 +77,13 @@ export function continuationDraftPreview(taskId: string, source: SessionRecord, 
     ...withDraftAgent(draft, { agent, agentChosen: true, strategy: strategy ?? draft.strategy }),
     text,
     attachments,
-    source: { sessionId: source.id, title: source.label, include: true, adapterId: source.adapterId },
+    source: {
+      sessionId: source.id,
+      title: source.label,
+      include: true,
+      adapterId: source.adapterId,
+      ...(boundary && { boundary }),
+    },
   }))
   // What was written goes along, once it can't be lost any more.
   const moved = taskDrafts.local.save().then(() => {

@@ -1,31 +1,31 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect } from 'react'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-
-/** Releases what tabs have held once they are gone, and everything when the page goes. */
-export function useReleasedTabKeys(keys: readonly string[], release: (key: string) => void): void {
-  const joined = keys.join('\n')
-  const held = useRef<readonly string[]>([])
-  const latest = useLatest(release)
-  useEffect(() => {
-    const next = joined === '' ? [] : joined.split('\n')
-    for (const key of held.current) if (!next.includes(key)) latest.current(key)
-    held.current = next
-  }, [joined, latest])
-  useEffect(
-    () => () => {
-      for (const key of held.current) latest.current(key)
-      held.current = []
-    },
-    [latest],
-  )
-}
 
 const maxRecent = 30
 
-/** With those that were shown before: whoever goes from one session to another and back finds their place again. */
-export function useRecentKeys(keys: readonly string[]): readonly string[] {
-  const [recent, setRecent] = useState(keys)
-  const added = keys.filter((key) => !recent.includes(key))
-  if (added.length > 0) setRecent([...recent, ...added].slice(-maxRecent))
-  return recent
+/** By task: the tabs that hold something, the latest last. They outlive the page, to which the person comes back. */
+const heldKeys = new Map<string, readonly string[]>()
+
+interface ReleasedTabsOptions {
+  /** Those that were shown before count, too: whoever goes from one session to another and back finds their place again. */
+  keepsRecent: boolean
+}
+
+/** Releases what tabs have held once they are gone, and not when the page is left. */
+export function useReleasedTabKeys(
+  taskId: string,
+  keys: readonly string[],
+  { keepsRecent }: ReleasedTabsOptions,
+  release: (key: string) => void,
+): void {
+  const joined = keys.join('\n')
+  const latest = useLatest(release)
+  useEffect(() => {
+    const open = joined === '' ? [] : joined.split('\n')
+    const before = heldKeys.get(taskId) ?? []
+    const recent = keepsRecent ? before.filter((key) => !open.includes(key)) : []
+    const held = [...recent, ...open].slice(-maxRecent)
+    heldKeys.set(taskId, held)
+    for (const key of before) if (!held.includes(key)) latest.current(key)
+  }, [taskId, joined, keepsRecent, latest])
 }

@@ -1,13 +1,17 @@
+import { useQuery } from '@tanstack/react-query'
 import { createContext, use, type ReactNode } from 'react'
 import type { SessionOrigin, SystemPromptReason } from '#common/records/session-origin.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { describeSessionAgent } from '#ui/dashboard/model/session-agent.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import { shortSessionId } from '#ui/session/view/status/session-facts.ts'
+import { SessionAgentBadge } from '#ui/tasks/menus/rows/session-agent-badge.tsx'
 import { useSessionRecord } from '../session-record.ts'
 import styles from './prompt-origin-chip.module.css'
 
@@ -89,10 +93,16 @@ export function SessionOriginChip({
   return (
     <span data-chat-search-skip className={styles.chip}>
       {showFrom && <From />}
-      {showFrom && sender && <InlineTag>{sender.adapterName}</InlineTag>}
+      {showFrom && sender && <SenderBadge sender={sender} />}
       <CutText onPress={sender?.taskId && onOpenSender ? () => onOpenSender(sender) : undefined}>{label}</CutText>
     </span>
   )
+}
+
+function SenderBadge({ sender }: { sender: SessionRecord }) {
+  const { data: accounts } = useQuery(agentAccountsQuery(useBackendClient()))
+  const identity = describeSessionAgent(sender, accounts)
+  return <SessionAgentBadge identity={identity} size={13} role="img" aria-label={identity.harnessName} />
 }
 
 /** Opens the conversation of a subagent, by its tool call. Null in views that have no place for it. */

@@ -1,4 +1,5 @@
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import { clusterPrefix } from './find-row.ts'
 import type { ListEntry, ToolClusterEntry } from './list-entries.ts'
 import { toolCallPresentationKind } from './presentation-kind.ts'
 
@@ -35,7 +36,7 @@ function clusterOf(first: ToolCallEntry, calls: readonly ToolCallEntry[]): ToolC
   const { sessionId, timestamp } = first
   const cluster: ToolClusterEntry = {
     type: 'tool_cluster',
-    id: `tool-cluster:${first.id}`,
+    id: clusterPrefix + first.id,
     sessionId,
     ...(timestamp && { timestamp }),
     calls,

@@ -1,3 +1,5 @@
+import { findRowAgain } from '../entries/find-row.ts'
+import type { ListEntry } from '../entries/list-entries.ts'
 import { placeRow } from './place-row.ts'
 import { onUserInterrupt } from './reader-input.ts'
 import { viewOffsetOf, type RowPosition, type ScrollView } from './scroll-view.ts'
@@ -16,8 +18,14 @@ export interface RowHold {
 /** Keeps a row where it is while rows come and go above it. Whoever scrolls meanwhile takes the row along. */
 export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd: () => void): RowHold {
   const { element, list } = view
-  const findIndex = () => list.getState().indexByKey(row.rowId)
-  let { viewOffset } = row
+  let { rowId, viewOffset } = row
+  const findIndex = () => {
+    const { data, indexByKey } = list.getState()
+    const index = indexByKey(rowId)
+    if (index !== undefined) return index
+    rowId = findRowAgain(data as readonly ListEntry[], rowId)?.id ?? rowId
+    return indexByKey(rowId)
+  }
   let index = findIndex()
   let hasRowMoved = false
   let hasEnded = false
@@ -27,7 +35,7 @@ export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd:
 
   const followReader = () => {
     // Once the list has its new rows, it scrolls by itself, and the offset is no longer the reader's.
-    if (findIndex() === index) viewOffset = viewOffsetOf(view, row.rowId)
+    if (findIndex() === index) viewOffset = viewOffsetOf(view, rowId)
   }
   const stopListening = onUserInterrupt(element, () => {
     if (hasRowMoved) end()
@@ -50,7 +58,7 @@ export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd:
     if (nextIndex === index) return
     index = nextIndex
     hasRowMoved = true
-    cancelPlacement = placeRow(view, { rowId: row.rowId, viewOffset }, (reason) => {
+    cancelPlacement = placeRow(view, { rowId, viewOffset }, (reason) => {
       cancelPlacement = null
       if (reason === 'reader') return end()
       itemsChanged()

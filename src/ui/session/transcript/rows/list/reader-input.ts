@@ -39,19 +39,6 @@ export const onUserInterrupt = (element: HTMLElement, interrupt: () => void): ((
     },
   })
 
-/** What makes the person scroll. A press on the element itself is one on its scroll bar. */
-export const onReaderInput = (element: HTMLElement, notice: () => void): (() => void) =>
-  listen(element, {
-    wheel: notice,
-    touchstart: notice,
-    pointerdown({ target }) {
-      if (target === element) notice()
-    },
-    keydown(event) {
-      if (isScrollKey(event)) notice()
-    },
-  })
-
 export interface FollowIntent {
   /** The person moves away from the end. */
   userIntent: () => void

@@ -1,10 +1,13 @@
 import { createContext } from 'react'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ScrollControls } from '../scroll-controls.ts'
+import type { TranscriptScroller } from './transcript-scroller.ts'
 
 /** Lends the controls of a view the list that they move. */
 export interface ScrollTarget {
-  bind(scroller: ScrollControls): () => void
+  bind(scroller: TranscriptScroller): () => void
+  /** How much further up the view's list now stands than the one that it took over from, whose banner may be gone. */
+  takeRise(): number
 }
 
 export const ScrollTargetContext = createContext<ScrollTarget | null>(null)
@@ -13,6 +16,7 @@ export const ScrollTargetContext = createContext<ScrollTarget | null>(null)
 export function createScrollControls(): ScrollControls & ScrollTarget {
   let scroller: ScrollControls | null = null
   let stopListening = () => {}
+  let pageTopBefore: number | null = null
   const listeners = new ListenerSet<void>()
   const tell = () => listeners.call()
   return {
@@ -24,14 +28,21 @@ export function createScrollControls(): ScrollControls & ScrollTarget {
       return () => {
         if (scroller !== next) return
         stopListening()
+        pageTopBefore = next.lastPageTop()
         scroller = null
         tell()
       }
+    },
+    takeRise() {
+      const [before, now] = [pageTopBefore, scroller?.getScrollNode()?.getBoundingClientRect().top]
+      pageTopBefore = null
+      return before === null || now === undefined ? 0 : before - now
     },
     holdFirstVisibleRow: () => scroller?.holdFirstVisibleRow() ?? (() => {}),
     getScrollNode: () => scroller?.getScrollNode() ?? null,
     scrollToIndex: (index, viewOffset) => scroller?.scrollToIndex(index, viewOffset),
     scrollToBottom: () => scroller?.scrollToBottom(),
+    leaveFor: (position) => scroller?.leaveFor(position),
     isAtEnd: () => scroller?.isAtEnd() ?? true,
     onAtEndChanged: listeners.add,
   }

@@ -10,6 +10,8 @@ export interface ScrollView {
 export interface RowPosition {
   rowId: string
   viewOffset: number
+  /** The update that made the row, by which it is read again when it is no longer loaded. */
+  seq?: number
 }
 
 /** A place in a transcript that a view can come back to. */
@@ -58,18 +60,16 @@ export function viewOffsetOf(view: ScrollView, rowId: string): number {
 
 /** As the page shows it: a busy list knows only later which of its rows are in sight. */
 export function findFirstVisibleRow({ element }: Pick<ScrollView, 'element'>): RowPosition | null {
-  const rowId = firstVisibleRowId(element)
-  const viewOffset = rowId === undefined ? null : rowTop(element, rowId)
-  return rowId === undefined || viewOffset === null || viewOffset >= element.clientHeight ? null : { rowId, viewOffset }
+  return visibleRows(element)[0] ?? null
 }
 
-/** Of the rows that are drawn, the first that reaches into sight. */
-export function firstVisibleRowId(element: Element | null): string | undefined {
-  const top = element?.getBoundingClientRect().top ?? 0
-  const rows = [...(element?.querySelectorAll(`[${rowAttribute}]`) ?? [])]
-  const visible = rows
-    .map((row) => ({ row, bounds: row.getBoundingClientRect() }))
-    .filter(({ bounds }) => bounds.height > 0 && bounds.bottom > top)
+/** Of the rows that are drawn, those that reach into sight, from the first to the last. */
+export function visibleRows(element: Element | null): RowPosition[] {
+  if (!element) return []
+  const view = element.getBoundingClientRect()
+  return [...element.querySelectorAll(`[${rowAttribute}]`)]
+    .map((row) => ({ rowId: row.getAttribute(rowAttribute)!, bounds: row.getBoundingClientRect() }))
+    .filter(({ bounds }) => bounds.height > 0 && bounds.bottom > view.top && bounds.top < view.bottom)
     .toSorted((one, other) => one.bounds.top - other.bounds.top)
-  return visible[0]?.row.getAttribute(rowAttribute) ?? undefined
+    .map(({ rowId, bounds }) => ({ rowId, viewOffset: bounds.top - view.top }))
 }

@@ -4,21 +4,17 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { QuotableMessage } from '#ui/session/transcript/quotes/quotable-message.tsx'
 import { EntryRow } from '../entry-row.tsx'
+import type { ReadingPlace, TranscriptStart } from '#ui/session/transcript/reading/reading-place.ts'
+import { findRowAgain, findRowOfUpdate } from '../entries/find-row.ts'
 import type { ListEntry } from '../entries/list-entries.ts'
 import { useTranscriptScope } from '../transcript-scope.ts'
 import { ListFooter, ListHeader } from './list-edges.tsx'
-import { readerAnchors } from './reader-anchors.ts'
 import { ScrollTargetContext } from './scroll-target.ts'
 import type { ScrollPosition } from './scroll-view.ts'
 import { TranscriptListGate } from './transcript-list-gate.tsx'
 import styles from './transcript-list.module.css'
 import { TranscriptRow } from './transcript-row.tsx'
-import {
-  createTranscriptScroller,
-  type PositionMemory,
-  type ScrollerEvents,
-  type TranscriptScroller,
-} from './transcript-scroller.ts'
+import { createTranscriptScroller, type ScrollerEvents, type TranscriptScroller } from './transcript-scroller.ts'
 
 /** Rows beyond the visible ones are drawn this far, so that a turn of the wheel meets no gap. */
 const drawDistancePx = 800
@@ -31,20 +27,12 @@ export interface TranscriptListProps extends ScrollerEvents {
   entries: readonly ListEntry[]
   /** The list follows its end while more arrives there. Off for a stretch of older history. */
   followsEnd: boolean
-  /** The session whose reader comes back to where they were, when there is no `positionMemory`. */
-  anchorKey?: string
-  positionMemory?: PositionMemory | undefined
+  place: ReadingPlace
+  /** An update at which the list opens for who has read none of its rows yet. */
+  anchorSeq: number | null
   /** Brings a row into sight, once. */
   start?: TranscriptStart | null
   onStartApplied?: () => void
-}
-
-/** A row that somebody opened from a search or a link. */
-export interface TranscriptStart {
-  /** What they searched for. */
-  query: string
-  /** An update that the row holds; null when nobody knows which. */
-  anchorSeq: number | null
 }
 
 /** The rows of a transcript, of which only those around the visible ones are drawn. `ListEdgesContext` adds to them. */
@@ -55,8 +43,8 @@ export const TranscriptList = memo(function TranscriptList(props: TranscriptList
 function MountedList({
   entries,
   followsEnd,
-  anchorKey,
-  positionMemory,
+  place,
+  anchorSeq,
   start,
   onStartApplied,
   onLoaded,
@@ -67,17 +55,20 @@ function MountedList({
   const list = useRef<LegendListRef>(null)
   const [scroller, setScroller] = useState<TranscriptScroller | null>(null)
   const target = useContext(ScrollTargetContext)
-  const latest = useRef({ positionMemory, onVisibleRangeChange, onNearEndChange })
+  const latest = useRef({ place, onVisibleRangeChange, onNearEndChange })
   useLayoutEffect(() => {
-    latest.current = { positionMemory, onVisibleRangeChange, onNearEndChange }
+    latest.current = { place, onVisibleRangeChange, onNearEndChange }
   })
 
   const startRowId = start ? findRowOfUpdate(entries, start.anchorSeq) : undefined
   const findPosition = (): ScrollPosition => {
-    if (startRowId !== undefined) return { rowId: startRowId, viewOffset: startOffsetPx }
-    const position = positionMemory ? positionMemory.read() : anchorKey && readerAnchors.get(anchorKey)
-    if (!position || position === 'end') return 'end'
-    return entries.some(({ id }) => id === position.rowId) ? position : 'end'
+    const left = startRowId === undefined ? place.read() : null
+    if (left && left !== 'end') {
+      const row = findRowAgain(entries, left.rowId)
+      if (row) return { rowId: row.id, viewOffset: left.viewOffset }
+    }
+    const rowId = startRowId ?? findRowOfUpdate(entries, anchorSeq)
+    return rowId === undefined ? 'end' : { rowId, viewOffset: startOffsetPx }
   }
   /** Already the first rows that are drawn are the right ones. */
   const [opening] = useState(() => {
@@ -92,7 +83,7 @@ function MountedList({
     if (!list.current || !element) return
     const created = createTranscriptScroller(
       { element, list: list.current },
-      { anchorKey, memory: () => latest.current.positionMemory, events: () => latest.current },
+      { place: () => latest.current.place, events: () => latest.current },
     )
     setScroller(created)
     const unbind = target?.bind(created)
@@ -100,14 +91,19 @@ function MountedList({
       unbind?.()
       created.dispose()
     }
-  }, [anchorKey, target])
+  }, [target])
 
-  const memoryKey = positionMemory?.key ?? anchorKey
   useLayoutEffect(() => scroller?.setFollowMode(followsEnd), [scroller, followsEnd])
   useLayoutEffect(() => {
-    scroller?.restore(findPosition())
+    if (!scroller) return
+    const position = findPosition()
+    const rise = target?.takeRise() ?? 0
+    if (position === 'end') return scroller.restore(position)
+    const { rowId, viewOffset } = position
+    // A banner that has come leaves the first row in sight.
+    scroller.restore({ rowId, viewOffset: Math.max(viewOffset + rise, Math.min(viewOffset, 0)) })
     // oxlint-disable-next-line react/exhaustive-deps -- it is read once, when there is another place to come back to
-  }, [scroller, memoryKey])
+  }, [scroller, place.key])
   useLayoutEffect(() => {
     if (!scroller || !start) return
     if (startRowId !== undefined) scroller.restore({ rowId: startRowId, viewOffset: startOffsetPx })
@@ -157,21 +153,6 @@ function QuotableRow({ entry }: { entry: ListEntry }) {
       <EntryRow entry={entry} />
     </QuotableMessage>
   )
-}
-
-/** The row that an update went into: the last one that had begun by then. */
-export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
-  if (seq === null) return undefined
-  return entries.findLast((entry, index) => {
-    // A reply knows only the update that it ends with. It begins after the row before.
-    const before = entry.type === 'assistant' ? seqOf(entries[index - 1]) : undefined
-    return (before === undefined ? (seqOf(entry) ?? Infinity) : before + 1) <= seq
-  })?.id
-}
-
-function seqOf(entry: ListEntry | undefined): number | undefined {
-  if (!entry || entry.type === 'loading') return undefined
-  return entry.type === 'tool_cluster' ? entry.calls[0]?.sourceSeq : entry.sourceSeq
 }
 
 /** In pixels. A new line shows in the room at the end at once, and the view follows after it. */

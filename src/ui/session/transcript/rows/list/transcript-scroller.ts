@@ -1,26 +1,16 @@
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import type { ReadingPlace } from '#ui/session/transcript/reading/reading-place.ts'
+import { seqOf } from '../entries/find-row.ts'
+import type { ListEntry } from '../entries/list-entries.ts'
 import type { ScrollControls } from '../scroll-controls.ts'
 import { createFollowController, followEnd } from './follow-end.ts'
 import { holdRowThroughChanges, type RowHold } from './hold-row.ts'
 import { placeAndHoldRow, scrollToEndUntilSettled } from './place-row.ts'
-import { readerAnchors } from './reader-anchors.ts'
-import { onReaderInput, watchFollowIntent } from './reader-input.ts'
+import { watchFollowIntent } from './reader-input.ts'
 import { atEndPx, distanceToEnd, findFirstVisibleRow, type ScrollPosition, type ScrollView } from './scroll-view.ts'
 
-/** A scroll that begins this soon after a key, a wheel or a touch is the person's. */
-const readerInputWindowMs = 250
-/** As many frames as that takes. A busy page hears late of its own scrolling, and draws few until then. */
-const readerInputWindowFrames = 15
 /** This share of the view's height is near enough to the end. */
 const nearEndFraction = 0.25
-
-/** Where a view was scrolled to, for when it comes back. */
-export interface PositionMemory {
-  /** Another key is another place to remember. */
-  key: string
-  read(): ScrollPosition | null
-  write(position: ScrollPosition): void
-}
 
 export interface ScrollerEvents {
   onVisibleRangeChange?: ((start: number, end: number) => void) | undefined
@@ -36,16 +26,14 @@ export interface TranscriptScroller extends ScrollControls {
   setFollowMode(follows: boolean): void
   restore: (position: ScrollPosition) => void
   itemsChanged(): void
+  /** How far down the page the view stood when it was last drawn; null before that. */
+  lastPageTop(): number | null
   dispose(): void
 }
 
 export function createTranscriptScroller(
   view: ScrollView,
-  {
-    anchorKey,
-    memory,
-    events,
-  }: { anchorKey: string | undefined; memory: () => PositionMemory | undefined; events: () => ScrollerEvents },
+  { place, events }: { place: () => ReadingPlace; events: () => ScrollerEvents },
 ): TranscriptScroller {
   const { element, list } = view
   const atEndListeners = new ListenerSet<void>()
@@ -54,7 +42,10 @@ export function createTranscriptScroller(
   let hold: RowHold | null = null
   let cancelRestore: (() => void) | null = null
   let isRestoring = false
+  /** The person has gone elsewhere, and another list is on its way. */
+  let hasLeft = false
   let frame: number | undefined
+  let pageTop: number | null = null
   let shown = { isAtEnd: true, isNearEnd: list.getState().isNearEnd, start: 0, end: -1 }
 
   const controller = createFollowController(() => schedule())
@@ -74,6 +65,7 @@ export function createTranscriptScroller(
     const state = list.getState()
     const { start, end } = state
     const distance = distanceToEnd(element)
+    pageTop = element.getBoundingClientRect().top
     const next = {
       isAtEnd: isFollowing() || distance <= atEndPx,
       isNearEnd: distance <= element.clientHeight * nearEndFraction,
@@ -86,45 +78,25 @@ export function createTranscriptScroller(
     const { onVisibleRangeChange, onNearEndChange } = events()
     if (next.isNearEnd !== before.isNearEnd) onNearEndChange?.(next.isNearEnd)
     if (start !== before.start || end !== before.end) onVisibleRangeChange?.(start, end)
-    if (!isRestoring) remember(next.isAtEnd)
+    if (!isRestoring && !hasLeft && state.data.length > 0) remember(next.isAtEnd)
   }
   const remember = (isAtEnd: boolean) => {
-    const places = memory()
-    const position = places && (isAtEnd ? 'end' : findFirstVisibleRow(view))
-    if (position) places.write(position)
+    // Where nothing is followed, the end is a row like the others: what comes next is read from there on.
+    if (isAtEnd && followMode) return place().write('end')
+    const row = findFirstVisibleRow(view)
+    if (!row) return
+    const { data, indexByKey } = list.getState()
+    const seq = seqOf(data[indexByKey(row.rowId) ?? -1] as ListEntry | undefined)
+    place().write({ ...row, ...(seq !== undefined && { seq }) })
   }
   const schedule = () => {
     frame ??= requestAnimationFrame(report)
   }
 
-  let inputAt = -Infinity
-  let framesSinceInput = readerInputWindowFrames
-  let isReaderScroll = false
-  const scrolled = () => {
-    const isSoon = performance.now() - inputAt <= readerInputWindowMs
-    if (isSoon || framesSinceInput < readerInputWindowFrames) isReaderScroll = true
-    schedule()
-  }
-  const scrollEnded = () => {
-    // What we scroll ourselves says nothing about what the person reads.
-    if (isReaderScroll && anchorKey !== undefined) {
-      readerAnchors.set(anchorKey, distanceToEnd(element) <= atEndPx ? null : findFirstVisibleRow(view))
-    }
-    isReaderScroll = false
-  }
   // The keyboard has moved the view, but the list hears of it later: rows that change until then would move it back.
   const holdFocusedPlace = () => void list.anchorVisibleContent()
   element.addEventListener('focusin', holdFocusedPlace)
-  element.addEventListener('scroll', scrolled, { passive: true })
-  element.addEventListener('scrollend', scrollEnded, { capture: true })
-  const countFrame = () => {
-    if (++framesSinceInput < readerInputWindowFrames) requestAnimationFrame(countFrame)
-  }
-  const stopInput = onReaderInput(element, () => {
-    if (framesSinceInput >= readerInputWindowFrames) requestAnimationFrame(countFrame)
-    framesSinceInput = 0
-    inputAt = performance.now()
-  })
+  element.addEventListener('scroll', schedule, { passive: true })
   const stopGrowth = onGrowth(schedule)
 
   const cancelMoves = () => {
@@ -193,13 +165,17 @@ export function createTranscriptScroller(
     scrollToBottom() {
       cancelMoves()
       hold?.cancel()
-      if (anchorKey !== undefined) readerAnchors.set(anchorKey, null)
       controller.resync(0)
       if (followMode) followMode.advance()
       else cancelRestore = scrollToEndUntilSettled(view, schedule)
     },
+    leaveFor(position) {
+      hasLeft = true
+      place().write(position)
+    },
     isAtEnd: () => shown.isAtEnd,
     onAtEndChanged: atEndListeners.add,
+    lastPageTop: () => pageTop,
 
     dispose() {
       if (frame !== undefined) {
@@ -210,11 +186,9 @@ export function createTranscriptScroller(
       hold?.cancel()
       followMode?.stop()
       stopIntent()
-      stopInput()
       stopGrowth()
       element.removeEventListener('focusin', holdFocusedPlace)
-      element.removeEventListener('scroll', scrolled)
-      element.removeEventListener('scrollend', scrollEnded, { capture: true })
+      element.removeEventListener('scroll', schedule)
     },
   }
 }

@@ -24,11 +24,12 @@ export const MessageContextMenu = ({ message, children }: { message: MessageEntr
 
 function MessageMenuItems({ message }: { message: MessageEntry }) {
   const t = useTranslation()
-  const { editOfferOf, onReply, sessionId } = useTranscriptScope()
+  const { editOfferOf, markers, onGoOnFrom, onReply, sessionId } = useTranscriptScope()
   const read = useReadFromMessage(sessionId)
   const { copy } = useMessageCopy(message)
   // The browser's own menu would offer it.
   const selected = document.getSelection()?.toString()
+  const { sourceSeq: seq } = message
   const offer = message.type === 'user' ? editOfferOf?.(message) : null
   return (
     <>
@@ -42,6 +43,11 @@ function MessageMenuItems({ message }: { message: MessageEntry }) {
       )}
       {read && message.type === 'assistant' && (
         <ContextMenuItem onSelect={() => read(message)}>{t('contextMenu.readAloudFromHere')}</ContextMenuItem>
+      )}
+      {onGoOnFrom && seq !== undefined && (
+        <ContextMenuItem disabled={markers.continuedAssistantId === message.id} onSelect={() => onGoOnFrom(seq)}>
+          {t('contextMenu.newSessionFromHere')}
+        </ContextMenuItem>
       )}
       {offer && (
         <ContextMenuItem disabled={offer.unavailable !== undefined} onSelect={offer.onEdit}>

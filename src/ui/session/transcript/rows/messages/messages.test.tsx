@@ -61,6 +61,19 @@ test.each<{ unavailable: EditOffer['unavailable']; isShown: boolean; isDisabled?
   expect(onEdit).toHaveBeenCalledTimes(isDisabled ? 0 : 1)
 })
 
+test('another session can begin from any message but the one that the agent is writing', async () => {
+  const rows = [prompt, reply('a', 'First I look.'), reply('b', 'And')].map((row, sourceSeq) => ({ ...row, sourceSeq }))
+  const onGoOnFrom = vi.fn<(seq: number) => void>()
+  const { screen } = await openTranscript({ transcript: viewOf(rows), turnActive: true, onGoOnFrom })
+  const item = screen.getByRole('menuitem', { name: 'New session from here' })
+  await screen.getByText('And', { exact: true }).click({ button: 'right' })
+  await expect.element(item).toHaveAttribute('aria-disabled', 'true')
+  await userEvent.keyboard('{Escape}')
+  await screen.getByText('First I look.').click({ button: 'right' })
+  await item.click()
+  expect(onGoOnFrom).toHaveBeenCalledWith(1)
+})
+
 test('what is copied comes from the view that knows better, else from the message', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   const texts: Record<string, string> = { prompt: 'Fix **it**' }

@@ -1,7 +1,7 @@
 import type { SessionHistoryPage } from '#common/session/stream.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { AnchoredTranscriptView, SessionStreamState } from '../stream-state.ts'
-import { sessionViewAnchor } from '../view-anchor.ts'
+import { sessionViewAnchor } from '#ui/session/transcript/reading/reading-place.ts'
 import type { LoadedPage } from './earlier-pages.ts'
 import {
   baseOf,
@@ -90,6 +90,29 @@ export async function openSessionHistoryAround(
     anchorRowId: rowId,
   })
   sessionViewAnchor.set(sessionId, anchorSeq)
+  return 'anchored'
+}
+
+/** Shows the history around a row that was loaded before, and let go of since then. */
+export async function openSessionHistoryAgain(
+  reader: HistoryReader,
+  seq: number,
+  isCurrent: () => boolean,
+): Promise<'anchored' | 'stale'> {
+  const { agent, sessionId } = reader
+  const epoch = cachedStream(reader)?.epoch
+  if (!epoch) return 'stale'
+  const page = await agent.getSessionHistoryEarlier(sessionId, { epoch, beforeSeq: seq, ...historyBudget })
+  if (!isCurrent() || !hasEpoch(page) || page.epoch !== epoch) return 'stale'
+  const window = windowOf(page)
+  writeView(reader, {
+    state: buildStreamFromRows(sessionId, window),
+    anchorSeq: seq,
+    later: { afterSeq: endOf(window) },
+    // Nobody has asked for a stored row, and those have no negative ids.
+    anchorRowId: -seq,
+  })
+  await loadLaterAnchoredHistory(reader)
   return 'anchored'
 }
 

@@ -1,0 +1,37 @@
+import { useCallback, useLayoutEffect, useRef, type FocusEvent } from 'react'
+import { expectWriterIn, isInTextField } from '#ui/components/primitives/layers/writing-place.ts'
+import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
+import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
+import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
+import { parseSelectionKey } from '../selection.ts'
+import { focusTab } from './focus-tab.ts'
+
+/** By task: the tab in which the person wrote, other than to an agent. */
+const writtenIn = new Map<string, string>()
+
+/**
+ * Leads whoever comes back to a task where they wrote when they left it: the next command for a shell must not go to an
+ * agent as a prompt. Answers what has to hear where the focus goes on the page.
+ */
+export function useReturningFocus(taskId: string, visibleKeys: ReadonlySet<string>): (event: FocusEvent) => void {
+  const visible = useRef(visibleKeys)
+  useLayoutEffect(() => {
+    const key = writtenIn.get(taskId)
+    if (key === undefined || !visible.current.has(key)) return
+    expectWriterIn(`[${contentAttribute}="${CSS.escape(key)}"]`)
+    const selection = parseSelectionKey(key)
+    if (selection?.kind !== 'terminal') return focusTab(key)
+    markTerminalFocusIntent(selection.terminalId)
+    holdEarlyWords(selection.terminalId)
+  }, [taskId])
+  return useCallback(
+    ({ target }) => {
+      const key = target.closest(`[${contentAttribute}]`)?.getAttribute(contentAttribute)
+      if (!key) return
+      const isOfAgent = ['session', 'session-preview'].includes(parseSelectionKey(key)?.kind ?? '')
+      if (isInTextField() && !isOfAgent) writtenIn.set(taskId, key)
+      else writtenIn.delete(taskId)
+    },
+    [taskId],
+  )
+}
