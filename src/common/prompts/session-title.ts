@@ -1,3 +1,5 @@
+import { titleWithoutItemIds } from '../reviews/quote-header.ts'
+
 const maxTitleLength = 50
 
 /** Up to the end of a sentence or of a thought. One word alone ("Hi!", the "1." of a list) says nothing yet. */
@@ -11,7 +13,9 @@ const smallWords = new Set(
 /** Names a session by its first prompt. Empty when the prompt says nothing. */
 export function sessionTitleFromPrompt(prompt: string): string {
   const line = (prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? '').trim()
-  const thought = (firstThought.exec(line)?.[0] ?? line).replace(/\s+/g, ' ').trim()
+  const thought = titleWithoutItemIds(firstThought.exec(line)?.[0] ?? line)
+    .replace(/\s+/g, ' ')
+    .trim()
   const title = dropLooseEnd(shorten(thought))
   // An address stays as it is.
   return title.replace(/^[a-z](?!\w*:\/\/)/, (letter) => letter.toUpperCase())

@@ -1,4 +1,5 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
+import { withoutItemIds } from '#common/reviews/quote-header.ts'
 
 /** Of a task that nothing describes yet. */
 export const placeholderTaskName = 'New task'
@@ -14,7 +15,7 @@ export const cutTitle = (title: string): string =>
 
 /** The first sentence of the prompt's first line of prose, cut after a whole word. Empty when there is none. */
 export function nameFromPrompt(prompt: string): string {
-  const line = stripInjectedContext(prompt)
+  const line = withoutItemIds(stripInjectedContext(prompt))
     .replace(/```[^]*?(?:```|$)/g, '\n')
     .split('\n')
     .map((text) =>

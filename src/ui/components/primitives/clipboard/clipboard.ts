@@ -83,3 +83,9 @@ async function readImage(item: ClipboardItem, type: string): Promise<File> {
   const subtype = type.slice('image/'.length) || 'png'
   return new File([await item.getType(type)], `pasted-image.${subtype}`, { type })
 }
+
+/** Spreadsheets and word processors put a picture of the copied text beside it. */
+export const isPictureOfText = (clipboard: DataTransfer, files: readonly File[]) =>
+  files.every(({ type }) => type.startsWith('image/')) &&
+  clipboard.types.includes('text/html') &&
+  clipboard.getData('text/plain').trim() !== ''

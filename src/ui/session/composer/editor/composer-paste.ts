@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view'
+import { isPictureOfText } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { isAllSelected } from './composer-keys.ts'
 import { isInside } from './markup/text-range.ts'
 import { composerDecorationState } from './markup/markup-state.ts'
@@ -44,9 +45,3 @@ export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: 
 const startsWithAddress = /^https?:\/\//i
 /** One that ends with `/` or `=` may be meant to take the other into itself. */
 const endsWithAddress = /https?:\/\/\S*[^\s/=]$/i
-
-/** Spreadsheets and word processors put a picture of the copied text beside it. */
-const isPictureOfText = (clipboard: DataTransfer, files: readonly File[]) =>
-  files.every(({ type }) => type.startsWith('image/')) &&
-  clipboard.types.includes('text/html') &&
-  clipboard.getData('text/plain').trim() !== ''

@@ -1,6 +1,10 @@
 import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import type { Terminal } from '@xterm/xterm'
-import { readClipboardImages, readClipboardText } from '#ui/components/primitives/clipboard/clipboard.ts'
+import {
+  isPictureOfText,
+  readClipboardImages,
+  readClipboardText,
+} from '#ui/components/primitives/clipboard/clipboard.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
 /** Who may take a paste before it is typed into the terminal. */
@@ -25,7 +29,7 @@ export function handleTerminalPaste(
     return true
   }
   const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
-  if (images.length > 0 && onImagePaste) {
+  if (clipboardData && images.length > 0 && onImagePaste && !isPictureOfText(clipboardData, images)) {
     onImagePaste(images)
     return take()
   }

@@ -1,3 +1,4 @@
+import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import { opensOnTag } from '#common/prompts/injected-context.ts'
 import { publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
@@ -40,7 +41,7 @@ export function tryFetchTitle(session: ChatSession): Promise<boolean> {
  * Orvane put in front of the person's words, there is none.
  */
 export function reportedTitle(reported: string | null | undefined): string | undefined {
-  const title = reported?.trim()
+  const title = titleWithoutItemIds(reported ?? '').trim()
   return title && !opensOnTag(title) ? title : undefined
 }
 
