@@ -226,6 +226,7 @@ export const changesOverlay = {
     'Showing the first {shownText} of {totalText} matches. Refine the filter to see the rest.',
   'changesOverlay.filterClear': 'Clear filter',
   'changesOverlay.filterMatches': { one: '{countText} match', other: '{countText} matches' },
+  'changesOverlay.filterNoListedMatch': 'No listed file matches "{filter}"',
   'changesOverlay.filterNoMatch': 'No files match "{filter}"',
   'changesOverlay.filterPlaceholder': 'Filter files',
   'changesOverlay.filteredOut': 'Not in the filter',

@@ -231,6 +231,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
     'Se muestran las primeras {shownText} de {totalText} coincidencias. Afina el filtro para ver el resto.',
   'changesOverlay.filterClear': 'Borrar el filtro',
   'changesOverlay.filterMatches': { one: '{countText} coincidencia', other: '{countText} coincidencias' },
+  'changesOverlay.filterNoListedMatch': 'Ningún archivo de la lista coincide con «{filter}»',
   'changesOverlay.filterNoMatch': 'Ningún archivo coincide con «{filter}»',
   'changesOverlay.filterPlaceholder': 'Filtrar archivos',
   'changesOverlay.filteredOut': 'Fuera del filtro',

@@ -6,7 +6,7 @@ import { useTrackedSummary } from '#ui/changes/data/tracked-reads.ts'
 import { ChangedFilesTree } from '#ui/changes/tree/view/changed-files-tree.tsx'
 import { useFolderExpansion } from '#ui/changes/tree/view/folder-expansion.ts'
 import type { RowParts } from '#ui/changes/tree/view/tree-file.ts'
-import { EmptyList, FailedList, type FileListProps } from './change-list.tsx'
+import { EmptyList, FailedList, HiddenFilesBanner, type FileListProps } from './change-list.tsx'
 import styles from './list.module.css'
 import { useOpenTarget } from './open-target.ts'
 import { rowActions, rowMenu } from './row-actions.ts'
@@ -47,6 +47,7 @@ export function AllFilesList(props: FileListProps) {
 
   if (error) return <FailedList error={error} onRetry={retry} />
   if (isPending && !isSearching) return <LoadingStatus label={t('common.loading')} />
+  const hidden = untracked.filter(({ isShown }) => !isShown)
   const number = (count: number) => count.toLocaleString(t.locale)
   return (
     <div className={styles.list}>
@@ -65,8 +66,9 @@ export function AllFilesList(props: FileListProps) {
             : t('changesOverlay.filterMatches', { count: search.total, countText: number(search.total) })}
         </header>
       )}
+      {isSearching && <HiddenFilesBanner hidden={hidden} show={show} />}
       {files.length + folders.length === 0 && search?.phase !== 'pending' ? (
-        <EmptyList section="all" filter={filter} onClearFilter={props.onClearFilter} />
+        <EmptyList section="all" filter={filter} hasHidden={hidden.length > 0} onClearFilter={props.onClearFilter} />
       ) : (
         <ChangedFilesTree
           ref={props.ref}

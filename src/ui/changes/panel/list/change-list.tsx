@@ -14,6 +14,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { diffFileQuery } from '#ui/changes/data/diff-reads.ts'
 import type { ScopeFiles } from '#ui/changes/data/scope-files.ts'
+import type { UntrackedFolderRecord } from '#ui/changes/tree/model/build-tree.ts'
 import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
 import { createPathFilter, orderRows } from '#ui/changes/tree/model/tree-rows.ts'
 import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/view/changed-files-tree.tsx'
@@ -173,22 +174,14 @@ export function ChangeList(props: ChangeListProps) {
         selected={selected}
         actions={actions}
       />
-      {hidden.length > 1 && (
-        <div className={styles.banner}>
-          {hidden.every(({ fileCount }) => fileCount !== null)
-            ? t('changesOverlay.untrackedHidden.banner', {
-                count: hidden.reduce((sum, { fileCount }) => sum + fileCount!, 0),
-                countText: hidden.reduce((sum, { fileCount }) => sum + fileCount!, 0).toLocaleString(t.locale),
-                folders: foldersText(t, hidden),
-              })
-            : t('changesOverlay.untrackedHidden.bannerUncounted', { folders: foldersText(t, hidden) })}
-          <Button size="xs" variant="ghost" onClick={() => show(hidden.map(({ path }) => path))}>
-            {t('changesOverlay.untrackedHidden.show')}
-          </Button>
-        </div>
-      )}
+      {(hidden.length > 1 || isFiltered) && <HiddenFilesBanner hidden={hidden} show={show} />}
       {listed.length + facts.length === 0 && !loadingPaths ? (
-        <EmptyList section={section} filter={props.filter} onClearFilter={props.onClearFilter} />
+        <EmptyList
+          section={section}
+          filter={props.filter}
+          hasHidden={hidden.length > 0}
+          onClearFilter={props.onClearFilter}
+        />
       ) : (
         <ChangedFilesTree
           ref={props.ref}
@@ -254,18 +247,45 @@ export function FailedList({ error, onRetry }: { error: Error; onRetry: () => vo
   )
 }
 
+interface HiddenFilesBannerProps {
+  /** Untracked folders whose files are not listed, and so no filter finds them. */
+  hidden: readonly UntrackedFolderRecord[]
+  show: (paths: readonly string[]) => void
+}
+
+export function HiddenFilesBanner({ hidden, show }: HiddenFilesBannerProps) {
+  const t = useTranslation()
+  if (hidden.length === 0) return null
+  const folders = foldersText(t, hidden)
+  const count = hidden.reduce((sum, { fileCount }) => sum + (fileCount ?? 0), 0)
+  return (
+    <div className={styles.banner}>
+      {hidden.every(({ fileCount }) => fileCount !== null)
+        ? t('changesOverlay.untrackedHidden.banner', { count, countText: count.toLocaleString(t.locale), folders })
+        : t('changesOverlay.untrackedHidden.bannerUncounted', { folders })}
+      <Button size="xs" variant="ghost" onClick={() => show(hidden.map(({ path }) => path))}>
+        {t('changesOverlay.untrackedHidden.show')}
+      </Button>
+    </div>
+  )
+}
+
 interface EmptyListProps {
   section: ScopeFiles['section']
   filter: string
+  /** There are files that are not listed. */
+  hasHidden: boolean
   onClearFilter: () => void
 }
 
-export function EmptyList({ section, filter, onClearFilter }: EmptyListProps) {
+export function EmptyList({ section, filter, hasHidden, onClearFilter }: EmptyListProps) {
   const t = useTranslation()
   if (filter.trim() !== '') {
     return (
       <div className={styles.notice}>
-        {t('changesOverlay.filterNoMatch', { filter: filter.trim() })}
+        {t(hasHidden ? 'changesOverlay.filterNoListedMatch' : 'changesOverlay.filterNoMatch', {
+          filter: filter.trim(),
+        })}
         <Button size="sm" onClick={onClearFilter}>
           {t('changesOverlay.filterClear')}
         </Button>
