@@ -6,7 +6,7 @@ import { tokenFingerprint, type TokenWithInfo } from '#backend/providers/clients
 import { localizeMessage } from '#backend/providers/clients/foundation/localize-message.ts'
 import type { NoticeHooks } from '#backend/providers/clients/frame/context.ts'
 import { pullRequestOfCommit } from '../host/cloud-pull-requests.ts'
-import { authorOfCommit, commitRoute } from '../host/cloud-repositories.ts'
+import { authorOfCommit } from '../host/cloud-repositories.ts'
 import type { RepositoryName } from '../host/routes.ts'
 import { toCloudPullRequest } from '../model/cloud-models.ts'
 import { bitbucketSiteUrl } from '../model/cloud-records.ts'
@@ -74,7 +74,7 @@ export function cloudCommitLookups(ask: Ask, notices: NoticeHooks) {
       const { owner, repo } = repository
       let latest
       try {
-        latest = await ask(call, pullRequestOfCommit(commitRoute(repository, sha)))
+        latest = await ask(call, pullRequestOfCommit(repository, sha))
       } catch (err) {
         if (lacksCommitLinksApp(err)) {
           const commitUrl = bitbucketSiteUrl + path`/${owner}/${repo}/commits/${sha}`

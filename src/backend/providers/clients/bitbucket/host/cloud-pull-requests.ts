@@ -9,7 +9,7 @@ import type { BitbucketPage, BitbucketPullRequest } from '../model/cloud-wire.ts
 import { anyOf, quote, stateClause, textClause } from './cloud-query.ts'
 import { listPage } from './pages.ts'
 import { type BitbucketRead, readAt } from './read.ts'
-import { cloudRepositoryRoute, type RepositoryName } from './routes.ts'
+import { cloudCommitRoute, cloudRepositoryRoute, type RepositoryName } from './routes.ts'
 
 /** Bitbucket refuses a longer page. */
 export const mostPullRequestsPerPage = 50
@@ -112,9 +112,9 @@ export function pullRequestsOfBranches(repository: RepositoryName, branches: rea
 }
 
 /** The one that changed last, or null. Nothing while Bitbucket is still indexing the repository. */
-export const pullRequestOfCommit = (commitRoute: string) =>
+export const pullRequestOfCommit = (repository: RepositoryName, sha: string) =>
   readAt(
-    withQuery(`${commitRoute}/pullrequests`, { fields: fieldsOfCommitLinks }),
+    withQuery(`${cloudCommitRoute(repository, sha)}/pullrequests`, { fields: fieldsOfCommitLinks }),
     (answer: { values?: BitbucketPullRequest[]; repo_indexed?: boolean } | null) => {
       if (!answer?.values || answer.repo_indexed === false) return undefined
       const [latest] = answer.values.toSorted((a, b) => Date.parse(b.updated_on) - Date.parse(a.updated_on))

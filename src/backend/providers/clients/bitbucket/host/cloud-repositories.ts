@@ -3,7 +3,7 @@ import { toBitbucketRepository } from '../model/cloud-records.ts'
 import type { BitbucketCommit, BitbucketPage, BitbucketRepository } from '../model/cloud-wire.ts'
 import { commonPageSize, listPage } from './pages.ts'
 import { readAt } from './read.ts'
-import { cloudRepositoryRoute, type RepositoryName } from './routes.ts'
+import { cloudCommitRoute, cloudRepositoryRoute, type RepositoryName } from './routes.ts'
 
 export type BitbucketRole = 'admin' | 'contributor' | 'member'
 
@@ -20,8 +20,5 @@ export const writableRepositoriesOf = (workspace: string) =>
     (answer: Partial<BitbucketPage<BitbucketRepository>> | null) => answer?.values?.map(toBitbucketRepository),
   )
 
-export const commitRoute = (repository: RepositoryName, sha: string): string =>
-  cloudRepositoryRoute(repository) + path`/commit/${sha}`
-
 export const authorOfCommit = (repository: RepositoryName, sha: string) =>
-  readAt(commitRoute(repository, sha), (commit: BitbucketCommit | null) => commit?.author)
+  readAt(cloudCommitRoute(repository, sha), (commit: BitbucketCommit | null) => commit?.author)

@@ -15,4 +15,7 @@ export const toRepositoryName = ({ namespace, name }: RepositoryInput): Reposito
 
 export const cloudRepositoryRoute = ({ owner, repo }: RepositoryName): string => path`/repositories/${owner}/${repo}`
 
+export const cloudCommitRoute = (repository: RepositoryName, sha: string): string =>
+  cloudRepositoryRoute(repository) + path`/commit/${sha}`
+
 export const serverRepositoryRoute = ({ owner, repo }: RepositoryName): string => path`/projects/${owner}/repos/${repo}`
