@@ -22,7 +22,7 @@ export interface SearchedPlace extends FileSearchSource {
   files?: readonly string[]
 }
 
-/** A worktree that was read, with what a watcher of it has to know. */
+/** A worktree that was read and can be watched, with what a watcher has to know. */
 export interface ReadPlace {
   root: string
   /** The common git directory. */
@@ -184,7 +184,7 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
     }
     const readPlaces = places.flatMap(({ root }): ReadPlace[] => {
       const paths = known.get(root)?.paths
-      return paths instanceof WorktreePaths
+      return paths instanceof WorktreePaths && !paths.isShared
         ? [{ root, repository: commonGitDirOf(paths.gitDir), ...paths.describeFolders() }]
         : []
     })

@@ -10,6 +10,7 @@ import { parseIndex, submoduleMode } from '../checkout/index-file.ts'
 import { stampOfIndex } from '../files/index-stamp.ts'
 import { isSplitIndex } from '../worktrees/index-marks.ts'
 import type { PathFolder, PathTable } from './path-table.ts'
+import { isOnSharedDisk } from './shared-disk.ts'
 
 /** What is marked for each file of the table. */
 const tracked = 1
@@ -42,6 +43,8 @@ export class WorktreePaths {
   readonly #ignoredIn = new Map<number, string[]>()
   #indexStamp = ''
   #rulesStamp = ''
+  /** A watcher can't tell all that changes there. */
+  readonly isShared: boolean
   /** Not all files found room. */
   truncated = false
 
@@ -50,6 +53,7 @@ export class WorktreePaths {
     this.#root = options.root.replace(/[\\/]+$/, '')
     this.gitDir = options.gitDir
     this.#hasRoom = options.hasRoom
+    this.isShared = isOnSharedDisk(options.root)
   }
 
   has(file: number): boolean {
