@@ -61,7 +61,7 @@ export function makeTarballUnavailableError(
     development: `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`,
     // Only a Mac can build that one, see `prepareTarget`.
     installed: cause
-      ? `Orvane could not pack its server for ${platformKey}: ${errorMessage(cause)}`
+      ? `Orvane could not pack its server for ${platformKey} in ${address}: ${errorMessage(cause)}`
       : platformKey.startsWith('darwin-')
         ? 'This host is a Mac, which Orvane can only set up from another Mac with the same kind of processor.'
         : `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,

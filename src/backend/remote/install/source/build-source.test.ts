@@ -102,9 +102,17 @@ test('a checkout packs the server when it has none of its own build, and says so
   )
 })
 
-test('a release says so when it was packed without the server that a host needs', async () => {
+test('a release says so when it lacks the server that a host needs, or the room to pack it', async () => {
   using folder = temporaryFolder()
   const source = openSource(folder.path, { isPackaged: true })
   await expect(source.resolveLayers('win32-x64')).rejects.toThrow('installed here without its server for win32-x64')
   await expect(source.resolveLayers('darwin-x64')).rejects.toThrow('from another Mac')
+
+  const full = openSource(folder.path, {
+    isPackaged: true,
+    packLayers: () => Promise.reject(new Error('No space left')),
+  })
+  await expect(full.resolveLayers('linux-x64')).rejects.toThrow(
+    /could not pack .* in .*remote-server-cache: No space left$/,
+  )
 })

@@ -6,6 +6,7 @@ import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import type { LayerManifest, ManifestLayer } from '../layers/manifest.ts'
@@ -31,10 +32,7 @@ export interface PackOptions {
 }
 
 const packedEnding = '.tar.gz'
-export const workPrefix = '.packing-'
 const packMs = 10 * 60_000
-/** Packing takes a minute; whoever left its work behind for longer was killed. */
-const abandonedMs = 60 * 60_000
 
 export const buildIdFileName = 'build-id.txt'
 
@@ -45,7 +43,6 @@ export const manifestName = (version: string, platformKey: PlatformKey): string 
 export async function packLayers(plans: readonly LayerPlan[], options: PackOptions): Promise<LayerManifest> {
   const { folder, platformKey, version, buildId } = options
   await mkdir(folder, { recursive: true })
-  await removeAbandoned(folder)
   const packed = await Promise.allSettled(plans.map((plan) => packLayer(plan, options)))
   const layers = packed.map((outcome) => {
     if (outcome.status === 'rejected') throw outcome.reason
@@ -69,7 +66,7 @@ async function packLayer(
   if (existsSync(description) && existsSync(join(folder, file)))
     return JSON.parse(await readFile(description, 'utf8')) as ManifestLayer
 
-  const work = await mkdtemp(join(folder, `${workPrefix}${id}-`))
+  const work = await makeWorkFolder(folder)
   try {
     const content = join(work, 'content')
     await mkdir(content)
@@ -77,7 +74,11 @@ async function packLayer(
     const packed = join(work, file)
     const args = ['-czhf', file, '-C', 'content', ...(await readdir(content))]
     const run = await runExecFile(tarProgram(), args, packMs, { cwd: work })
-    if (run.exitCode !== 0) throw new Error(run.stderr.trim().slice(0, 300) || 'The server could not be packed.')
+    if (run.exitCode !== 0) {
+      // On a full disk, each program complains in its own way. The first says why.
+      const [complaint] = run.stderr.trim().split('\n')
+      throw new Error(complaint?.slice(0, 300) || `exit code ${run.exitCode}`)
+    }
     const files = await listFiles(content)
     const sizes = await Promise.all(files.map(async (path) => (await stat(path)).size))
     const layer: ManifestLayer = {
@@ -126,7 +127,7 @@ export async function listFiles(folder: string): Promise<string[]> {
 }
 
 /** A connect may just be sending the layers of the build before, so these stay too. */
-const keptBuilds = 3
+const keptBuilds = 2
 
 async function removeOthers(folder: string, start: string, newest: string): Promise<void> {
   const names = (await readdir(folder)).filter(
@@ -139,12 +140,13 @@ async function removeOthers(folder: string, start: string, newest: string): Prom
   }
 }
 
-async function removeAbandoned(folder: string): Promise<void> {
-  for (const name of (await readdir(folder)).filter((each) => each.startsWith(workPrefix))) {
-    const path = join(folder, name)
-    const since = (await stat(path).catch(() => undefined))?.mtimeMs ?? Date.now()
-    if (Date.now() - since > abandonedMs) await rm(path, { recursive: true, force: true })
+/** Takes away what packers that were killed have left: some hundred MB. */
+export async function makeWorkFolder(folder: string): Promise<string> {
+  for (const name of await readdir(folder)) {
+    const pid = /^\.packing-(\d+)-/.exec(name)?.[1]
+    if (pid && !isPidTaken(Number(pid))) await rm(join(folder, name), { recursive: true, force: true })
   }
+  return mkdtemp(join(folder, `.packing-${process.pid}-`))
 }
 
 export async function linkFile(source: string, path: string): Promise<void> {

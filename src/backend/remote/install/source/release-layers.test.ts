@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -38,6 +38,8 @@ test('a release packs the server for a host from what it runs itself, once', asy
     writeFileSync(join(partsFolder, serverPartsName(key)), JSON.stringify(parts))
 
   const layers = join(folder.path, 'layers')
+  const { pid } = spawnSync('true')
+  mkdirSync(join(layers, `.packing-${pid}-killed`), { recursive: true })
   const pack = createReleasePacker({ appPath, folder: layers, version: '1.0.0' })
   await Promise.all([pack('linux-x64'), pack('linux-arm64'), pack('win32-x64')])
   expect(
@@ -45,6 +47,7 @@ test('a release packs the server for a host from what it runs itself, once', asy
       .filter((name) => name.endsWith('.gz'))
       .toSorted(),
   ).toEqual(['any-ui-k2.tar.gz', 'linux-arm64-programs-k1.tar.gz', 'linux-x64-programs-k1.tar.gz'])
+  expect(readdirSync(layers).filter((name) => name.startsWith('.packing-'))).toEqual([])
   const manifest = parseLayerManifest(
     JSON.parse(readFileSync(join(layers, manifestName('1.0.0', 'linux-arm64')), 'utf8')),
   )

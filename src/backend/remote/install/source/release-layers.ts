@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, open, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { sequentialize } from '#common/async/sequentialize.ts'
@@ -7,7 +7,7 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { unpackFile } from '#backend/foundation/files/packed-file.ts'
 import { packedLayersFolder } from './build-source.ts'
-import { linkFile, packLayers, workPrefix } from './pack-layers.ts'
+import { linkFile, makeWorkFolder, packLayers } from './pack-layers.ts'
 
 const serverPartsSchema = z.object({
   buildId: z.string(),
@@ -56,7 +56,7 @@ export function createReleasePacker({ appPath, folder, version }: ReleasePackerO
     if (text === undefined) return
     const { buildId, layers, contents } = serverPartsSchema.parse(JSON.parse(text))
     await mkdir(folder, { recursive: true })
-    const work = await mkdtemp(join(folder, `${workPrefix}parts-`))
+    const work = await makeWorkFolder(folder)
     try {
       const found = new Map<string, Promise<string>>()
       const find = (digest: string): Promise<string> => {
