@@ -47,13 +47,17 @@ export const taskArchiveQuery = ({ app }: TaskClient, queryClient: QueryClient) 
       const isFirst = queryClient.getQueryData(queryKey) === undefined
       let tasks: readonly TaskSummary[] = []
       let stages: readonly StoredTaskStage[] = []
+      let shown = 0
       for (;;) {
         const last = tasks.at(-1)
         const page = await client.listArchivedTasks(last?.id, last?.archivedAt)
         if (page.tasks.length === 0) return { tasks, stages, isWhole: true }
         tasks = [...tasks, ...page.tasks]
         stages = [...stages, ...page.stages]
-        if (isFirst && !signal.aborted) queryClient.setQueryData(queryKey, { tasks, stages, isWhole: false })
+        // Whoever draws the archive does so anew each time, and with each page takes longer.
+        if (!isFirst || signal.aborted || tasks.length < 2 * shown) continue
+        shown = tasks.length
+        queryClient.setQueryData(queryKey, { tasks, stages, isWhole: false })
       }
     },
     staleTime: Infinity,
