@@ -59,7 +59,8 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
     FROM session_metadata LEFT JOIN session_logs ON session_logs.session_id = session_metadata.id
     WHERE strategy IS NOT 'terminal'`
   const selectAllLogs = db.prepare<LogRow>(listed)
-  const selectLater = db.prepare<{ id: string }>('SELECT DISTINCT session_id AS id FROM session_updates WHERE id > ?')
+  // `+` keeps SQLite from going through the rows of all sessions in their order.
+  const selectLater = db.prepare<{ id: string }>('SELECT DISTINCT +session_id AS id FROM session_updates WHERE id > ?')
   const selectLast = db.prepare<{ id: number | null }>('SELECT max(id) AS id FROM session_updates')
   const selectLogs = db.prepare<LogRow>(`${listed} AND session_metadata.id IN (SELECT value FROM json_each(?))`)
 
