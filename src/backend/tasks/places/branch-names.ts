@@ -86,12 +86,16 @@ export function conventionalBranchName(
   return isValidRefName(prefixed) ? prefixed : undefined
 }
 
+const withFoldersAbove = (branch: string): string[] =>
+  branch.split('/').map((_name, at, names) => names.slice(0, at + 1).join('/'))
+
 /** Git can't have both `fix` and `fix/cart`, and on most disks not both `fix` and `Fix`. */
 export function uniqueBranchName(wanted: string, existing: readonly string[]): string {
   const taken = existing.map((name) => name.toLowerCase())
   const stem = findBranchInWayOfPrefix(taken, wanted.toLowerCase()) ? wanted.replaceAll('/', '-') : wanted
-  const isTaken = (name: string) => taken.some((other) => other === name || other.startsWith(`${name}/`))
+  // An automation may have had a thousand branches of one name.
+  const inUse = new Set(taken.flatMap(withFoldersAbove))
   let name = stem
-  for (let number = 2; isTaken(name.toLowerCase()); number++) name = `${stem}-${number}`
+  for (let number = 2; inUse.has(name.toLowerCase()); number++) name = `${stem}-${number}`
   return name
 }

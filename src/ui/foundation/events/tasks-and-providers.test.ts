@@ -80,10 +80,15 @@ test('what stands further back in the archive follows its rows, and is read agai
   const { queryClient, emit, staleAfter } = openPage()
   const archived = (id: string) => ({ ...task(id), status: 'archived' as const })
   emit('tasks-changed', [task('1')])
-  const keys = { one: queryKeys.task('2'), archive: queryKeys.archivedTasks(), count: queryKeys.archivedTaskCount() }
+  const keys = {
+    one: queryKeys.task('2'),
+    archive: queryKeys.archivedTasks(),
+    count: queryKeys.archivedTaskCount(),
+    stages: queryKeys.taskStages(),
+  }
   queryClient.setQueryData(keys.one, archived('2'))
   queryClient.setQueryData(keys.archive, { tasks: [archived('2'), archived('3')], stages: [], isWhole: true })
-  expect(staleAfter(keys, () => emit('task-rows-changed', [task('2', 'restored')]))).toEqual(['count'])
+  expect(staleAfter(keys, () => emit('task-rows-changed', [task('2', 'restored')]))).toEqual(['count', 'stages'])
   expect(queryClient.getQueryData(keys.one)).toEqual(task('2', 'restored'))
   expect(queryClient.getQueryData(keys.archive)).toMatchObject({ tasks: [{ id: '3' }] })
   expect(staleAfter(keys, () => emit('tasks-changed', [task('1')]))).toEqual(['one', 'archive', 'count'])
