@@ -38,6 +38,8 @@ export interface NewMachine extends AsyncDisposable {
   complaints: string[]
   /** Starts Orvane, and answers what its window shows. */
   start(): Promise<{ program: Program; page: Page }>
+  /** Starts it beside one that runs, and answers what it printed. */
+  startBeside(): Promise<string>
   /** What Orvane's log warns of, but for how long something took, which is up to the machine. */
   readWarnings(): string[]
 }
@@ -96,6 +98,23 @@ export async function openNewMachine({ files, script, env }: MachineOptions): Pr
   const windows = watchProgramWindows(home, dataDir, { isNewcomer: true })
   const complaints: string[] = []
   const owned = stack.move()
+  async function launch(): Promise<Program> {
+    const program = await startProgram({
+      command: process.execPath,
+      args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
+      cwd: root,
+      env: {
+        HOME: home,
+        ...hosts.env,
+        ...windows.env,
+        ORVANE_AGENTS: 'claude-code',
+        CLAUDE_CONFIG_DIR: undefined,
+        PATH: `${join(home, 'bin')}:${process.env.PATH}`,
+        ...env,
+      },
+    })
+    return owned.use(program)
+  }
   return {
     home,
     agent,
@@ -105,25 +124,16 @@ export async function openNewMachine({ files, script, env }: MachineOptions): Pr
     complaints,
     async start() {
       windows.forget()
-      const program = await startProgram({
-        command: process.execPath,
-        args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
-        cwd: root,
-        env: {
-          HOME: home,
-          ...hosts.env,
-          ...windows.env,
-          ORVANE_AGENTS: 'claude-code',
-          CLAUDE_CONFIG_DIR: undefined,
-          PATH: `${join(home, 'bin')}:${process.env.PATH}`,
-          ...env,
-        },
-      })
-      owned.use(program)
+      const program = await launch()
       const page = await windows.findMain()
       page.on('pageerror', ({ message }) => void complaints.push(message))
       page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()))
       return { program, page }
+    },
+    async startBeside() {
+      const program = await launch()
+      await program.exited
+      return program.output
     },
     readWarnings() {
       const path = join(dataDir, 'logs/orvane.log')

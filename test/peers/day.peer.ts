@@ -13,7 +13,7 @@ const fileFor = (body: object) =>
   join(/orking directory: ([^\\"\s]+)/.exec(JSON.stringify(body))?.[1] ?? '', 'hello.txt')
 
 export default {
-  what: 'a first day with Claude Code in a window: three tasks, a permission, a review, a commit and a restart',
+  what: 'a first day with Claude Code in a window: three tasks, a permission, a review, a conflict, a merged pull request and a restart',
   async run() {
     await using model = await startModel(fileFor, claudeCode.dialects)
     const PATH = [dirname(installPinned(claudeCode)), process.env.PATH].join(delimiter)
@@ -82,8 +82,38 @@ export default {
       const sent = JSON.stringify(model.requests.map(({ body }) => body.messages))
       assert(sent.includes('Third question'))
       console.log('  gets a comment on a line, and its file is committed')
-      assert.deepEqual(machine.complaints, [])
+      // Git's stop at a conflict is one.
       assert.deepEqual(machine.readWarnings(), [])
+
+      const { colleague } = machine
+      await colleague.commit({ 'hello.txt': 'hello from a colleague\n' }, 'Greet, too')
+      await colleague.git('push', '--quiet', 'ada/shop', 'main')
+      const branch = page.getByRole('region', { name: 'Branch status' })
+      await press(/^Asks origin what is new/, branch)
+      await press('Review conflicts', branch)
+      await press('Rebase with Git')
+      await branch.getByText('Rebase paused, 1 conflict').waitFor()
+      await look()
+      await page.getByRole('treeitem', { name: /^hello\.txt/ }).click({ button: 'right' })
+      await page.getByRole('menuitem', { name: 'Use incoming version' }).click()
+      await press('Use incoming version', page.getByRole('alertdialog'))
+      await press('Continue rebase', branch)
+      await press('Publish', branch)
+      await press('Create pull request', branch)
+      await page.getByRole('dialog', { name: 'Connect GitHub' }).getByRole('textbox').fill(machine.token)
+      await page.keyboard.press('Enter')
+      const proposal = page.getByRole('dialog', { name: 'Create pull request' })
+      await proposal.getByLabel('Title').fill('Greet')
+      await press('Create pull request', proposal)
+      await press('Merge…', branch)
+      await press('Merge', page.getByRole('dialog', { name: 'Manage pull request' }))
+      await branch.getByText('Merged into origin/main').waitFor()
+      await look()
+      console.log('  is led from a conflict to the merged pull request')
+
+      assert.match(await machine.startBeside(), /its window comes to the front/)
+      console.log('  comes to the front when it is started again')
+      assert.deepEqual(machine.complaints, [])
     } finally {
       await look()
     }

@@ -16,12 +16,14 @@ interface ConflictPorts {
   t: Translator
   git: Pick<BackendClient['git'], 'status'>
   path: string
+  showsState?: boolean
 }
 
 /** Git waits at conflicts, or it went through, and only the changes that it had put aside conflict. */
-async function warnOfConflicts({ t, git, path }: ConflictPorts, name: string): Promise<void> {
+async function warnOfConflicts({ t, git, path, showsState }: ConflictPorts, name: string): Promise<void> {
   const { operation, conflicted } = await git.status(path)
   if (!operation) return warnOfOwnConflicts(t, name)
+  if (showsState) return
   toast.warning({
     title: t(`sync.update.git.paused.${operation === 'merge' ? operation : 'rebase'}`, { count: conflicted.length }),
     message: t('sync.update.git.pausedHint'),
@@ -73,8 +75,11 @@ export interface GitUpdate {
   isPending: boolean
 }
 
-/** Runs a rebase or merge in the checkout itself, which stops there with its conflicts for the person to resolve. */
-export function useGitUpdate(path: string): GitUpdate {
+/**
+ * Runs a rebase or merge in the checkout itself, which stops there with its conflicts for the person to resolve.
+ * `showsState`: the page says it where the person started it.
+ */
+export function useGitUpdate(path: string, { showsState = false } = {}): GitUpdate {
   const t = useTranslation()
   const { git } = useBackendClient()
   const { mutateAsync, isPending } = useMutation(
@@ -87,7 +92,8 @@ export function useGitUpdate(path: string): GitUpdate {
     async start(request) {
       try {
         const outcome = await mutateAsync(request)
-        if (outcome.conflicted) await warnOfConflicts({ t, git, path }, t(operationNameKeys[request.operation]))
+        if (outcome.conflicted)
+          await warnOfConflicts({ t, git, path, showsState }, t(operationNameKeys[request.operation]))
         return true
       } catch (err) {
         const title = t(`sync.update.git.failed.${request.operation}`, { base: request.base })

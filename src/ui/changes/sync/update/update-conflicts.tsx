@@ -90,7 +90,7 @@ interface GitUpdateButtonProps extends Pick<UpdateConflictsProps, 'path' | 'base
 
 export function GitUpdateButton({ path, base, operation, isMain, onHandedOver }: GitUpdateButtonProps) {
   const t = useTranslation()
-  const git = useGitUpdate(path)
+  const git = useGitUpdate(path, { showsState: true })
   return (
     <Button
       size="sm"
