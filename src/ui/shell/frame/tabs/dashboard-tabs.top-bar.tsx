@@ -14,7 +14,6 @@ function DashboardTabRow() {
   return (
     <ShedStage value={0}>
       <div data-dashboard-tab-row data-tab-style={tabStyle} className={styles.row}>
-        {tabStyle === 'folder' && <span aria-hidden className={styles.folderLine} />}
         <div className={styles.strip}>
           <Suspense>
             <DashboardTabStrip orientation="horizontal" />
