@@ -8,16 +8,16 @@ import { fileURLToPath } from 'node:url'
 const checkout = fileURLToPath(new URL('../../../', import.meta.url))
 const git = (...args: string[]) => execFileSync('git', args, { cwd: checkout, encoding: 'utf8', maxBuffer: 1e9 })
 
-/** `earlier`: the oldest for which the present packages are the right ones. */
+/** `earlier`: what somebody may have who hasn't updated for a while. */
 type Sources = 'earlier' | 'present'
 
 function copySources(which: Sources, copy: string): void {
   mkdirSync(copy, { recursive: true })
   if (which === 'earlier') {
-    const commit = git('log', '-1', '--format=%H', '--', 'package-lock.json').trim()
     const archive = `${copy}.tar`
-    git('archive', '--output', archive, commit)
+    git('archive', '--output', archive, 'HEAD~500')
     execFileSync('tar', ['-xf', archive, '-C', copy])
+    rmSync(archive)
     return
   }
   const files = git('ls-files', '-co', '--exclude-standard', '-z').split('\0')
@@ -25,6 +25,7 @@ function copySources(which: Sources, copy: string): void {
     mkdirSync(dirname(join(copy, file)), { recursive: true })
     cpSync(join(checkout, file), join(copy, file))
   }
+  symlinkSync(join(checkout, 'node_modules'), join(copy, 'node_modules'))
 }
 
 /** Packs sources under several versions, each into a folder named after it, from copies that others don't change meanwhile. */
@@ -34,7 +35,6 @@ export function packVersions(folder: string, feed: string, versions: Readonly<Re
   for (const [which, named] of Map.groupBy(Object.entries(versions), ([, sources]) => sources)) {
     const copy = join(folder, `${which} sources`)
     copySources(which, copy)
-    symlinkSync(join(checkout, 'node_modules'), join(copy, 'node_modules'))
     const facts = JSON.parse(readFileSync(join(copy, 'package.json'), 'utf8')) as object
     for (const [version] of named) {
       writeFileSync(join(copy, 'package.json'), JSON.stringify({ ...facts, version }))
