@@ -121,6 +121,18 @@ test('a file that went after the opening gives its place to the next one', async
   expect(matches.map(({ relPath }) => relPath)).toEqual(names.slice(50))
 })
 
+test('a folder that can no longer be entered costs a search only its own files', async () => {
+  using repository = await createRepository()
+  writeFiles(repository.path, empty('src/file-1', 'docs/file-2'))
+  const finder = createFileFinder({ maxPaths: 10_000 })
+  const places = [place(repository.path)]
+  await finder.prepare(places)
+  rmSync(join(repository.path, 'docs'), { recursive: true })
+  symlinkSync('docs', join(repository.path, 'docs'))
+  const { matches } = await finder.search(places, 'file')
+  expect(matches.map(({ relPath }) => relPath)).toEqual(['src/file-1'])
+})
+
 test('what finds no room is told, and has room once others are not searched', async () => {
   using one = await createRepository()
   using other = await createRepository()

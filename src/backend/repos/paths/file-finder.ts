@@ -225,7 +225,7 @@ function findIn(places: readonly KnownSource[], query: string): { matches: Found
       const absPath = join(root, item.relPath)
       const key = locationKey(absPath)
       if (seen.has(key)) continue
-      if (lstatSync(absPath, { throwIfNoEntry: false })) {
+      if (isThere(absPath)) {
         seen.add(key)
         matches.push({ sourceId: id, kind: item.kind, relPath: item.relPath, absPath, score, indices })
       } else if (target >= 0) {
@@ -235,6 +235,15 @@ function findIn(places: readonly KnownSource[], query: string): { matches: Found
     }
   }
   return { matches, isCut: hasGone && found.length >= maxFoundFiles }
+}
+
+/** What can't be reached costs a search nothing but itself. */
+function isThere(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false
+  }
 }
 
 /** Each text once, however many of the places have it. */

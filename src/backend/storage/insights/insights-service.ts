@@ -161,6 +161,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     force?: (session: FoundSession) => boolean
     whole?: (session: FoundSession) => boolean
   }) {
+    const changed = new Map<string, FoundSession>()
     for (const [index, source] of sources.entries()) {
       try {
         for (const [at, listing] of (await listFrom(source, since?.[index] ?? null)).entries()) {
@@ -170,15 +171,21 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
           // Most are, after years, and what is known of them need not be read for that.
           if (isCurrent && force === never) continue
           const found = collector.find(source, listing)
-          if (!found || queue.get(listing.sessionId)) continue
+          if (!found || changed.has(listing.sessionId)) continue
           if (isCurrent && !force(found)) continue
-          queue.set(listing.sessionId, { ...found, whole: whole(found) })
-          if (counting) counted.add(listing.sessionId)
+          changed.set(listing.sessionId, { ...found, whole: whole(found) })
         }
       } catch (err) {
         hasFailed = true
         logger.warn('insights session listing failed', { err })
       }
+    }
+    // What was spent in a fork is told from what its original counts already.
+    const createdAt = ([, { reference }]: [string, FoundSession]) => reference.createdAt ?? 0
+    for (const [sessionId, found] of [...changed].sort((one, other) => createdAt(one) - createdAt(other))) {
+      if (queue.get(sessionId)) continue
+      queue.set(sessionId, found)
+      if (counting) counted.add(sessionId)
     }
   }
 
@@ -208,9 +215,14 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       const began = performance.now()
       const found = job ?? (await findSession(sessionId))
       if (found) await processSession(found, 'insights session read failed')
-      for (const id of store.listOutdated().filter((outdated) => !again.has(outdated))) {
-        again.add(id)
-        if (!queue.has(id)) queue.set(id, null)
+      const outdated = store.listOutdated().filter((id) => !again.has(id))
+      if (outdated.length > 0) {
+        // Before others rely on what it counts.
+        const others = [...queue]
+        queue.clear()
+        for (const id of outdated) queue.set(id, null)
+        for (const [id, other] of others) queue.set(id, other)
+        for (const id of outdated) again.add(id)
       }
       if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
       done += 1

@@ -110,6 +110,54 @@ test.each(['the original', 'the fork'])(
   },
 )
 
+test.each([
+  'original, fork, fork of it, early fork',
+  'fork, original, fork of it, early fork',
+  'early fork, fork of it, fork, original',
+])('each of several forks costs what was done in it, whichever is listed first: %s', async (order) => {
+  const begin = winter('03-27T10:00')
+  await using fixture = open(begin + 300 * minute)
+  /** In minutes: when it was made, when its turns began, and when its program told what the conversation has cost. */
+  const sessions: Record<string, { createdAt: number; turns: number[]; told: Record<number, number> }> = {
+    original: { createdAt: -1, turns: [0, 10, 20], told: { 1: 0.1, 11: 0.3, 21: 0.9 } },
+    fork: { createdAt: 40, turns: [0, 10, 20, 50], told: { 50.1: 0.9, 51: 1.4 } },
+    'fork of it': { createdAt: 60, turns: [0, 10, 20, 50, 70], told: { 71: 2.4 } },
+    'early fork': { createdAt: 80, turns: [0, 90], told: { 91: 2.1 } },
+  }
+  for (const id of order.split(', ')) {
+    const { createdAt, turns, told } = sessions[id]!
+    addSession(fixture, id, begin + createdAt * minute, { strategy: 'terminal', taskId: id })
+    const transcript = createTranscript(begin)
+    for (const turn of turns) {
+      transcript.prompt(turn * 60, `Step ${turn}`)
+      transcript.answer(turn * 60 + 10, [10, 20, 0, 0], [say('Done.')])
+    }
+    fixture.writeTranscript(id, transcript.toString())
+    for (const [at, amount] of Object.entries(told)) {
+      const value = { cost: { amount, currency: 'USD' } }
+      fixture.insights.recordSessionFact(id, { kind: 'status', at: begin + Number(at) * minute, value })
+    }
+  }
+  await fixture.insights.refresh()
+  const byTask = (id: string) =>
+    Object.fromEntries(
+      ask(fixture, id, { groupBy: ['task'] }).groups!.map(({ key, value }) => [key, +value!.toFixed(6)]),
+    )
+  expect(byTask('turns')).toEqual({ original: 3, fork: 1, 'fork of it': 1, 'early fork': 1 })
+  expect(byTask('cost')).toEqual({ original: 0.9, fork: 0.5, 'fork of it': 1, 'early fork': 2 })
+})
+
+test('what was said to several agents at once counts for each, also when all are taken over later', async () => {
+  const begin = winter('03-27T10:00')
+  await using fixture = open(begin + 120 * minute)
+  for (const [index, id] of ['one', 'other'].entries()) {
+    addSession(fixture, id, begin + (60 + index) * minute, { strategy: 'terminal' })
+    fixture.writeTranscript(id, writeThreeTurns(begin + index * 5000).toString())
+  }
+  await fixture.insights.refresh()
+  expect(totals(fixture)[0]).toBe(6)
+})
+
 test('a chat that goes on in a terminal keeps what its turns have cost, and counts them once', async () => {
   const begin = winter('03-27T10:00')
   await using fixture = open(begin + 120 * minute)
@@ -177,6 +225,21 @@ test('what is said after a rewind is paid for in full, whatever the conversation
   spend('p4', 2)
   await fixture.insights.refresh()
   expect(ask(fixture, 'cost')).toMatchObject({ value: 3, n: 4 })
+})
+
+test('a turn that fails and tells of no cost makes none of those before it count again', async () => {
+  const begin = winter('03-27T10:00')
+  await using fixture = open(begin)
+  addSession(fixture, 'chat', begin - minute)
+  for (const [turn, amount] of [5, 0, 5.25].entries()) {
+    const promptId = `p${turn}`
+    fixture.log('chat', [[time, prompt(promptId)], [time + 2000, complete]]) // prettier-ignore
+    const value = { promptId, input: 10, cost: amount, currency: 'USD' }
+    fixture.insights.recordSessionFact('chat', { kind: 'turn_end', at: time + 2000, value })
+    time += minute
+  }
+  await fixture.insights.refresh()
+  expect(ask(fixture, 'cost').value).toBe(5.25)
 })
 
 test.each([

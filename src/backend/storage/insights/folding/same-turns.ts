@@ -8,11 +8,12 @@ const toleranceMs = 30_000
 
 /**
  * Finds turns again that another source tells of as well: a program's transcript and the log of a chat, or the copy that a
- * fork has of its original. Each is found once.
+ * fork has of its original. Each is found once. `isOnTime`: the two would have the very same time.
  */
 export function matchTurns<Turn extends TurnMark, Other extends TurnMark>(
   turns: readonly Turn[],
   others: readonly Other[],
+  isOnTime: (turn: Turn, other: Other) => boolean = () => false,
 ): Map<Turn, Other> {
   const found = new Map<Turn, Other>()
   const free = new Set(others)
@@ -36,7 +37,8 @@ export function matchTurns<Turn extends TurnMark, Other extends TurnMark>(
     let nearest: Other | undefined
     let distance = toleranceMs
     for (const other of rest.get(chars) ?? []) {
-      if (other.started_at === null || !free.has(other) || isOtherPrompt(turn, other)) continue
+      if (other.started_at === null || !free.has(other)) continue
+      if (isOtherPrompt(turn, other) || isOnTime(turn, other)) continue
       const apart = Math.abs(other.started_at - at)
       if (apart <= distance) [nearest, distance] = [other, apart]
     }

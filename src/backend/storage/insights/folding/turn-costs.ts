@@ -38,6 +38,9 @@ function reportsOf({ statuses, marks }: Pick<SessionFacts, 'statuses' | 'marks'>
   return [...reported, ...answered].toSorted((one, other) => one.at - other.at)
 }
 
+/** Sums of the same amounts differ by less. */
+const roundingError = 1e-9
+
 /**
  * Adds to each turn what its session has cost more since the last report, so that one that comes twice counts once. A total
  * that falls has started again from nothing. `beganElsewhere`: the session went on with a conversation that others have paid
@@ -59,8 +62,10 @@ export function chargeTurns(
   const first = turns[0]
   const begin = first?.turn_key === 1 ? -Infinity : (first?.started_at ?? -Infinity)
   let last = beganElsewhere ? Infinity : 0
-  for (const { at, total, currency, prompt, isBaseline } of reportsOf(facts)) {
-    const spent = last === Infinity ? 0 : total >= last ? total - last : total
+  for (const { at, total: told, currency, prompt, isBaseline } of reportsOf(facts)) {
+    // A program that fails, or has just started, may tell of no cost, and goes on from the last total.
+    const total = told === 0 && last !== Infinity && !isBaseline ? last : told
+    const spent = last === Infinity ? 0 : total >= last - roundingError ? Math.max(0, total - last) : total
     last = total
     // When these are not all turns of the session, the others have paid for it.
     if (isBaseline || at < begin) continue

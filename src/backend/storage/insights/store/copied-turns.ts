@@ -12,6 +12,7 @@ interface HeldTurn extends TurnMark {
   id: number
   key: number
   sessionId: string
+  source: string | null
   createdAt: number | null
   endedAt: number | null
   cost: number | null
@@ -26,7 +27,7 @@ export interface CopiedTurn extends TurnRow {
 /** Turns like them that other sessions of the same agent have. */
 function findElsewhere(
   database: InsightsDatabase,
-  { session_id: sessionId, adapter_id: adapterId }: SessionRow,
+  { session_id: sessionId, adapter_id: adapterId, source }: SessionRow,
   turns: readonly TurnRow[],
   condition = 'true',
 ): Map<TurnRow, HeldTurn> {
@@ -37,13 +38,15 @@ function findElsewhere(
     [Infinity, -Infinity],
   )
   const held = database.all<HeldTurn>(
-    `SELECT id, turn_key AS key, session_id AS sessionId, prompt_id, turns.started_at, prompt_chars,
+    `SELECT id, turn_key AS key, session_id AS sessionId, source, prompt_id, turns.started_at, prompt_chars,
        created_at AS createdAt, ended_at AS endedAt, cost_amount AS cost
      FROM turns CROSS JOIN sessions USING (session_id)
      WHERE turns.started_at BETWEEN ? AND ? AND session_id <> ? AND adapter_id = ? AND ${condition}`,
     [first! - turnToleranceMs, last! + turnToleranceMs, sessionId, adapterId],
   )
-  return matchTurns(turns, held)
+  // Somebody may say the same to several agents at once, and programs copy the times that they have written.
+  const isWritten = (turn: TurnMark) => turn.prompt_id === null && source !== 'hooks'
+  return matchTurns(turns, held, (turn, other) => other.source === source && isWritten(turn) && isWritten(other))
 }
 
 /** Nothing can have happened in a session before it was there. */

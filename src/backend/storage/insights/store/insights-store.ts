@@ -136,7 +136,10 @@ export function createInsightsStore(database: InsightsDatabase, onChange: Insigh
     findCopiedTurns: (summary) => findCopiedTurns(database, summary),
     listOutdated: () =>
       database
-        .all<{ id: string }>("SELECT session_id AS id FROM collect_state WHERE fingerprint = ''")
+        .all<{ id: string }>(
+          `SELECT session_id AS id FROM collect_state LEFT JOIN sessions USING (session_id)
+           WHERE fingerprint = '' ORDER BY created_at`,
+        )
         .map(({ id }) => id),
 
     getCollectState(sessionId) {
