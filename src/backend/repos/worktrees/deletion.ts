@@ -16,6 +16,7 @@ import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
+import { createKeyedDebouncer } from '../library/keyed-debouncer.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { isOwnFolder, lookThrough, type GuardedPlace } from './deletion-guard.ts'
@@ -78,15 +79,6 @@ export function createWorktreeDeletion(
   const listSince = async (repo: RepositoryHandle, inspectedAt = Infinity): Promise<readonly GitWorktree[]> =>
     findFactsSince(lib, repo, inspectedAt)?.worktrees ?? listWorktrees(repo.path)
 
-  /** How many are being deleted in each repository. */
-  const underWay = new Map<string, number>()
-  const countUnderWay = (repoPath: string, change: 1 | -1): number => {
-    const count = (underWay.get(repoPath) ?? 0) + change
-    if (count > 0) underWay.set(repoPath, count)
-    else underWay.delete(repoPath)
-    return count
-  }
-
   /** Once for all that are deleted meanwhile. */
   const tellPages = sequentialize(
     async (repoPath: string, repoId: string) => {
@@ -98,6 +90,14 @@ export function createWorktreeDeletion(
     },
     { queueKey: (repoPath) => repoPath },
   )
+  /** Of many that are deleted side by side, pages hear together, and nobody waits for that. */
+  const tellingLater = createKeyedDebouncer({
+    emit(key) {
+      const [repoId = '', repoPath = ''] = key.split('\0')
+      void tellPages(repoPath, repoId)
+    },
+    debounceMs: 100,
+  })
 
   /** Before anything is stopped. What cannot be read counts as at risk. */
   async function assertDeletable(
@@ -235,7 +235,6 @@ export function createWorktreeDeletion(
     let worktree: GitWorktree | undefined
     let path = normalizeLocation(asked)
     let deletion: ReturnType<typeof beginDeletion> | undefined
-    countUnderWay(repo.path, 1)
     try {
       const worktrees = await listSince(repo, inspectedAt)
       worktree = await findAtPath(worktrees, asked)
@@ -261,10 +260,8 @@ export function createWorktreeDeletion(
       })
       throw err
     } finally {
-      // Of many that are deleted side by side, pages hear once the last one is gone, and nobody waits for that.
-      const isLast = countUnderWay(repo.path, -1) === 0
       if (inspectedAt === undefined) await (deletion && tellPages(repo.path, repoId))
-      else if (isLast) void tellPages(repo.path, repoId)
+      else tellingLater.notify(`${repoId}\0${repo.path}`)
     }
   }
 
