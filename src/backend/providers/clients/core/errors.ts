@@ -16,6 +16,8 @@ export class ProviderFetchError extends Error {
   override readonly name = 'ProviderFetchError'
   readonly response: ProviderResponse
   readonly errors: readonly GraphQLErrorEntry[] | undefined
+  /** In milliseconds since the epoch. What its headers say of time counts from then. */
+  readonly receivedAt = Date.now()
 
   constructor(label: string, response: ProviderResponse, errors?: readonly GraphQLErrorEntry[]) {
     const { status, statusText } = response

@@ -8,12 +8,14 @@ import {
   AuthenticationError,
   AuthenticationErrorReason,
   ProviderClientError,
+  ProviderFetchError,
   ProviderGraphQLError,
   ProviderNotFoundError,
   ProviderRateLimitError,
   UnexpectedResponseBodyError,
   UnexpectedResponseError,
 } from './errors.ts'
+import { readClockLead } from './host-clock.ts'
 import { requestOfFailure } from './request.ts'
 import type { TokenInfo } from './token.ts'
 
@@ -81,18 +83,17 @@ function graphQLRefusalStatus(error: Error): number | undefined {
 
 const resetHeaders = ['x-ratelimit-reset', 'ratelimit-reset', 'x-ratelimit-requests-reset']
 
-/** The end of a rate limit in seconds since the epoch. Hosts give a wait, a date, or an epoch in either unit. */
+/** The end of a rate limit in seconds since the epoch. Hosts give a wait or, by their own clock, a date or an epoch in either unit. */
 export function readRateLimitReset(error: unknown): number | null {
+  const receivedAt = error instanceof ProviderFetchError ? error.receivedAt : Date.now()
+  const aheadMs = readClockLead(headerOf(error, 'date'), receivedAt) ?? 0
   for (const name of ['retry-after', ...resetHeaders]) {
     const value = headerOf(error, name)
     if (!value) continue
     const number = Number(value)
-    const ms = Number.isNaN(number)
-      ? Date.parse(value)
-      : number > 1e11
-        ? number
-        : number * 1000 + (number < 1e9 ? Date.now() : 0)
-    if (Number.isFinite(ms)) return Math.ceil(ms / 1000)
+    const ms = Number.isNaN(number) ? Date.parse(value) : number > 1e11 ? number : number * 1000
+    const isWait = number < 1e9
+    if (Number.isFinite(ms)) return Math.ceil((isWait ? receivedAt + ms : ms - aheadMs) / 1000)
   }
   return null
 }

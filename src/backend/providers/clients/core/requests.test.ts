@@ -55,12 +55,15 @@ describe.each(Object.entries(roads))('%s', (_name, read) => {
 
   const limited = { name: 'ProviderRateLimitError', resetAt: 1_900_000_000 }
   const reset = { 'ratelimit-reset': '1900000000' }
+  const yearsAhead = { date: new Date(4e12).toUTCString(), 'ratelimit-reset': String(4e9 + 60) }
+  const inAMinute = { ...limited, resetAt: expect.closeTo(Date.now() / 1000 + 60, -2) }
   test.each<[string, Fault, object, string, boolean]>([
     ['401', refusal(401), { name: 'AuthenticationError', reason: 2 }, 'authentication', false],
     ['403', refusal(403), { name: 'AuthenticationError', reason: 3 }, 'authentication', false],
     ['a sign-in page', signInPage, { name: 'AuthenticationError', reason: 2 }, 'authentication', false],
     ['403 for a spent quota', refusal(403, 'API rate limit exceeded', reset), limited, 'rate-limit', false],
     ['429', refusal(429, 'Slow down', reset), limited, 'rate-limit', false],
+    ['429 by a clock that is years ahead', refusal(429, 'Slow down', yearsAhead), inAMinute, 'rate-limit', false],
     ['410', refusal(410), { name: 'ProviderNotFoundError' }, 'not-found', false],
     ['418', refusal(418), { name: 'ProviderClientError' }, 'provider', false],
     ['502', refusal(502), { name: 'ProviderFetchError', status: 502 }, 'provider', true],

@@ -1,3 +1,5 @@
+import { readClockLead } from '#backend/providers/clients/core/host-clock.ts'
+
 /** How far the clocks of git hosts and trackers are ahead of ours, by what they answered last. */
 export interface HostClocks {
   observe(this: void, address: string, headers: Headers): void
@@ -5,17 +7,14 @@ export interface HostClocks {
   toHostTime(address: string, at: string): string
 }
 
-/** A `Date` header has whole seconds, and the answer was on its way. */
-const toleranceMs = 3_000
-
 export function createHostClocks(now: () => number = Date.now): HostClocks {
   const aheadMs = new Map<string, number>()
 
   return {
     observe(address, headers) {
-      const ahead = Date.parse(headers.get('date') ?? '') - now()
+      const ahead = readClockLead(headers.get('date'), now())
       const host = URL.parse(address)?.host
-      if (host && !Number.isNaN(ahead)) aheadMs.set(host, Math.abs(ahead) < toleranceMs ? 0 : ahead)
+      if (host && ahead !== undefined) aheadMs.set(host, ahead)
     },
     toHostTime(address, at) {
       const host = URL.parse(address)?.host ?? ''

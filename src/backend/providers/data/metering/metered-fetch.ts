@@ -1,11 +1,12 @@
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import { readClockLead } from '#backend/providers/clients/core/host-clock.ts'
 import { hostLabel, requestSignature } from './request-signature.ts'
 
 export interface RateLimitObservation {
   host: string
   resource: string
   used: number
-  /** Seconds since the epoch. */
+  /** Seconds since the epoch, by our clock. */
   resetAt: number
   remaining?: number
   limit?: number
@@ -34,7 +35,8 @@ export function rateLimitObservation(address: string, headers: Headers): RateLim
   const resource = headers.get('x-ratelimit-resource') ?? 'unknown'
   const url = URL.parse(address)
   if (used === undefined || resetAt === undefined || !url || !/^[a-z_]{1,32}$/.test(resource)) return undefined
-  return { host: hostLabel(url), resource, used, resetAt, remaining, limit }
+  const aheadSeconds = (readClockLead(headers.get('date')) ?? 0) / 1000
+  return { host: hostLabel(url), resource, used, resetAt: resetAt - aheadSeconds, remaining, limit }
 }
 
 export function createMeteredFetch(fetch: Fetch, recorder: RequestRecorder | undefined): Fetch {

@@ -30,6 +30,12 @@ test.each([
   expect(rateLimitObservation('https://api.github.com', headers)?.resource).toBe(resource)
 })
 
+test('a limit of a host whose clock is years ahead ends by ours', () => {
+  const headers = { date: new Date(4e12).toUTCString(), 'x-ratelimit-used': '1', 'x-ratelimit-reset': String(4e9 + 60) }
+  const observed = rateLimitObservation('https://api.github.com', new Headers(headers))
+  expect(observed?.resetAt).toBeCloseTo(Date.now() / 1000 + 60, -1)
+})
+
 test('the caller gets its answer or its failure, whatever the recorder does', async () => {
   const record = vi.fn<RequestRecorder['record']>(() => {
     throw new Error('full')

@@ -5,6 +5,7 @@ import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { isTransientProviderFailure, statusOfFailure } from '#backend/providers/clients/core/classify-failure.ts'
 import { ProviderFetchError, ProviderTimeoutError } from '#backend/providers/clients/core/errors.ts'
+import { readRateLimitReset } from '#backend/providers/clients/core/map-provider-error.ts'
 import type { ProviderRequest, ProviderRequestFunction } from '#backend/providers/clients/core/request.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
 import { operationHead } from '#backend/providers/clients/frame/client-frame.ts'
@@ -131,9 +132,8 @@ function restLimitOf(refusal: ProviderFetchError): TokenFacts['restLimit'] {
   const { headers, status } = refusal.response
   const isSpent = headers['x-ratelimit-resource'] === 'core' && headers['x-ratelimit-remaining'] === '0'
   if (!isSpent || (status !== 403 && status !== 429)) return undefined
-  // By GitHub's own clock, which may be ahead of ours.
-  const waitMs = Number(headers['x-ratelimit-reset']) * 1000 - Date.parse(headers.date ?? '')
-  return { refusal, endsAt: Date.now() + (waitMs > 0 && waitMs <= longestLimitMs ? waitMs : 0) }
+  const endsAt = (readRateLimitReset(refusal) ?? 0) * 1000
+  return endsAt <= Date.now() + longestLimitMs ? { refusal, endsAt } : undefined
 }
 
 /** GitHub's limits are those of an hour. */
