@@ -1,4 +1,5 @@
 /** What each installation of GitHub answers, at its version and with each token. One for all who ask it. */
+import { isRecent } from '#common/schedules/recent.ts'
 import type { GraphQLErrorEntry, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
 import { tokenFingerprint } from '#backend/providers/clients/core/token.ts'
 import { isGitHubCloud } from '../model/github-service.ts'
@@ -7,6 +8,8 @@ import type { GitHubAbilities } from '../model/selections.ts'
 export interface TokenFacts {
   /** Fields and types that were refused: `PullRequest.isDraft`, `PullRequestStack`, and `.stack` for want of a scope. */
   readonly refused: Set<string>
+  /** When they began to be gathered, in milliseconds since the epoch. */
+  refusedSince: number
   /** Absent for a kind of token that has none. */
   scopes: readonly string[] | undefined
   /** The REST API has a limit of its own. Who goes on asking once it is spent may be shut out. */
@@ -20,12 +23,22 @@ export interface GitHubInstallations {
   factsOf(baseUrl: string, token: string, scopes: readonly string[] | undefined): TokenFacts
 }
 
+/** By then a server may have been upgraded, or a token been granted more. */
+const refusalsLastMs = 3_600_000
+
 export function createGitHubInstallations(): GitHubInstallations {
   const facts = new Map<string, TokenFacts>()
   return {
     versions: new Map(),
-    factsOf: (baseUrl, token, scopes) =>
-      facts.getOrInsertComputed(`${baseUrl} ${tokenFingerprint(token)}`, () => ({ refused: new Set(), scopes })),
+    factsOf(baseUrl, token, scopes) {
+      const key = `${baseUrl} ${tokenFingerprint(token)}`
+      const known = facts.getOrInsertComputed(key, () => ({ refused: new Set(), refusedSince: Date.now(), scopes }))
+      if (!isRecent(known.refusedSince, refusalsLastMs)) {
+        known.refused.clear()
+        known.refusedSince = Date.now()
+      }
+      return known
+    },
   }
 }
 

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { enterprise, startGitHub } from '../testing/test-github.ts'
 import { parseDiffHunkLines } from './comments.ts'
 
@@ -87,7 +87,7 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
   })
 })
 
-test('an installation without drafts gets one second query, and never that field again', async () => {
+test('an installation without drafts gets one second query, and is asked for that field again when it may have been upgraded', async () => {
   await using world = await startGitHub({ origin: enterprise })
   const { github, hosts, provider } = world
   github.installedVersion = '2.16.0'
@@ -107,6 +107,12 @@ test('an installation without drafts gets one second query, and never that field
 
   await provider.getPullRequestForRepo({ repo, number: 1 }, { token: github.addToken('ghp_other', 'grace') })
   expect(hosts.requestsTo('isDraft')).toHaveLength(2)
+
+  github.lackedFields.clear()
+  github.addPullRequest('acme/app', { isDraft: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect((await provider.getPullRequestForRepo({ repo, number: 2 })).data).toMatchObject({ isDraft: true })
 })
 
 test('a spent quota is never worded as a repository that was not found', async () => {
