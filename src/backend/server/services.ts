@@ -63,6 +63,7 @@ import { createModelServices } from './tasks/model-services.ts'
 import { createTaskSharing } from './tasks/share-services.ts'
 import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
+import { createArchiveSearch } from '#backend/tasks/search/archive/archive-search.ts'
 import { createImportServices } from './onboarding/import-services.ts'
 import { createOnboardingContext } from '#backend/onboarding/repositories/onboarding-context.ts'
 import { createOnboardingRepositories } from '#backend/onboarding/repositories/onboarding-repositories.ts'
@@ -205,6 +206,8 @@ export function createServices(context: ServiceContext) {
   const orbiterInstallation = createOrbiters(context)
   const observing: Observing = createObserving(context, { events, settingsWriter, launching, manager: () => agent })
   const { search, insights } = createTranscriptServices(context, { events, launching, observing })
+  const archive = createArchiveSearch({ db, events, search })
+  onRelease(() => archive.dispose())
   const { background } = context
   const unattended = createUnattendedQueue({ background })
   const inboxService = createInboxService({
@@ -481,6 +484,7 @@ export function createServices(context: ServiceContext) {
     writeAttribution,
     fileWatch,
     search,
+    archive,
     insights,
     observing,
     inbox,

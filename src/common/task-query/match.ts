@@ -1,5 +1,6 @@
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { distinct, readToken, type FilterToken, type ReadToken, type TaskFilterState } from './tokens.ts'
 import { noValue, type ActivityValue } from './vocabulary.ts'
 
@@ -16,6 +17,26 @@ export interface TaskFilterRow {
   /** It has pull requests or issues. */
   linked: boolean
   starred: boolean
+}
+
+export function toFilterRow(
+  task: TaskSummary,
+  { sessions, stage }: Pick<TaskFilterRow, 'sessions' | 'stage'>,
+): TaskFilterRow {
+  const { id, worktreeEntries, plannedPlaces = [], groupId, issueLinks, prLinks, starred } = task
+  return {
+    id,
+    repoIds: distinct([...worktreeEntries, ...plannedPlaces].map(({ repoId }) => repoId)),
+    branches: distinct([
+      ...worktreeEntries.flatMap(({ branch }) => branch ?? []),
+      ...plannedPlaces.flatMap(({ branchName }) => branchName ?? []),
+    ]),
+    stage,
+    sessions,
+    groupId,
+    linked: issueLinks.length + prLinks.length > 0,
+    starred: starred === true,
+  }
 }
 
 export interface TaskFacts {

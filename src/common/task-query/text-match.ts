@@ -5,6 +5,12 @@ export interface TaskTextQuery {
   sources: string[]
 }
 
+export interface TaskTextRequest {
+  queries: TaskTextQuery[]
+  /** Only tasks that are not archived. */
+  isOpen?: boolean | undefined
+}
+
 export interface TaskTextMatch {
   taskId: string
   /** Where the query matched. */

@@ -8,7 +8,7 @@ import { paletteLinkRows, type ResolvedLinkTarget } from './links/link-rows.ts'
 import { highlightPathSegments } from './ranking/highlight.ts'
 import type { PaletteCommand } from './ranking/palette-command.ts'
 import { rankPaletteCommands } from './ranking/rank-commands.ts'
-import { rankPaletteTasks, type PaletteTaskItem } from './ranking/rank-tasks.ts'
+import { rankPaletteTasks, type PaletteTaskItem } from '#common/task-query/rank-tasks.ts'
 import { rankPaletteTodos, type TodoEntry } from './ranking/rank-todos.ts'
 import { paletteDefaultSections, paletteQuerySections, recentTasksSection } from './ranking/sections.ts'
 
@@ -125,7 +125,7 @@ test('letter by letter, a text finds the same tasks and to-dos as at once', () =
 test('a session link among other words opens its session with its own task alone', () => {
   const query = 'see orvane://session/s-1'
   const live = [item(query), item(`${query} too`, { sessionIds: ['s-1'] })]
-  const context = { live, archived: [], uses: new Map(), linkedSessionId: 's-1', todos: [] }
+  const context = { live, archived: [], moreArchived: 0, uses: new Map(), linkedSessionId: 's-1', todos: [] }
   const rows = paletteQuerySections(query, context).flatMap((section) => section.rows)
   expect(rows.map((row) => row.kind === 'task' && row.sessionId)).toEqual([undefined, 's-1'])
 })

@@ -23,12 +23,8 @@ const featureFlagsQuery: QueryCodec = {
 export const appRequests = defineRequestGroup('app', {
   // Tasks
   listTasks: { get: true, path: '/api/tasks', lane: 'interactive' },
-  listArchivedTasks: {
-    get: true,
-    path: '/api/archived-tasks',
-    lane: 'background',
-    query: positionalQuery(['afterId', 'archivedAt']),
-  },
+  findArchivedTasks: { reads: true, path: '/api/archived-tasks', lane: 'interactive', body: 'first-arg' },
+  rankArchivedTasks: { reads: true, path: '/api/archived-tasks/ranked', lane: 'interactive', body: 'first-arg' },
   countArchivedTasks: { get: true, path: '/api/archived-task-count', lane: 'interactive' },
   countTasksOf: { reads: true, path: '/api/task-counts', lane: 'interactive', body: namedBody(['ids']) },
   matchTaskText: { reads: true, path: '/api/tasks/text-match', lane: 'interactive', body: 'first-arg' },

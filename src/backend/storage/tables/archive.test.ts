@@ -33,22 +33,18 @@ test('sessions are open while neither they nor their task are archived', () => {
   expect(db.listArchivedSessionMetadata({ loose: true }).map(({ id }) => id)).toEqual(['loose'])
 })
 
-test('the archive comes by page, the latest first, and open tasks are read without it', () => {
+test('the archive is counted and listed for itself, and open tasks are read without it', () => {
   using stored = openTestDatabase()
   const { database: db } = stored
   const ids = ['a', 'b', 'c', 'd', 'e']
   stored.addTasks('open', ...ids)
-  // They are archived within one moment.
   for (const id of ids) db.archiveTask(id)
-  const pages: string[][] = []
-  for (let last: { id: string; archivedAt: string | null } | undefined; ;) {
-    const page = db.listArchivedTaskSummaries({ after: last, limit: 2 })
-    if (page.length === 0) break
-    pages.push(page.map(({ id }) => id))
-    last = page.at(-1)
-  }
-  expect(pages.map(({ length }) => length)).toEqual([2, 2, 1])
-  expect(pages.flat().toSorted()).toEqual(ids)
+  expect(
+    db
+      .listArchivedTaskNames('created')
+      .map(({ id }) => id)
+      .toSorted(),
+  ).toEqual(ids)
   expect(db.countArchivedTasks()).toBe(5)
   expect(db.listOpenTaskSummaries().map(({ id }) => id)).toEqual(['open'])
   expect(db.listCurrentTaskSummaries()).toHaveLength(6)

@@ -186,6 +186,8 @@ export interface SessionMetadataStore {
   deleteSessionsForTask(taskId: string): number
 
   getSessionsForTask(taskId: string): SessionMetadata[]
+  /** Of those that weren't archived themselves. */
+  listSessionAgents(taskIds: readonly string[]): { id: string; taskId: string; adapterId: string }[]
   getSessionsForRepo(repoId: string): SessionMetadata[]
   getSessionsAtWorktree(worktreeId: string): SessionMetadata[]
   /** The latest session of an agent that is wanted; the ones before it are not looked at. */
@@ -385,6 +387,10 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
   )
   const selectWithRetry = sessions.select('WHERE turn_retry IS NOT NULL')
 
+  const selectAgents = db.prepare<{ id: string; taskId: string; adapterId: string }>(`
+    SELECT id, task_id AS taskId, adapter_id AS adapterId FROM session_metadata
+    WHERE task_id IN (SELECT value FROM json_each(?)) AND archived = 0`)
+
   const deleteOne = db.prepare('DELETE FROM session_metadata WHERE id = ?')
   const deleteForRepo = db.prepare('DELETE FROM session_metadata WHERE repo_id = ?')
   const deleteForTask = db.prepare('DELETE FROM session_metadata WHERE task_id = ?')
@@ -413,6 +419,7 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     deleteSessionsForRepo: (repoId) => deleteForRepo.run(repoId).changes,
     deleteSessionsForTask: (taskId) => deleteForTask.run(taskId).changes,
 
+    listSessionAgents: (taskIds) => selectAgents.all(JSON.stringify(taskIds)),
     getSessionsForTask: (taskId) => selectForTask.all(taskId),
     getSessionsForRepo: (repoId) => selectForRepo.all(repoId),
     getSessionsAtWorktree: (worktreeId) => selectAtWorktree.all(worktreeId),

@@ -43,9 +43,6 @@ export type TaskUpdates = Changes<
   >
 >
 
-/** Where a task stands in the archive. */
-export type ArchivePlace = Pick<StoredTask, 'id' | 'archivedAt'>
-
 export type NewTaskHold = TaskHold & WakeBaseline & { sessionId?: string | null }
 
 export interface TaskStore {
@@ -59,8 +56,8 @@ export interface TaskStore {
   listOpenTaskSummaries(): TaskRecord[]
   /** What pages hold. */
   listCurrentTaskSummaries(): TaskRecord[]
-  /** The latest archived first, from behind the one that is named. */
-  listArchivedTaskSummaries(page: { after?: ArchivePlace | null; limit: number }): TaskRecord[]
+  /** The latest first. */
+  listArchivedTaskNames(order: 'updated' | 'created'): { id: string; name: string }[]
   countArchivedTasks(): number
   /** The task alone, without what belongs to it. */
   getTaskRow(id: string): (StoredTask & Pick<TaskRecord, 'hold'>) | undefined
@@ -122,9 +119,11 @@ export function createTasksStore(
   const selectAll = rows.select('ORDER BY created_at, id')
   const selectOpen = rows.select(`WHERE status <> 'archived' ORDER BY created_at, id`)
   const selectCurrent = rows.select(`WHERE id IN (${currentTaskIds}) ORDER BY created_at, id`)
-  const selectNewestArchived = rows.select(`WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT ?`)
-  const selectNextArchived = rows.select(`
-    WHERE status = 'archived' AND (archived_at, id) < (?, ?) ORDER BY archived_at DESC, id DESC LIMIT ?`)
+  const selectArchivedNames = (column: string) =>
+    db.prepare<{ id: string; name: string }>(
+      `SELECT id, name FROM tasks WHERE status = 'archived' ORDER BY ${column} DESC, id`,
+    )
+  const archivedNames = { updated: selectArchivedNames('updated_at'), created: selectArchivedNames('created_at') }
   // Only the first condition says that the archive can be left out.
   const selectHeld = rows.select(`
     WHERE status <> 'archived' AND status = 'on-hold' AND hold_wake IS NOT NULL ORDER BY hold_set_at, id`)
@@ -234,10 +233,7 @@ export function createTasksStore(
     listTaskSummaries: () => records.loadAll(selectAll.all()),
     listOpenTaskSummaries: () => records.load(selectOpen.all()),
     listCurrentTaskSummaries: () => records.load(selectCurrent.all()),
-    listArchivedTaskSummaries: ({ after, limit }) =>
-      records.load(
-        after ? selectNextArchived.all(after.archivedAt ?? '', after.id, limit) : selectNewestArchived.all(limit),
-      ),
+    listArchivedTaskNames: (order) => archivedNames[order].all(),
     countArchivedTasks: () => countArchived.get()!.count,
     getTaskRow(id) {
       const row = selectOne.get(id)

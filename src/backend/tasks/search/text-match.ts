@@ -9,10 +9,11 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 /** After years there are tens of thousands, and others are served meanwhile. */
 const tasksAtOnce = 200
 
-/** For each query the tasks whose texts hold all its words, the most recently updated first. */
+/** For each query the tasks whose texts hold all its words, the most recently updated first or in the order of their ids. */
 export async function matchTaskText(
   { queries }: { queries: readonly TaskTextQuery[] },
   db: Pick<AppDatabase, 'isClosed' | 'listTaskIdsByUpdate' | 'listTaskTexts'>,
+  ids?: readonly string[],
 ): Promise<{ answers: TaskTextMatch[][] }> {
   const asked = queries.map(({ query, sources }) => ({
     terms: searchTerms(query),
@@ -22,7 +23,7 @@ export async function matchTaskText(
   const searching = asked.filter(({ terms }) => terms.length > 0)
   const wanted = distinct(searching.flatMap(({ sources }) => sources))
 
-  for (const taskIds of chunk(wanted.length > 0 ? db.listTaskIdsByUpdate() : [], tasksAtOnce)) {
+  for (const taskIds of chunk(wanted.length > 0 ? (ids ?? db.listTaskIdsByUpdate()) : [], tasksAtOnce)) {
     const texts = new Map(wanted.map((source) => [source, Map.groupBy(db.listTaskTexts(taskIds, source), taskOf)]))
     for (const taskId of taskIds) {
       const folded = new Map(

@@ -3,7 +3,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
-import type { AsyncSearchAnswer, LeftOutSource } from '../model/search/search-request.ts'
+import type { AsyncSearchAnswer, LeftOutSource } from '#common/task-query/search-request.ts'
 import styles from './filters.module.css'
 
 interface SearchNoticeText {

@@ -3,6 +3,8 @@ import { Link } from '@tanstack/react-router'
 import { ArchiveRestore } from 'lucide-react'
 import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
+import type { ArchiveOrder } from '#common/task-query/archive-search.ts'
+import { noHits } from '#common/task-query/search-request.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
@@ -12,6 +14,7 @@ import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { looseArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { archivedTaskCountQuery } from '#ui/foundation/cache/tasks-query.ts'
@@ -27,7 +30,8 @@ import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useAllTasks, useTasks } from '#ui/tasks/data/tasks.ts'
+import { useArchiveSearch } from '#ui/tasks/data/archive.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { useSearchMatchAnnouncement } from '../filters/use-search-match-announcement.ts'
@@ -99,6 +103,14 @@ interface TasksProps {
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
 const noRows: readonly DashboardTaskRow[] = []
+/** Nothing there wants the person, and nobody has put it in an order. */
+const archiveOrders: Record<TaskSortMode, ArchiveOrder> = {
+  smart: 'updated',
+  updated: 'updated',
+  created: 'created',
+  name: 'name',
+  manual: 'created',
+}
 
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
@@ -109,7 +121,7 @@ function Tasks(props: TasksProps) {
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
   const { data: tasks, error } = useTasks()
-  const { data: archivedTotal = 0 } = useQuery(archivedTaskCountQuery(useBackendClient()))
+  const { data: archivedTotal } = useQuery(archivedTaskCountQuery(useBackendClient()))
   const known = useDashboardRows()
   const { data: taskGroups = noGroups, isPending: awaitsGroups } = useTaskGroups()
   const hasGroups = taskGroups.length > 0 && !showsArchived
@@ -126,7 +138,11 @@ function Tasks(props: TasksProps) {
   const answer = useShownSearchAnswer(search, isTyping)
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
   // Whoever searches is told what the archive has, too.
-  const { isReading } = useAllTasks(showsArchived || isSearching)
+  const archive = useArchiveSearch(
+    { search, order: archiveOrders[sort] },
+    { isWanted: showsArchived || isSearching, isTyping },
+  )
+  const { findings } = archive
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const heldUnread = useHeldUnreadRows(rows, {
     openIds: openSet,
@@ -156,11 +172,13 @@ function Tasks(props: TasksProps) {
     const { archived = noRows, open = noRows } = Object.groupBy(sorted, ({ bucket }) =>
       bucket === 'archived' ? 'archived' : 'open',
     )
-    const all = showsArchived ? archived : [...pending, ...open]
+    const all = [...pending, ...open]
     const { hits: asyncSearchHits, sessionTaskId } = answer
     const filter = { search, context: names, asyncSearchHits, sessionTaskId }
-    const listed = applyDashboardFilters(all, filter)
-    const archivedFound = showsArchived ? listed : applyDashboardFilters(archived, filter)
+    const listed = showsArchived
+      ? archived.filter(({ id }) => findings?.ids.has(id))
+      : applyDashboardFilters(all, filter)
+    const archivedNow = archivedTotal ?? archived.length
     // On a board, a card can be dropped where nothing stands yet.
     const keepsEmpty = isBoard && !isSearching
     const { blockedTerminalTaskIds } = names
@@ -181,11 +199,13 @@ function Tasks(props: TasksProps) {
           : together
             ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
             : groupTaskRows(listed, groupBy, sort, order, options),
-      places: hiddenSearchPlaces(listed, search, asyncSearchHits),
-      total: all.length,
-      archivedCount: isSearching ? archivedFound.length : Math.max(archived.length, archivedTotal),
-      hasArchived: archived.length > 0 || archivedTotal > 0,
-      hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
+      places: hiddenSearchPlaces(listed, search, showsArchived ? (findings?.places ?? noHits) : asyncSearchHits),
+      total: showsArchived ? archivedNow : all.length,
+      archivedCount: isSearching && findings ? findings.total : archivedNow,
+      hasArchived: archivedNow > 0,
+      hidden: showsArchived
+        ? (findings?.hidden ?? 0)
+        : searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
   }, [
     sorted,
@@ -204,6 +224,7 @@ function Tasks(props: TasksProps) {
     search,
     names,
     answer,
+    findings,
     isSearching,
     isBoard,
     together,
@@ -215,8 +236,8 @@ function Tasks(props: TasksProps) {
   }, [known, hasArchived])
   useSearchMatchAnnouncement({
     request: isSearching ? JSON.stringify(search) : null,
-    pending: answer.pending,
-    count: new Set(sections.flatMap(({ items }) => items.map(({ id }) => id))).size,
+    pending: answer.pending || (showsArchived && archive.isPending),
+    count: showsArchived ? archivedCount : new Set(sections.flatMap(({ items }) => items.map(({ id }) => id))).size,
     total,
     filtersActive: hasFilters(search),
   })
@@ -256,12 +277,17 @@ function Tasks(props: TasksProps) {
           </Button>
         )}
       </div>
-      {sections.length === 0 && (answer.pending || (showsArchived && isReading)) ? (
+      {sections.length === 0 && (answer.pending || archive.isPending) ? (
         <LoadingRow label={t('common.loading')} />
       ) : sections.length === 0 ? (
         <DashboardEmptyState
           message={t(
-            emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched: answer.leftOut.length === 0 }),
+            emptyKey({
+              isSearching,
+              showsArchived,
+              archivedCount: findings?.total ?? 0,
+              isAllSearched: answer.leftOut.length === 0 && !archive.isFailed,
+            }),
           )}
           noMatch={isSearching}
           queryActive={Boolean(search.q?.trim())}
@@ -287,7 +313,19 @@ function Tasks(props: TasksProps) {
           onOpenGroup={props.onOpenGroup}
         />
       )}
-      {showsArchived && isReading && sections.length > 0 && <LoadingRow label={t('common.loading')} />}
+      {showsArchived && isBoard && archive.hasMore && (
+        <Button variant="ghost" size="sm" disabled={archive.isReadingMore} onClick={() => void archive.readMore()}>
+          {t('home.showMore')}
+        </Button>
+      )}
+      {showsArchived && !isBoard && (
+        <LoadMoreSentinel
+          hasMore={archive.hasMore}
+          loading={archive.isReadingMore}
+          loadingLabel={t('common.loading')}
+          onMore={archive.readMore}
+        />
+      )}
       <SearchNotice
         answer={answer}
         isSearching={Boolean(search.q?.trim())}
@@ -300,7 +338,7 @@ function Tasks(props: TasksProps) {
 
 /** Whoever looks for old work must not take it for gone. */
 function emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched }: EmptyListFacts): PlainMessageKey {
-  if (!isSearching) return 'home.noTasks'
+  if (!isSearching) return showsArchived && !isAllSearched ? 'home.nothingFoundSoFar' : 'home.noTasks'
   if (!showsArchived && archivedCount > 0) return 'home.onlyArchivedFound'
   if (!isAllSearched) return 'home.nothingFoundSoFar'
   return showsArchived ? 'home.nothingArchivedFound' : 'dashboard.toolbar.nothingFound'

@@ -9,7 +9,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
-import { useAllTasks } from '#ui/tasks/data/tasks.ts'
+import { useKnownTasks } from '#ui/tasks/data/archive.ts'
 import { dashboardRows } from './dashboard-rows.ts'
 import { useReportTaskStages } from './stages/report-stages.ts'
 import { useTaskStageInputs } from './stages/stage-inputs.ts'
@@ -21,7 +21,7 @@ const none: readonly never[] = []
 /** Follows how far all tasks are, for every list of this window and for the back end. */
 function DashboardRows() {
   const now = useNow()
-  const { tasks, archivedStages } = useAllTasks(false)
+  const { tasks, archivedStages } = useKnownTasks()
   const { data: sessions } = useAgentSessions()
   const { data: repositories = none } = useRepos()
   const { data: stages = none, isPending: awaitsStages } = useTaskStages()

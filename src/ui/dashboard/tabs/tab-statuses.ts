@@ -8,7 +8,7 @@ import {
   type AsyncSearchAnswer,
   type LeftOutSource,
   type SearchRequest,
-} from '../model/search/search-request.ts'
+} from '#common/task-query/search-request.ts'
 import { applyDashboardFilters, hasFilters } from '../model/search/task-filters.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { readDashboardTabState, type DashboardTabState } from './tab-state.ts'

@@ -1,11 +1,12 @@
 import { queryOptions, type QueryClient } from '@tanstack/react-query'
-import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
-import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { ArchivedTasks } from '#common/task-query/archive-search.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { queryKeys } from './query-keys.ts'
 
 type TaskClient = Pick<BackendClient, 'app'>
+
+const nothingRead: ArchivedTasks = { tasks: [], stages: [] }
 
 /** The tasks that are open, and those that were archived last. Pushed rows keep the list current. */
 export const tasksQuery = ({ app }: TaskClient) =>
@@ -31,35 +32,18 @@ export const archivedTaskCountQuery = ({ app }: TaskClient) =>
     staleTime: Infinity,
   })
 
-export interface TaskArchive {
-  tasks: readonly TaskSummary[]
-  stages: readonly StoredTaskStage[]
-  isWhole: boolean
-}
+/** What this page has read of the archive. Whoever searches there adds to it. */
+export const readArchiveQuery = queryOptions({
+  queryKey: queryKeys.archivedTasks(),
+  queryFn: (): ArchivedTasks => nothingRead,
+  initialData: nothingRead,
+  staleTime: 'static',
+  gcTime: Infinity,
+})
 
-/** The whole archive, for who looks through it. What has been read of it is shown while the rest is on its way. */
-export const taskArchiveQuery = ({ app }: TaskClient, queryClient: QueryClient) => {
-  const queryKey = queryKeys.archivedTasks()
-  return queryOptions({
-    queryKey,
-    async queryFn({ signal }): Promise<TaskArchive> {
-      const client = withAbortSignal(app, { signal })
-      const isFirst = queryClient.getQueryData(queryKey) === undefined
-      let tasks: readonly TaskSummary[] = []
-      let stages: readonly StoredTaskStage[] = []
-      let shown = 0
-      for (;;) {
-        const last = tasks.at(-1)
-        const page = await client.listArchivedTasks(last?.id, last?.archivedAt)
-        if (page.tasks.length === 0) return { tasks, stages, isWhole: true }
-        tasks = [...tasks, ...page.tasks]
-        stages = [...stages, ...page.stages]
-        // Whoever draws the archive does so anew each time, and with each page takes longer.
-        if (!isFirst || signal.aborted || tasks.length < 2 * shown) continue
-        shown = tasks.length
-        queryClient.setQueryData(queryKey, { tasks, stages, isWhole: false })
-      }
-    },
-    staleTime: Infinity,
-  })
+export function rememberArchived(queryClient: QueryClient, found: ArchivedTasks): void {
+  queryClient.setQueryData<ArchivedTasks>(queryKeys.archivedTasks(), ({ tasks, stages } = nothingRead) => ({
+    tasks: [...new Map([...tasks, ...found.tasks].map((task) => [task.id, task])).values()],
+    stages: [...new Map([...stages, ...found.stages].map((stage) => [stage.taskId, stage])).values()],
+  }))
 }

@@ -2,6 +2,7 @@ import { QueryObserver, type QueryKey } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
+import { readArchiveQuery, rememberArchived } from '#ui/foundation/cache/tasks-query.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import { createEventHub } from '../client/event-hub.ts'
 import { fakeClient } from '../client/testing/fake-client.ts'
@@ -76,22 +77,26 @@ test('what changes in one task is read again, and not what is known of all other
   expect(stale).toEqual([...Object.keys(keysOf('1')), 'inventory'])
 })
 
-test('what stands further back in the archive follows its rows, and is read again once a task is gone', () => {
+test('what stands further back in the archive follows its rows, and is searched again once a task is gone', () => {
   const { queryClient, emit, staleAfter } = openPage()
   const archived = (id: string) => ({ ...task(id), status: 'archived' as const })
   emit('tasks-changed', [task('1')])
   const keys = {
     one: queryKeys.task('2'),
-    archive: queryKeys.archivedTasks(),
+    found: queryKeys.archiveSearch({}, 'updated'),
     count: queryKeys.archivedTaskCount(),
     stages: queryKeys.taskStages(),
   }
   queryClient.setQueryData(keys.one, archived('2'))
-  queryClient.setQueryData(keys.archive, { tasks: [archived('2'), archived('3')], stages: [], isWhole: true })
-  expect(staleAfter(keys, () => emit('task-rows-changed', [task('2', 'restored')]))).toEqual(['count', 'stages'])
+  rememberArchived(queryClient, { tasks: [archived('2'), archived('3')], stages: [] })
+  expect(staleAfter(keys, () => emit('task-rows-changed', [task('2', 'restored')]))).toEqual([
+    'found',
+    'count',
+    'stages',
+  ])
   expect(queryClient.getQueryData(keys.one)).toEqual(task('2', 'restored'))
-  expect(queryClient.getQueryData(keys.archive)).toMatchObject({ tasks: [{ id: '3' }] })
-  expect(staleAfter(keys, () => emit('tasks-changed', [task('1')]))).toEqual(['one', 'archive', 'count'])
+  expect(queryClient.getQueryData(readArchiveQuery.queryKey)).toMatchObject({ tasks: [{ id: '3' }] })
+  expect(staleAfter(keys, () => emit('tasks-changed', [task('1')]))).toEqual(['one', 'found', 'count'])
 })
 
 test('rows that overtake the first read of the list are not lost', async () => {

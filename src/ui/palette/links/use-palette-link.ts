@@ -7,31 +7,40 @@ import { providerIssueQuery, providerPullRequestQuery } from '#ui/providers/data
 import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { todoEntryOf } from '../files/palette-todos.ts'
-import { rankPaletteTasks, type PaletteTaskItem } from '../ranking/rank-tasks.ts'
+import { rankPaletteTasks, type PaletteTaskItem } from '#common/task-query/rank-tasks.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 import { classifyPaletteLink, type PaletteLinkTarget } from './classify-link.ts'
 import { paletteLinkRows, type PaletteLinkRows, type ResolvedLinkTarget } from './link-rows.ts'
 
 export interface PaletteLink extends PaletteLinkRows {
-  /** Of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
-  linkedKey: string | undefined
   /** Where it leads is still looked up. */
   pending: boolean
 }
 
-/** What a pasted link or path leads to. */
+export interface TypedLink {
+  target: ReturnType<typeof classifyPaletteLink>
+  /** Of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
+  linkedKey: string | undefined
+}
+
+/** The link or path that was pasted. */
+export function useTypedLink(query: string): TypedLink {
+  const { data: providers = [] } = useProvidersQuery()
+  const target = classifyPaletteLink(query, providers, useProviderAccess() === true)
+  const linkedKey = target?.kind === 'provider' ? linkUrlKey(target.url, target.pasted.kind) : undefined
+  return { target, linkedKey }
+}
+
+/** Where it leads. */
 export function usePaletteLink(
-  query: string,
+  { target, linkedKey }: TypedLink,
   todos: readonly TodoEntry[],
   tasks: readonly PaletteTaskItem[],
 ): PaletteLink {
-  const { data: providers = [] } = useProvidersQuery()
-  const target = classifyPaletteLink(query, providers, useProviderAccess() === true)
   const cached = target?.kind === 'provider' ? todos.find((entry) => isSameItem(entry, target.url)) : undefined
   const lookup = useItemLookup(target?.kind === 'provider' && !cached ? target : undefined)
   const { location, error: locateError } = useLocatePath(target?.kind === 'path' ? target.path : undefined)
 
-  const linkedKey = target?.kind === 'provider' ? linkUrlKey(target.url, target.pasted.kind) : undefined
   const resolve = (): ResolvedLinkTarget | undefined => {
     if (target?.kind === 'provider') return { ...target, ...(cached && { cached }), ...(lookup && { lookup }) }
     if (target?.kind !== 'path') return target
@@ -48,7 +57,6 @@ export function usePaletteLink(
       hasLocalTask: target?.kind === 'orvane' && rankPaletteTasks(target.url, tasks).length > 0,
       linkedTask: linkedKey !== undefined && tasks.some(({ linkKeys }) => linkKeys.includes(linkedKey)),
     }),
-    linkedKey,
     pending: target?.kind === 'path' ? location === undefined && !locateError : lookup?.status === 'loading',
   }
 }

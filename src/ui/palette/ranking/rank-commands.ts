@@ -1,9 +1,8 @@
+import type { UseCounts } from '#common/task-query/rank-tasks.ts'
 import { foldLetters } from '#common/text/fold-letters.ts'
 import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
 import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
 import type { PaletteCommand, PaletteCommandGroup } from './palette-command.ts'
-
-export type UseCounts = ReadonlyMap<string, number>
 
 const mostMatches = 100
 const mostContextCommands = 3

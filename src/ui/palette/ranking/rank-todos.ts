@@ -1,7 +1,7 @@
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
-import { findByReference, readReference } from './references.ts'
+import { findByReference, readReference } from '#common/task-query/references.ts'
 
 export interface TodoEntry {
   title: string

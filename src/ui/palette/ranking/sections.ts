@@ -1,8 +1,7 @@
 import type { NeedsYouReport, NeedsYouRow } from '#common/attention/needs-you.ts'
 import { compareText } from '#common/text/compare-text.ts'
-import { rankPaletteTasks, taskUseKey, type PaletteTaskItem } from './rank-tasks.ts'
+import { rankPaletteTasks, taskUseKey, type PaletteTaskItem, type UseCounts } from '#common/task-query/rank-tasks.ts'
 import { rankPaletteTodos, type TodoEntry } from './rank-todos.ts'
-import type { UseCounts } from './rank-commands.ts'
 
 export interface MachineRow {
   kind: 'machine'
@@ -93,7 +92,10 @@ export function paletteDefaultSections(
 
 interface QueryContext {
   live: readonly PaletteTaskItem[]
+  /** Only the best matches. */
   archived: readonly PaletteTaskItem[]
+  /** How many the archive has besides. */
+  moreArchived: number
   uses: UseCounts
   /** The `linkUrlKey` of an issue or pull request whose address was pasted. */
   linkedKey?: string | undefined
@@ -103,7 +105,7 @@ interface QueryContext {
 
 export function paletteQuerySections(
   query: string,
-  { live, archived, uses, linkedKey, linkedSessionId, todos }: QueryContext,
+  { live, archived, moreArchived, uses, linkedKey, linkedSessionId, todos }: QueryContext,
 ): PaletteSection<FoundRow>[] {
   if (query.trim() === '') return []
   const all = [...live, ...archived]
@@ -122,7 +124,7 @@ export function paletteQuerySections(
       indices,
       ...(linkedSessionId !== undefined && item.sessionIds.includes(linkedSessionId) && { sessionId: linkedSessionId }),
     }))
-    sections.push({ id: 'tasks', rows, more: matches.length - rows.length })
+    sections.push({ id: 'tasks', rows, more: matches.length - rows.length + moreArchived })
   }
   const found = linkedKey ? [] : rankPaletteTodos(query, todos)
   if (found.length > 0) {

@@ -17,7 +17,7 @@ export interface PaletteSources {
 
 export function AllRows({ frame }: { frame: PaletteFrame }) {
   const sources: PaletteSources = {
-    tasks: usePaletteTasks(frame.hasQuery),
+    tasks: usePaletteTasks(),
     todos: usePaletteTodos(frame.hasQuery),
     commands: usePaletteCommands(),
     uses: useUseCounts(),

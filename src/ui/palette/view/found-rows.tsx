@@ -12,10 +12,11 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { LinkRows } from '../links/link-row-list.tsx'
-import { usePaletteLink } from '../links/use-palette-link.ts'
+import { usePaletteLink, useTypedLink } from '../links/use-palette-link.ts'
 import { rankPaletteCommands } from '../ranking/rank-commands.ts'
-import { readReference } from '../ranking/references.ts'
+import { readReference } from '#common/task-query/references.ts'
 import { paletteQuerySections, type FoundRow } from '../ranking/sections.ts'
+import { useArchivedPaletteTasks } from '../task-items.ts'
 import type { PaletteSources } from './all-rows.tsx'
 import { CommandRow } from './command-rows.tsx'
 import { usePaletteQuery, useResultsKey, type PaletteFrame } from './frame.ts'
@@ -41,12 +42,23 @@ export function FoundRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
   const { tasks, todos, commands, uses, run } = sources
   const t = useTranslation()
   const query = usePaletteQuery()
-  const link = usePaletteLink(query, todos, [...tasks.live, ...tasks.archived])
+  const typedLink = useTypedLink(query)
+  const { linkedKey } = typedLink
+  const { isPending: awaitsArchive, ...archive } = useArchivedPaletteTasks(query, linkedKey, uses)
+  const link = usePaletteLink(typedLink, todos, [...tasks.live, ...archive.archived])
   // The link's own row comes first once it is known, and Enter waits for it.
-  useResultsKey(frame, link.pending ? 'stale' : link.rows.map(({ id }) => id).join())
+  const isLinkPending = link.pending || (typedLink.target !== undefined && awaitsArchive)
+  useResultsKey(frame, isLinkPending ? 'stale' : link.rows.map(({ id }) => id).join())
   const [appLink] = findAppLinks(query)
   const linkedSessionId = appLink?.kind === 'session' ? appLink.id : undefined
-  const sections = paletteQuerySections(query, { ...tasks, uses, linkedKey: link.linkedKey, linkedSessionId, todos })
+  const sections = paletteQuerySections(query, {
+    live: tasks.live,
+    ...archive,
+    uses,
+    linkedKey,
+    linkedSessionId,
+    todos,
+  })
   const [found] = rankPaletteCommands(query, commands, uses, { ofGroup: () => '', recent: '' })
   const foundCommands = found?.commands ?? []
   const keyOf = useReusedKeys(query, [

@@ -1,9 +1,8 @@
-import { useQueries, useQuery, useQueryClient, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
-import { useEffect, useMemo } from 'react'
-import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
+import { useQueries, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
+import { useMemo } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { taskArchiveQuery, taskQuery, tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
+import { taskQuery, tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
@@ -50,40 +49,6 @@ export function useTaskCounts(ids: readonly string[]) {
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).countTasksOf([...ids]),
     enabled: ids.length > 0,
   })
-}
-
-const noTasks: readonly TaskSummary[] = []
-const noStages: readonly StoredTaskStage[] = []
-/** Whoever looks into the archive often looks there again. */
-const archiveKeptMs = 60_000
-
-/** All tasks, with as much of the archive as was read. It is read while somebody wants it, and forgotten after that. */
-export function useAllTasks(isWanted: boolean) {
-  const client = useBackendClient()
-  const queryClient = useQueryClient()
-  const { data: tasks } = useTasks()
-  const query = taskArchiveQuery(client, queryClient)
-  const { data: archive, isFetching } = useQuery({ ...query, enabled: isWanted })
-  useEffect(() => {
-    if (!isWanted) return
-    return () =>
-      void setTimeout(() => {
-        const held = queryClient.getQueryCache().find({ queryKey: queryKeys.archivedTasks() })
-        // Another screen may go on with it.
-        if (held && !held.isActive()) held.reset()
-      }, archiveKeptMs)
-  }, [isWanted, queryClient])
-  return {
-    tasks: useMemo(() => tasks && joinArchive(tasks, archive?.tasks ?? noTasks), [tasks, archive]),
-    archivedStages: archive?.stages ?? noStages,
-    isReading: isWanted && isFetching && !archive?.isWhole,
-  }
-}
-
-function joinArchive(tasks: readonly TaskSummary[], archive: readonly TaskSummary[]): readonly TaskSummary[] {
-  const listed = new Set(tasks.map(({ id }) => id))
-  const others = archive.filter(({ id }) => !listed.has(id))
-  return others.length === 0 ? tasks : [...others, ...tasks].toSorted(compareTasks)
 }
 
 /** Puts a task that a request answered into the cached list, unless the list has a newer row of it or was never read. */

@@ -1,6 +1,16 @@
-import type { TaskTextMatch, TaskTextQuery } from '#common/task-query/text-match.ts'
+import type {
+  ArchivePage,
+  ArchiveRankRequest,
+  ArchiveRequest,
+  RankedArchive,
+} from '#common/task-query/archive-search.ts'
+import type { TaskTextMatch, TaskTextRequest } from '#common/task-query/text-match.ts'
 
 export interface TaskSearchSignatures {
   /** One list for each query, in their order. */
-  'app.matchTaskText': (request: { queries: TaskTextQuery[] }) => { answers: TaskTextMatch[][] }
+  'app.matchTaskText': (request: TaskTextRequest) => { answers: TaskTextMatch[][] }
+  /** What a search of the dashboard finds in the archive, page by page. */
+  'app.findArchivedTasks': (request: ArchiveRequest) => ArchivePage
+  /** The archived tasks that fit a text best, as the palette ranks them. */
+  'app.rankArchivedTasks': (request: ArchiveRankRequest) => RankedArchive
 }

@@ -34,11 +34,6 @@ export interface StoredSessionFacts {
 export interface TaskSignatures {
   /** All that are open, and those that were archived last. */
   'app.listTasks': () => TaskSummary[]
-  /** A page of the archive, the latest archived first. An empty one is behind the last. */
-  'app.listArchivedTasks': (
-    afterId?: string | null,
-    archivedAt?: string | null,
-  ) => { tasks: TaskSummary[]; stages: StoredTaskStage[] }
   'app.countArchivedTasks': () => number
   /** By id, how many tasks a repository or a group has, archived ones too, and the name of the oldest. */
   'app.countTasksOf': (ids: string[]) => Record<string, { count: number; name: string }>

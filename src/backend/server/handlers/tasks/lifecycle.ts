@@ -6,12 +6,10 @@ import { checkNoteContent, TaskContextItemInvalidError } from '#backend/tasks/se
 import { requireTask } from '#backend/tasks/service/task-errors.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
 import type { BackendServices } from '#backend/server/services.ts'
-import { checked, id, optional, optionalText, orNull } from '../checked.ts'
+import { checked, id, optional, orNull } from '../checked.ts'
 import { agreedLoss } from '#backend/repos/worktrees/agreed-loss.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** Few enough that nobody waits for it, and so many that few follow. */
-const archivePage = 1000
 const ids = z.array(id)
 const name = z.string().trim().min(1)
 const stage = z.enum(taskStages)
@@ -59,11 +57,6 @@ export const createTaskHandlers = ({ db, tasks, taskStages: stages, ...services 
 
   return {
     listTasks: () => db.listCurrentTaskSummaries().map(toTaskSummary),
-    listArchivedTasks: checked([optionalText, optionalText], (afterId, archivedAt) => {
-      const after = afterId ? { id: afterId, archivedAt: archivedAt ?? null } : null
-      const tasks = db.listArchivedTaskSummaries({ after, limit: archivePage })
-      return { tasks: tasks.map(toTaskSummary), stages: db.getTaskStages(tasks.map((task) => task.id)) }
-    }),
     countArchivedTasks: () => db.countArchivedTasks(),
     countTasksOf: checked([ids], (ofIds) => db.countTasksOf(ofIds)),
     getTask: checked([id], (taskId) => {

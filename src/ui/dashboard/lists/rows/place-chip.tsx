@@ -2,7 +2,7 @@ import { File, Link, MessagesSquare, NotebookText } from 'lucide-react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import type { SearchPlace } from '#ui/dashboard/model/search/search-request.ts'
+import type { SearchPlace } from '#common/task-query/search-request.ts'
 import styles from './rows.module.css'
 
 const placeIcons: Record<SearchPlace, IconComponent> = {

@@ -4,7 +4,7 @@ import type { SearchSource } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 import { taskFacetOptions } from './facet-options.ts'
 import { createQueryBatcher } from './query-batcher.ts'
-import { combineSearchAnswers, searchRequestOf, type SearchPlace } from './search-request.ts'
+import { combineSearchAnswers, searchRequestOf, type SearchPlace } from '#common/task-query/search-request.ts'
 import { applyDashboardFilters, hiddenSearchPlaces, searchMatchCounts, type TaskSearch } from './task-filters.ts'
 
 const rowOf = (

@@ -1,67 +1,25 @@
-import { readIdQuery } from '#common/task-query/id-query.ts'
-import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } from '#common/task-query/match.ts'
-import { searchTerms } from '#common/task-query/search-terms.ts'
-import { foldLetters } from '#common/text/fold-letters.ts'
-import { distinct, readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
+import {
+  compileFilter,
+  taskFacets,
+  toFilterRow as filterRowOf,
+  type TaskFilterRow,
+  type TaskRowContext,
+} from '#common/task-query/match.ts'
+import { dashboardSearchMatcher, type SearchOptions } from '#common/task-query/search-matcher.ts'
+import { noHits, type SearchHits, type SearchPlace } from '#common/task-query/search-request.ts'
+import { readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
-import { noHits, type SearchHits, type SearchPlace } from './search-request.ts'
 
 /** What a tab or an address asks of its tasks. */
 export type TaskSearch = Partial<TaskFilterState>
 
-interface SearchOptions {
-  searchIn?: TaskFilterState['searchIn']
-  /** What the back end found in notes, files, links and conversations. */
-  asyncSearchHits?: SearchHits
-  /** The task of the session whose id is searched for; also of one that the rows don't have. */
-  sessionTaskId?: string | undefined
-}
-
-type Test = (row: DashboardTaskRow) => boolean
-
-export function dashboardSearchMatcher(
-  text: string,
-  { searchIn = [], asyncSearchHits = noHits, sessionTaskId }: SearchOptions = {},
-): Test {
-  const wanted = readIdQuery(text)
-  if (wanted?.kind === 'task') return ({ id }) => id.toLowerCase().startsWith(wanted.id)
-  if (wanted) {
-    return ({ id, sessions }) =>
-      id === sessionTaskId || sessions.some((session) => session.id.toLowerCase().startsWith(wanted.id))
-  }
-  const terms = searchTerms(text)
-  if (terms.length === 0) return () => true
-  const isEverywhere = searchIn.length === 0
-  const inName = isEverywhere || searchIn.includes('name')
-  return ({ id, title, repoText }) => {
-    if (asyncSearchHits.has(id)) return true
-    if (!inName) return false
-    const name = foldLetters(title)
-    return terms.every((term) => name.includes(term) || (isEverywhere && foldLetters(repoText).includes(term)))
-  }
-}
-
 /** Rows are filtered for each tab, and stay the same objects while nothing in them changes. */
 const filterRows = new WeakMap<DashboardTaskRow, TaskFilterRow>()
 
-export const toFilterRow = (row: DashboardTaskRow): TaskFilterRow => filterRows.getOrInsertComputed(row, writeFilterRow)
-
-function writeFilterRow({ id, task, sessions, stage, stageUnderlying }: DashboardTaskRow): TaskFilterRow {
-  const { worktreeEntries, plannedPlaces = [], groupId, issueLinks, prLinks, starred } = task
-  return {
-    id,
-    repoIds: distinct([...worktreeEntries, ...plannedPlaces].map(({ repoId }) => repoId)),
-    branches: distinct([
-      ...worktreeEntries.flatMap(({ branch }) => branch ?? []),
-      ...plannedPlaces.flatMap(({ branchName }) => branchName ?? []),
-    ]),
-    stage: stage === 'archived' ? stageUnderlying : stage,
-    sessions,
-    groupId,
-    linked: issueLinks.length + prLinks.length > 0,
-    starred: starred === true,
-  }
-}
+export const toFilterRow = (row: DashboardTaskRow): TaskFilterRow =>
+  filterRows.getOrInsertComputed(row, ({ task, sessions, stage, stageUnderlying }) =>
+    filterRowOf(task, { sessions, stage: stage === 'archived' ? stageUnderlying : stage }),
+  )
 
 /** Where the words of a search stand, by the ids of the rows that don't show them themselves. */
 export function hiddenSearchPlaces(

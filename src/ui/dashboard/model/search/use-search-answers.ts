@@ -14,7 +14,7 @@ import {
   type AsyncSearchAnswer,
   type SearchRequest,
   type SourceAnswer,
-} from './search-request.ts'
+} from '#common/task-query/search-request.ts'
 
 const mostInBatch = 20
 /** Whoever deletes a letter again finds what there was. */
@@ -28,8 +28,9 @@ function createSearchers({ agent, app }: BackendClient) {
     taskText: createQueryBatcher<string, TaskTextMatch[]>({
       ...shared,
       async send(texts) {
-        const queries = texts.map((query) => ({ query, sources: [...searchSources] }))
-        return (await app.matchTaskText({ queries })).answers
+        // Names are in the rows, and the archive is searched by its own list.
+        const queries = texts.map((query) => ({ query, sources: searchSources.filter(isTextSource) }))
+        return (await app.matchTaskText({ queries, isOpen: true })).answers
       },
     }),
     chats: createQueryBatcher<string, SessionMatches>({

@@ -8,7 +8,7 @@ import {
   searchRequestOf,
   type AsyncSearchAnswer,
   type SearchHits,
-} from './search-request.ts'
+} from '#common/task-query/search-request.ts'
 import type { TaskSearch } from './task-filters.ts'
 import { useSearchAnswers } from './use-search-answers.ts'
 

@@ -2,7 +2,7 @@ import type { Query } from '@tanstack/react-query'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeyMatchers, queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import type { TaskArchive } from '#ui/foundation/cache/tasks-query.ts'
+import { readArchiveQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import type { EventSlot } from '../event-bridge.ts'
 import { recoveryOf } from '../lost-events.ts'
@@ -50,12 +50,12 @@ export default ((parts) => {
     const before = new Map(previous?.map(({ id, status }) => [id, status === 'archived']))
     // One that the list didn't have is new, or comes from far back.
     const isMoved = tasks.some(({ id, status }) => before.get(id) !== (status === 'archived'))
-    if (isMoved) invalidateOrDefer(queryKeys.archivedTaskCount())
+    if (isMoved) readCountsAgain()
     const comesBack = tasks.some(({ id, status }) => status !== 'archived' && !before.has(id))
     if (comesBack) invalidateOrDefer(queryKeys.taskStages())
     const changed = new Map(tasks.map((task) => [task.id, task]))
-    queryClient.setQueryData<TaskArchive>(
-      queryKeys.archivedTasks(),
+    queryClient.setQueryData(
+      readArchiveQuery.queryKey,
       (archive) =>
         archive && {
           ...archive,
@@ -66,14 +66,18 @@ export default ((parts) => {
     )
   }
 
+  function readCountsAgain() {
+    invalidateOrDefer(queryKeys.archivedTaskCount())
+    invalidateOrDefer(queryKeys.archiveSearchRoot())
+  }
+
   function forgetDeleted(tasks: readonly TaskSummary[]) {
     writeList(tasks)
     const listed = new Set<unknown>(tasks.map(({ id }) => id))
     const isUnlisted = ({ queryKey: [family, taskId] }: Query) =>
       family === listKey[0] && taskId !== undefined && !listed.has(taskId)
     void queryClient.invalidateQueries({ predicate: isUnlisted })
-    invalidateOrDefer(queryKeys.archivedTasks())
-    invalidateOrDefer(queryKeys.archivedTaskCount())
+    readCountsAgain()
   }
 
   return {

@@ -14,7 +14,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
-import { useAllTasks } from '#ui/tasks/data/tasks.ts'
+import { useArchiveSearch, useKnownTasks } from '#ui/tasks/data/archive.ts'
 import { mostPressing } from '../rail/rail-controls.tsx'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import styles from './phone.module.css'
@@ -23,16 +23,18 @@ const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-h
 
 const none: readonly never[] = []
 const rowsAtOnce = 50
+const wholeArchive = { search: {}, order: 'updated' } as const
 
 /** All tasks by what they want of the person, and those in which a terminal's program waits for an answer. */
 function useSwitcherRows(withArchive: boolean) {
   const now = useNow()
-  const { tasks = none } = useAllTasks(withArchive)
+  const { tasks = none } = useKnownTasks()
+  const { findings, hasMore, readMore } = useArchiveSearch(wholeArchive, { isWanted: withArchive })
   const { data: sessions = none } = useAgentSessions()
   const { data: repos = none } = useRepos()
   const { data: stages } = useTaskStages()
   const { data: terminals = none } = useQuery(terminalsQuery(useBackendClient()))
-  return useMemo(() => {
+  const rows = useMemo(() => {
     const model = buildAttentionModel({ tasks, sessions, terminals })
     const blocked = new Set(model.blockedTerminals.map(({ taskId }) => taskId))
     const lastObservedStages = new Map(stages?.map(({ taskId, stage }) => [taskId, stage]))
@@ -46,8 +48,17 @@ function useSwitcherRows(withArchive: boolean) {
       rows.toSorted((one, other) => other.sortStamp.localeCompare(one.sortStamp)),
       ({ bucket }) => bucket,
     )
-    return { blocked, groups: taskBuckets.flatMap((bucket) => ({ bucket, rows: groups.get(bucket) ?? [] })) }
-  }, [now, tasks, sessions, repos, stages, terminals])
+    // A search may have found others, from much further back.
+    const isRead = ({ id }: TaskRow) => !findings || findings.ids.has(id)
+    return {
+      blocked,
+      groups: taskBuckets.map((bucket) => {
+        const own = groups.get(bucket) ?? []
+        return { bucket, rows: bucket === 'archived' ? own.filter(isRead) : own }
+      }),
+    }
+  }, [now, tasks, sessions, repos, stages, terminals, findings])
+  return { ...rows, hasMore, readMore }
 }
 
 interface PhoneTaskSwitcherProps {
@@ -58,7 +69,7 @@ interface PhoneTaskSwitcherProps {
 export function PhoneTaskSwitcher({ currentTaskId, onPick }: PhoneTaskSwitcherProps) {
   const t = useTranslation()
   const { isCollapsed, toggle } = useStoredFlags('tasks', 'inbox', (bucket) => foldedAtFirst.has(bucket))
-  const { blocked, groups } = useSwitcherRows(!isCollapsed('archived'))
+  const { blocked, groups, hasMore, readMore } = useSwitcherRows(!isCollapsed('archived'))
   const { data: archivedTotal = 0 } = useQuery(archivedTaskCountQuery(useBackendClient()))
   const [shownArchived, setShownArchived] = useState(rowsAtOnce)
   return (
@@ -88,8 +99,15 @@ export function PhoneTaskSwitcher({ currentTaskId, onPick }: PhoneTaskSwitcherPr
                   onPick={() => onPick(row.id)}
                 />
               ))}
-              {!isFolded && unfolded.length < rows.length && (
-                <Button variant="ghost" size="sm" onClick={() => setShownArchived(shownArchived + rowsAtOnce)}>
+              {!isFolded && (unfolded.length < rows.length || (isArchive && hasMore)) && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  onClick={() => {
+                    setShownArchived(shownArchived + rowsAtOnce)
+                    if (hasMore && shownArchived + rowsAtOnce >= rows.length) void readMore()
+                  }}
+                >
                   {t('home.showMore')}
                 </Button>
               )}

@@ -1,10 +1,11 @@
 import { findAppLinks } from '#common/prompts/app-links.ts'
-import { readIdQuery } from '#common/task-query/id-query.ts'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { foldLetters } from '#common/text/fold-letters.ts'
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import { createTypedFilter } from '#common/text/typed-filter.ts'
-import type { UseCounts } from './rank-commands.ts'
+import { readIdQuery } from './id-query.ts'
 import { findByReference, readReference } from './references.ts'
 
 /** A task with all that it is found by. */
@@ -23,10 +24,41 @@ export interface PaletteTaskItem {
   searchTexts: readonly string[]
 }
 
+const bare = (reference: string) => reference.replace(/^[#!]/, '').toLowerCase()
+
+export function paletteTaskItem(
+  task: TaskSummary,
+  /** Its sessions, and when the last of them was at work, in milliseconds. */
+  { sessionIds, activeAt }: { sessionIds: readonly string[]; activeAt: number },
+  repoNames: ReadonlyMap<string, string>,
+): PaletteTaskItem {
+  const { id, name, status, prompt, updatedAt, issueLinks, prLinks, worktreeEntries } = task
+  const repos = [...new Set(worktreeEntries.flatMap(({ repoId }) => repoNames.get(repoId) ?? []))]
+  const branches = worktreeEntries.flatMap(({ branch }) => branch ?? [])
+  const links = [...issueLinks, ...prLinks]
+  return {
+    task: { id, name, status },
+    lastActivityAt: new Date(Math.max(Date.parse(updatedAt) || 0, activeAt)).toISOString(),
+    ...(repos.length > 0 && { repoText: repos.join(', ') }),
+    sessionIds,
+    references: links.flatMap(({ identifier }) => (identifier ? [bare(identifier)] : [])),
+    linkKeys: [
+      ...issueLinks.map(({ url }) => linkUrlKey(url, 'issue')),
+      ...prLinks.map(({ url }) => linkUrlKey(url, 'pr')),
+    ],
+    searchTexts: [name, prompt, ...repos, ...branches, ...links.flatMap(({ title, url }) => [title ?? '', url])]
+      .filter(Boolean)
+      .map(foldLetters),
+  }
+}
+
 export interface TaskMatch {
   item: PaletteTaskItem
   indices: readonly number[]
 }
+
+/** How often each task, or whatever else can be chosen, was chosen so far. */
+export type UseCounts = ReadonlyMap<string, number>
 
 const mostTasks = 50
 

@@ -1,6 +1,6 @@
-import { distinct, orderSources, searchSources, type SearchSource } from '#common/task-query/tokens.ts'
 import type { SearchRefusal } from '#common/transcript-search/records.ts'
-import { readIdQuery } from '#common/task-query/id-query.ts'
+import { readIdQuery } from './id-query.ts'
+import { distinct, orderSources, searchSources, type SearchSource } from './tokens.ts'
 
 /** Where a task can have words that its row doesn't show. */
 export type SearchPlace = Exclude<SearchSource, 'name'>
