@@ -92,9 +92,15 @@ test.each<{
     expected: { state: 'outdated', side: 'additions', startLine: 20 },
   },
   {
-    name: 'a diff shows a comment where its line went',
+    name: 'a comment goes to no equal line while a diff has only other lines of the file',
     comment: comment(),
     documents: partialDiff,
+    expected: { state: 'unloaded', startLine: 5 },
+  },
+  {
+    name: 'a diff whose file is read shows a comment where its line went',
+    comment: comment(),
+    documents: { ...partialDiff, hasUnheldContext: false },
     expected: { state: 'moved', startLine: 11 },
   },
   {
@@ -115,13 +121,6 @@ test.each<{
     documents: wholeFile(filled(20, { 5: 'changed', 9: 'const wanted = true', 14: 'const wanted = true' })),
     followed: true,
     expected: { state: 'outdated', startLine: 5 },
-  },
-  {
-    name: 'nor to one in a diff that has only other lines of the file',
-    comment: comment(),
-    documents: partialDiff,
-    followed: true,
-    expected: { state: 'unloaded', startLine: 5 },
   },
   {
     name: 'its only place is found before the back end has looked',
@@ -149,11 +148,11 @@ const annotate = (input: Partial<Parameters<ReturnType<typeof createItemAnnotato
     ...input,
   })
 
-test('the whole text is read before a comment moves to an equal line for good', () => {
+test('the whole text is read before a comment moves to an equal line', () => {
   const annotated = annotate({
     comments: [{ ...comment({ scope: { commit: 'a1' } }), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem],
   })
-  expect(annotated.places.get('c')?.placement).toMatchObject({ state: 'moved', startLine: 11 })
+  expect(annotated.places.get('c')?.placement).toMatchObject({ state: 'unloaded', startLine: 5 })
   expect(annotated.unread).toEqual([diffItem])
 })
 

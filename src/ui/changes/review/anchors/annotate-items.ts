@@ -111,15 +111,12 @@ export function createItemAnnotator() {
         threads.getOrInsertComputed(`${side}:${line}`, () => ({ side, line, thread: { comments: [], draft: false } }))
       const how = { showsWhole: item.type === 'file', partial: file.partial }
       let needsWhole = false
-      /** Of equal lines, the hunks may hold another than the one that was meant. */
-      const isGuess = ({ state }: CommentPlacement) =>
-        state === 'unloaded' || (state === 'moved' && documents?.kind === 'diff' && documents.hasUnheldContext)
       const isFolded = (placement: CommentPlacement) =>
         documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)
       for (const comment of own.toSorted((one, other) => one.createdAt - other.createdAt)) {
         const placement = placeComment(comment, documents, { ...how, followed: followed.has(comment.id) })
         const reason = whyNotShown(comment, file, placement, documents)
-        if (isGuess(placement) && item.type === 'diff') unread.push(item)
+        if (placement.state === 'unloaded' && item.type === 'diff') unread.push(item)
         if (reason === undefined || notShown.get(comment.id) === 'not-shown') {
           if (reason) notShown.set(comment.id, reason)
           else notShown.delete(comment.id)
@@ -130,7 +127,7 @@ export function createItemAnnotator() {
       }
       if (holdsDraft) {
         const placement = placeComment(draft, documents, { ...how, followed: followed.has(draftId) })
-        if (isGuess(placement) && item.type === 'diff') unread.push(item)
+        if (placement.state === 'unloaded' && item.type === 'diff') unread.push(item)
         else if (placement.state === 'moved' && draft.scope === file.scope) movedDraft = placement
         draftPlace = { itemId: item.id, placement }
         threadAt(placement).thread.draft = true

@@ -82,10 +82,9 @@ function placeInDiff(comment: AnchoredComment, documents: DiffItemModel, followe
   const last = lastHeldLine(document)
   if (last > 0) {
     if (isAtItsLines(comment, document.lineText)) return { state: 'exact', side, startLine, endLine }
-    const isWhole = !documents.hasUnheldContext
-    const moved = followed
-      ? isWhole && findOnlyLines(comment, document.lineText, last)
-      : findMovedLines(comment, document.lineText, last)
+    // Of equal lines, the hunks may hold another than the one that was meant.
+    const moved =
+      !documents.hasUnheldContext && (followed ? findOnlyLines : findMovedLines)(comment, document.lineText, last)
     if (moved) return { state: 'moved', side, ...moved }
     // Until the rest is read, nobody can say that the lines are gone.
     if (documents.partial && documents.hasUnheldContext) return { state: 'unloaded', side, startLine, endLine }
