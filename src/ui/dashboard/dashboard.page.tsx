@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
-import { useNavigate, useRouter, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense, use, useEffect, useMemo, useRef, useState } from 'react'
+import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
+import { Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { GraphSettingsContext } from '#ui/agents/graph/graph-settings.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -13,29 +13,24 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { allArchivedSessionsQuery, archivedPanelChatsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
-import { offerFormInPage } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
-import { decideForRouter, useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { ComposerGuidance } from '#ui/onboarding/empty-state/composer-guidance.tsx'
 import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
 import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
 import { useGuidedOnboarding } from '#ui/onboarding/guide/guided-onboarding.ts'
 import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
-import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
-import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
-import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
-import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { usePreloadedTaskPage } from '#ui/tasks/launch/use-start-launch.ts'
 import { DashboardListRegion } from './filters/list-region.tsx'
+import { HomeComposer } from './home/home-composer.tsx'
 import { HomeLists } from './home/home-lists.tsx'
 import { taskListGroupings, type TaskListGrouping } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
@@ -114,27 +109,8 @@ function useHasNoTasks(): boolean {
   return usePendingLaunches().length === 0 && tasks?.length === 0
 }
 
-/** Leads whoever wants a new task to the form in the page, as long as nothing lies over it. */
-function useFormInPage() {
-  const form = useRef<HTMLDivElement>(null)
-  useEffect(
-    () =>
-      offerFormInPage(() => {
-        const field = form.current?.querySelector<HTMLElement>('textarea, [contenteditable=true]')
-        if (!field?.checkVisibility() || field.closest('[inert], [aria-hidden=true]')) return false
-        field.focus()
-        return document.activeElement === field
-      }),
-    [],
-  )
-  return form
-}
-
 function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
-  const router = useRouter()
-  const revealTask = useRevealTask()
-  const startLaunch = useStartLaunch()
   usePreloadedTaskPage()
   const compact = useCompactLayout()
   const page = useDashboardPage(asked)
@@ -168,7 +144,6 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   // A board and the archive need the room. From there, a new task has a form of its own.
   const showsArchived = usePageValue(archivedShown)
   const hasComposer = !isTodo && (isEmpty || (view.layout === 'rows' && !showsArchived))
-  const composer = useFormInPage()
   if (Graph) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
@@ -203,25 +178,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             ) : (
               <>
                 {isEmpty && <TasksEmptyHeading firstRun={isNewcomer} />}
-                {hasComposer && (
-                  <div ref={composer}>
-                    <ComposerGuidance isShown={isEmpty}>
-                      <NewTaskComposer
-                        composition={launcherComposition()}
-                        startedFrom={{ surface: 'dashboard' }}
-                        showTask={revealTask}
-                        onLaunch={(launch) => {
-                          const { taskId } = launch.request
-                          const leavesList = decideForRouter(router, { taskId }).kind === 'task-page'
-                          // Beside the list, the composer stays. And whoever writes elsewhere by now goes on there.
-                          if (leavesList && scroller?.contains(document.activeElement)) holdEarlyWords(taskId)
-                          startLaunch(launch)
-                        }}
-                        onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-                      />
-                    </ComposerGuidance>
-                  </div>
-                )}
+                {hasComposer && <HomeComposer isGuided={isEmpty} page={scroller} />}
                 {isEmpty && <ImportOffer />}
                 {page.hasTabs && (
                   <HomeLists

@@ -24,13 +24,14 @@ export function useTaskFilterSource(names: QueryNames, search: TaskSearch, sortM
     const adapterIds = names.agentNames && [...names.agentNames.keys()]
     return buildTaskQueryContext('tasks', { ...names, adapterIds }, filters, 'related', anyOf)
   }, [names, filters, anyOf])
-  return useMemo(() => {
+  // Counting takes time, and what is looked for changes with each word.
+  const counted = useMemo(() => {
     let groups: readonly FilterGroup[] | undefined
     const live = () => rows?.filter(({ bucket }) => bucket !== 'archived') ?? []
     return {
-      context,
       groups: () => (groups ??= taskFacetGroups(t, live(), { names, sortMode })),
       typedGroups: () => [branchGroup(t, live())],
     }
-  }, [context, t, rows, names, sortMode])
+  }, [t, rows, names, sortMode])
+  return useMemo(() => ({ context, ...counted }), [context, counted])
 }
