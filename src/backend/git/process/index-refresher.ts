@@ -60,7 +60,7 @@ export class IndexRefresher {
   /** In a copy: git would hold the lock while it reads the files, and an agent's commit would fail meanwhile. */
   async #refresh(path: string, { file, stats: seen }: IndexState): Promise<void> {
     await using copy = await createTemporaryIndex(file)
-    const { mtimeMs: before } = await stat(copy.path)
+    const { mtimeMs: before, ctimeMs: lookedAt } = await stat(copy.path)
     const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
     const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
     await this.#git.run({ ...options, env: copy.env }, 'status', ...brief)
@@ -69,7 +69,7 @@ export class IndexRefresher {
       [file, copy.path].map((each) => readOutsideFile(each, { maxBytes: maxIndexBytes })),
     )
     // Nearly always only the time was in the way.
-    if (old!.equals(refreshed!)) await trustFiles(file, Number(seen.mtimeMs))
+    if (old!.equals(refreshed!)) await trustFiles(file, lookedAt)
     else await replaceIndex(copy.path, file, seen)
   }
 

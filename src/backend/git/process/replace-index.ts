@@ -8,11 +8,12 @@ import { copyIndex } from './copy-index.ts'
 export const trustedFrom = (indexTimeMs: number): number => (Math.floor(indexTimeMs / 1000) + 1) * 1000
 
 /**
- * For an index that has no edit hidden behind such a time, once its second has passed. Needs no lock: one that somebody
- * writes just now gets an older time, with which git only reads more files than it has to.
+ * For an index that has no edit hidden behind such a time. `lookedAt`: when git began to read the files; what is written later
+ * has another second than they. Needs no lock: one that somebody writes just now gets an older time, with which git only
+ * reads more files than it has to.
  */
-export const trustFiles = (index: string, indexTimeMs: number): Promise<void> =>
-  utimes(index, new Date(), new Date(trustedFrom(indexTimeMs)))
+export const trustFiles = (index: string, lookedAt: number): Promise<void> =>
+  utimes(index, new Date(), new Date(Math.floor(lookedAt / 1000) * 1000))
 
 /**
  * Puts a prepared index in the place of a worktree's, while that is as it was seen. False when it isn't, or when a git is at

@@ -47,7 +47,7 @@ import {
 } from './ref-moves.ts'
 import { replaceText, type NewText } from './replace-text.ts'
 import type { FileStep, HeldFile, Swap } from './swap-files.ts'
-import type { ChosenFile } from './swap-jobs.ts'
+import { lookMarkOf, type ChosenFile } from './swap-jobs.ts'
 import { createSwapThread } from './swap-thread.ts'
 
 /**
@@ -291,9 +291,8 @@ export function createCheckoutWriter({
 
   /** Those that are not what the index says, also where git was told to overlook that. */
   async function findEdited({ root }: Place, folder: string, doubtful: readonly string[]): Promise<Set<string>> {
+    await writeFile(lookMarkOf(folder), '')
     if (doubtful.length === 0) return new Set()
-    // Git would look at all other files as well, to keep what it has found out. Where the index is locked, it leaves that.
-    await writeFile(`${folder}/plain.lock`, '')
     const git = gitIn(root, { GIT_INDEX_FILE: `${folder}/plain` }, { configs: draftConfigs })
     const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z', '--']
     const lists = lookupBatches(doubtful.map(readableName), list).map((paths) => git([...list, ...paths]))

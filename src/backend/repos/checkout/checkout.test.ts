@@ -12,6 +12,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -21,7 +22,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { bringTree } from './tree-moves.ts'
+import type { Draft } from './checkout-change.ts'
+import { bringTree, stageFromIndex } from './tree-moves.ts'
 
 const killedChange = fileURLToPath(new URL('./testing/killed-change.ts', import.meta.url))
 const killedCommit = fileURLToPath(new URL('./testing/killed-commit.ts', import.meta.url))
@@ -135,6 +137,51 @@ test.each<{ name: string; prepare: Files; mark?: string; because: string; at: st
   expect(await move(from, to)).toEqual({ is: 'refused', because, path: at })
   expect([await status(), await sha('HEAD')]).toEqual([before, from])
   expect(readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))).toEqual([])
+})
+
+test('git goes on seeing an edit as long and as new as what it knows, while other files change', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n', kept: 'same\n' })
+  // So that only size and time tell.
+  await repository.git('config', 'core.trustctime', 'false')
+  const [file, index] = [join(path, 'kept'), join(path, '.git/index')]
+  utimesSync(file, 1e9, 1e9)
+  await repository.git('update-index', '--refresh')
+  writeFileSync(file, 'mine\n')
+  for (const each of [file, index]) utimesSync(each, 1e9, 1e9)
+  writeFiles(path, { a: 'edit\n' })
+  const prepare = async (draft: Draft) => {
+    await stageFromIndex(draft, ['a'])
+    return [{ path: 'a' }]
+  }
+  expect(await checkouts.change(path, { reason: 'discard', prepare })).toEqual({ is: 'done' })
+  expect(await status()).toBe(' M kept')
+
+  // Somebody writes after we have looked, and while a commit still holds the lock.
+  writeFileSync(file, 'same\n')
+  await repository.git('update-index', '--refresh')
+  const [from, to] = [await sha('HEAD'), await repository.commit({ a: '2\n' })]
+  await repository.git('reset', '--quiet', '--hard', from)
+  const second = () => Math.floor(Date.now() / 1000)
+  const before = second()
+  await vi.waitUntil(() => second() > before)
+  writeFileSync(file, 'same\n')
+  await repository.git('update-index', '--refresh')
+  writeFileSync(`${index}.lock`, '')
+  const earlier = readdirSync(join(path, '.git'))
+  const refs = [{ ref: 'refs/heads/main', from, to }]
+  const changing = checkouts.change(path, { reason: 'move', refs, prepare: bringTree(from, to) })
+  const isLookedAt = () =>
+    readdirSync(join(path, '.git')).some(
+      (name) => !earlier.includes(name) && existsSync(join(path, '.git', name, 'plain.lock')),
+    )
+  await vi.waitUntil(isLookedAt, { interval: 1 })
+  await repository.git('--no-optional-locks', 'diff', '--quiet')
+  writeFileSync(file, 'mine\n')
+  const written = second()
+  await vi.waitUntil(() => second() > written, { interval: 1 })
+  rmSync(`${index}.lock`)
+  expect(await changing).toEqual({ is: 'done' })
+  expect(await status()).toBe(' M kept')
 })
 
 test('a branch that has moved leaves index and files as they were', async () => {

@@ -12,6 +12,7 @@ import {
   parseIndex,
   storeStats,
   submoduleMode,
+  type IndexFile,
   type PlacedFile,
 } from './index-file.ts'
 import {
@@ -82,12 +83,12 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
     const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
     steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
   }
-  if (chosen) return { steps, doubtful: [] }
+  if (chosen) return { steps, doubtful: findDoubtful(folder, old, [], new Set(chosen.map(({ path }) => path))) }
 
   const settled = new Set(besides.map(({ path }) => path))
   const differences = compareIndexes(old, parseIndex(readIndex(`${folder}/draft`), hashLength))
   const added: string[] = []
-  const doubtful = new Set<string>()
+  const doubtful: string[] = []
   for (const { path, before: last, next: now } of differences) {
     if (settled.has(path)) continue
     const there = look(path)
@@ -112,7 +113,7 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
     if (!now && last?.isSkipped && !there) continue
     steps.push({ path, seen: isFile ? factsOf(there) : null, next: ready ? factsOf(ready) : null })
     if (isFile && !last) added.push(path)
-    if (isFile && last && !isAsSeen(old, last, there)) doubtful.add(path)
+    if (isFile && last && !isAsSeen(old, last, there)) doubtful.push(path)
   }
   // On a disk that doesn't tell case apart, a file may be in its own way.
   const going = new Set(steps.flatMap(({ seen, next }) => (next === null && seen !== null ? [seen] : [])))
@@ -130,19 +131,38 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
     }
   }
 
-  if (old.entries.length > 0) {
-    const { atime, mtime, mtimeNs } = statSync(`${folder}/before`, { bigint: true })
-    for (const entry of old.entries) if (isRacy(old, entry, mtimeNs)) doubtful.add(entry.path)
-    if (doubtful.size > 0) {
-      dropMarks(old)
-      // Most gits compare times by the second, and would miss an edit of the same size.
-      storeStats(old, new Map([...doubtful].map((path) => [path, undefined])))
-      writeFileSync(`${folder}/plain`, old.bytes)
-      utimesSync(`${folder}/plain`, atime, mtime)
-    }
-  }
-  return { steps, doubtful: [...doubtful] }
+  return { steps, doubtful: findDoubtful(folder, old, doubtful) }
 }
+
+/**
+ * Adds the files that are as new as the index: the next one is newer, and git would believe an edit of the same size
+ * unchanged from then on. `settled` are those that change whatever they are.
+ */
+function findDoubtful(
+  folder: string,
+  old: IndexFile,
+  edited: Iterable<string>,
+  settled: ReadonlySet<string> = new Set(),
+): string[] {
+  if (old.entries.length === 0) return []
+  const { atime, mtime, mtimeNs } = statSync(`${folder}/before`, { bigint: true })
+  const racy = old.entries.filter((entry) => isRacy(old, entry, mtimeNs) && !settled.has(entry.path))
+  const doubtful = new Set([...edited, ...racy.map(({ path }) => path)])
+  if (doubtful.size > 0) {
+    dropMarks(old)
+    // Most gits compare times by the second, and would miss an edit of the same size.
+    storeStats(old, new Map([...doubtful].map((path) => [path, undefined])))
+    writeFileSync(`${folder}/plain`, old.bytes)
+    utimesSync(`${folder}/plain`, atime, mtime)
+  }
+  return [...doubtful]
+}
+
+/**
+ * As old as our last look for edits. Git would look at all other files as well, to keep what it has found out: where the index
+ * is locked, it leaves that.
+ */
+export const lookMarkOf = (folder: string) => `${folder}/plain.lock`
 
 export interface SwapJob {
   swap: Swap
@@ -168,6 +188,10 @@ function carryOut({ swap, hashLength, edited, journal }: SwapJob): { refused?: S
     // A crash may come before anybody knows whether this is the index by now.
     writeFileSync(`${swap.folder}/after`, index.bytes)
     writeFileSync(`${swap.folder}/index`, index.bytes)
+    // Git believes a file unchanged that is older than the index, by the second. What somebody has written after our last look
+    // may have the second of that.
+    const look = statSync(lookMarkOf(swap.folder))
+    utimesSync(`${swap.folder}/index`, look.atime, look.mtime)
   } catch (err) {
     takeBackFiles(swap)
     throw err

@@ -28,6 +28,7 @@ export async function settleFiles(path: string, { exec }: Port, options?: { sign
   const stdin = changed.map(([, , name]) => `${name}\n`).join('')
   const found = await exec(hash, { ...options, stdin }).catch(() => '')
   if (found.trim() !== changed.map(([, committed]) => committed).join('\n')) return
-  await sleep(Math.max(0, trustedFrom(seen.mtimeMs) - Date.now()), options)
-  if ((await stat(index)).mtimeMs === seen.mtimeMs) await trustFiles(index, seen.mtimeMs)
+  const next = trustedFrom(seen.mtimeMs)
+  await sleep(Math.max(0, next - Date.now()), options)
+  if ((await stat(index)).mtimeMs === seen.mtimeMs) await trustFiles(index, next)
 }

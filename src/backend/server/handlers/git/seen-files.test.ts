@@ -38,6 +38,8 @@ test('a commit has what was reviewed and what its hook stages, whatever an agent
   await waitForFile(join(path, '.git/began'))
   const [lock, index, agents] = ['index.lock', 'index', 'agents-index'].map((name) => join(path, '.git', name))
   rmSync(lock!)
+  // A commit that came before would wait in the same hook, for ever.
+  await waitForFile(lock!)
   await expect(agent('commit', '-m', 'Mine')).rejects.toThrow('index.lock')
   rmSync(lock!)
   writeFileSync(lock!, '')
