@@ -89,9 +89,15 @@ export const modelIdOf = ({ model }: Pick<ModelEndpoint, 'model'>): string => mo
 export const withSystem = (system: string | undefined, messages: readonly object[]): readonly object[] =>
   system === undefined ? messages : [{ role: 'system', content: system }, ...messages]
 
-/** What the model answered. Some endpoints on one's own machine leave in front of it what the model thought, or only that. */
-export const readWords = (message: JsonRecord | undefined): string =>
-  (textOf(message?.content) ?? '').replace(/^\s*<think>[^]*?(?:<\/think>\s*|$)/, '')
+/**
+ * What the model answered. Some endpoints on one's own machine leave in front of it what the model thought, or only that. The
+ * first tag is missing where it is a part of what the model was asked.
+ */
+export function readWords(message: JsonRecord | undefined): string {
+  const text = textOf(message?.content) ?? ''
+  const isBegun = /^<\/think>\s*$/m.test(text) && !text.includes('<think>')
+  return `${isBegun ? '<think>' : ''}${text}`.replace(/^\s*<think>[^]*?(?:<\/think>\s*|$)/, '')
+}
 
 /** One call, and its record, whether it answered or failed. */
 export async function completeChat(

@@ -62,7 +62,12 @@ export function createTaskNamer(openSession: OpenNamingSession): TaskNamer {
 /** Small models can't help saying what follows, on the same line or on one of its own. A title ends in no colon, in any language. */
 const announcement = /[:：]$|^(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,]/i
 const label =
-  /^(?:(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,][^:]*|here(?:['’]s| is)\b[^:]*|(?:suggested )?(?:task |branch )?(?:title|name)):\s*(?=\S)/i
+  /^(?:(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,][^:]*|here(?:['’]s| is)\b[^:]*|(?:aquí|voici|hier ist|ecco)\s[^:]*|(?:suggested )?(?:task |branch )?(?:title|name|título|titulo|titre|titel|titolo|标题|標題|タイトル|제목))[*_]*\s?[:：][*_]*\s*(?=\S)/i
+/** A title asked for in one form may come in another: `<title>…</title>`, or `{"title": "…"}`. */
+const wrapping = /^<(?:title|name)>|<\/(?:title|name)>$|^\{\s*"(?:title|name)"\s*:\s*|(?<=")\s*\}$|<\|\w+\|>$/gi
+/** Nobody names a task in the first person. */
+const refusal =
+  /^(?:(?:i|i['’]m|i am) (?:sorry|unable|afraid|can|could|do|don|need)|i can(?:not|['’]?t)|sorry,|lo siento)\b/i
 
 /** Null for a reply that is no title. */
 export function cleanTitle(reply: string): string | null {
@@ -72,6 +77,7 @@ export function cleanTitle(reply: string): string | null {
     .map((lines) => lines.filter((line) => line !== '' && !announcement.test(line)))
     .filter((lines) => lines.length > 0)
   if (paragraphs.length !== 1) return null
+  if (refusal.test(paragraphs[0]![0]!)) return null
   const title = paragraphs[0]![0]!
     .replace(/[.!?。！？]+$/, '')
     .replace(/\s+/g, ' ')
@@ -82,6 +88,7 @@ export function cleanTitle(reply: string): string | null {
 const withoutMarkup = (line: string) =>
   line
     .trim()
-    .replace(/^```.*|^#+ |^[-*] /, '')
+    .replace(/^```.*|^#+ |^[-*] |^1[.)] /, '')
+    .replace(wrapping, '')
     .replace(/^["'`*_“]+|["'`*_”]+$/g, '')
     .trim()
