@@ -34,4 +34,4 @@ export interface PairedDevice {
   connected: boolean
 }
 
-export type UnpairReason = 'device-removed' | 'remote-access-off'
+export type UnpairReason = 'device-removed' | 'remote-access-off' | 'unused'

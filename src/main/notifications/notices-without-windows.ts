@@ -51,7 +51,10 @@ export function followWithoutWindows(
           const answers = { onClick: () => void windows.showTarget(target), onAction() {}, link: linkOf(shell, target) }
           void notifications.show(localMachine, request, answers)
         },
-        withdraw: ({ key }) => notifications.withdraw(localMachine, key),
+        async withdraw({ key }) {
+          notifications.withdraw(localMachine, key)
+          return true
+        },
       },
     }),
   })

@@ -35,23 +35,25 @@ export function withdrawalOf(
   return { v: 1, kind: 'withdraw', tag: key, ...(mustShow && { replacement }) }
 }
 
+const unpairedTexts = {
+  'device-removed': 'notification.push.unpaired.deviceRemoved',
+  'remote-access-off': 'notification.push.unpaired.remoteAccessOff',
+  unused: 'notification.push.unpaired.unused',
+} as const satisfies Record<UnpairReason, string>
+
 export function unpairedDeviceNotice(
   reason: UnpairReason,
-  { url, shareUrl }: TunnelState,
+  { url, shareUrl }: Pick<TunnelState, 'url' | 'shareUrl'>,
   t: Translator,
 ): ShowPushMessage | undefined {
-  const address = reason === 'device-removed' && shareUrl ? shareUrl : url && `${url}/`
+  const address = reason !== 'remote-access-off' && shareUrl ? shareUrl : url && `${url}/`
   if (!address) return undefined
   return {
     v: 1,
     kind: 'show',
     tag: 'orvane-unpaired',
     title: t('notification.push.unpaired.title'),
-    body: t(
-      reason === 'remote-access-off'
-        ? 'notification.push.unpaired.remoteAccessOff'
-        : 'notification.push.unpaired.deviceRemoved',
-    ),
+    body: t(unpairedTexts[reason]),
     target: { url: address, appOrigin: new URL(address).origin },
     badge: 0,
   }

@@ -39,7 +39,8 @@ export interface NoticeSchedule {
 
 export interface NoticeOutlet {
   show(notice: PushNotice, at: number): void
-  withdraw(notice: ShownNotice): void
+  /** Answers whether all devices will hear of it. */
+  withdraw(notice: ShownNotice): Promise<boolean>
 }
 
 interface NoticeScheduleOptions {
@@ -69,14 +70,30 @@ export function createNoticeSchedule({
     store.listShownNotices().map((notice): [string, Entry] => [notice.key, { notice, sent: true }]),
   )
 
+  let isClosed = false
+  /** Withdrawn while a push service couldn't be reached. The next notice tries it again, and so does the next back end. */
+  const unheard = new Map<string, ShownNotice>()
+
+  async function takeBack(notice: ShownNotice) {
+    const { key } = notice
+    unheard.delete(key)
+    try {
+      const isHeard = await outlet.withdraw(notice)
+      // One of the same key may stand there by now.
+      if (entries.has(key) || isClosed) return
+      if (isHeard) store.forgetShownNotice(key)
+      else unheard.set(key, notice)
+    } catch (err) {
+      logger.warn('a notice could not be withdrawn', { key, err })
+    }
+  }
+
   function withdraw(key: string) {
     const entry = entries.get(key)
     if (!entry) return
     clearTimeout(entry.timer)
     entries.delete(key)
-    if (!entry.sent) return
-    store.forgetShownNotice(key)
-    outlet.withdraw(entry.notice)
+    if (entry.sent) void takeBack(entry.notice)
   }
 
   return {
@@ -90,6 +107,8 @@ export function createNoticeSchedule({
         entry.sent = true
         if (notice.kind !== 'done' && notice.kind !== 'program-done') store.noteShownNotice(notice)
         outlet.show(notice, at)
+        unheard.delete(notice.key)
+        for (const withdrawn of unheard.values()) void takeBack(withdrawn)
       }
       const waitMs = Math.max(isDesktopAttended() ? attendedDelayMs : 0, (notice.notBefore ?? at) - at)
       if (waitMs <= 0) return send()
@@ -106,6 +125,7 @@ export function createNoticeSchedule({
     listKeys: (prefix) => [...entries.keys()].filter((key) => key.startsWith(prefix)),
     withdraw,
     clear() {
+      isClosed = true
       for (const { timer } of entries.values()) clearTimeout(timer)
       entries.clear()
     },

@@ -5,6 +5,7 @@ import type {
   ShowPushMessage,
   WebPushSubscription,
 } from '#common/remote-access/web-push.ts'
+import { sequentialize } from '#common/async/sequentialize.ts'
 import { resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
 import { loadLocale, readLocaleTag } from '#contract/messages/locales.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -51,6 +52,8 @@ export interface PushNotifierOptions extends NoticeSources {
 const deliveryOf = ({ kind }: ShownNotice) =>
   kind === 'done' || kind === 'program-done' ? plainDelivery : urgentDelivery
 
+const expiredEveryMs = 60 * 60_000
+
 export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
   const { db, events, logger, fetch, agent, approvals, getTunnelState, isDesktopAttended } = options
   const sender = createPushSender({ db, fetch, logger })
@@ -83,6 +86,20 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
   const wordsFor: WordsFor = (category) =>
     words && phase === 'started' && listDevices().length > 0 && isSwitchedOn(category) ? words : undefined
 
+  /** Else a phone on which notices are only read would fall silent, and its person would take that for peace. */
+  const tellExpired = sequentialize(async () => {
+    const expired = phase === 'stopped' ? [] : db.listExpiredPushSubscriptions(new Date().toISOString())
+    if (expired.length === 0) return
+    const t = await loadWords()
+    for (const device of expired) {
+      const { sessionId, endpoint, role, pageOrigin } = device
+      const place = role === 'client' ? getTunnelState() : { url: pageOrigin ?? undefined }
+      const message = unpairedDeviceNotice('unused', place, t)
+      const isTold = message && (await sender.send(device, message, plainDelivery))
+      if (isTold && phase !== 'stopped') db.deletePushSubscription(sessionId, endpoint)
+    }
+  })
+
   function follow() {
     const show = (notice: PushNotice, at: number) => {
       const { key: tag, title, body, icon, answer } = notice
@@ -97,17 +114,27 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
         void sender.send(device, { v: 1, kind: 'show', ...content }, deliveryOf(notice))
       }
     }
-    const withdraw = (notice: ShownNotice) => {
-      for (const device of listDevices()) {
+    const withdraw = async (notice: ShownNotice) => {
+      const sent = listDevices().map((device) => {
         const message = { ...withdrawalOf(notice, device, words!.t), badge: notices.countWaiting() }
-        void sender.send(device, message, { ...deliveryOf(notice), urgency: 'normal' })
-      }
+        return sender.send(device, message, { ...deliveryOf(notice), urgency: 'normal' })
+      })
+      return (await Promise.all(sent)).every(Boolean)
     }
     const schedule = createNoticeSchedule({ store: db, outlet: { show, withdraw }, isDesktopAttended, logger })
     const notices = createNotices({ ...options, schedule, wordsFor })
     const stopNotices = notices.follow()
-    const stopListening = listen(events, { 'settings-changed': () => words && loadWords() })
+    const lookForExpired = () =>
+      void tellExpired().catch((err: unknown) => logger.warn('a device was not told that it has expired', { err }))
+    const stopListening = listen(events, {
+      'settings-changed': () => words && loadWords(),
+      // Before, nobody knows where the device could be paired again.
+      'tunnel-state-changed': lookForExpired,
+    })
+    lookForExpired()
+    const timer = setInterval(lookForExpired, expiredEveryMs).unref()
     return () => {
+      clearInterval(timer)
       stopListening()
       stopNotices()
     }

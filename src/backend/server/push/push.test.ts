@@ -25,7 +25,7 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
   const events = new BackendEventEmitter()
   const { keys, decrypt } = createBrowserKeys()
   const messages: WebPushMessage[] = []
-  const world = { isAttended: false, approvals: [] as PendingApproval[] }
+  const world = { isAttended: false, isOnline: true, approvals: [] as PendingApproval[] }
   const answerPermission = vi.fn<(...args: unknown[]) => Promise<'answered'>>(async () => 'answered')
   const resolve = vi.fn<(...args: unknown[]) => Promise<{ status: 'denied' }>>(async () => ({ status: 'denied' }))
   const options: Parameters<typeof createPushNotifier>[0] = {
@@ -33,6 +33,7 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
     events,
     logger: createRecordingLogger().logger,
     async fetch(_address, init) {
+      if (!world.isOnline) throw new TypeError('fetch failed')
       messages.push(JSON.parse(String(decrypt(init!.body as Buffer))) as WebPushMessage)
       return new Response(null, { status: 201 })
     },
@@ -221,6 +222,31 @@ test('what was answered while no back end ran leaves the devices with the next o
   const [answered, , deleted] = messages.splice(0).map(({ tag }) => tag)
   await restart({ id: 'answered', state: 'idle' }, { ...asking({ restored: true }), id: 'open' })
   expect(messages).toMatchObject([{ kind: 'withdraw', tag: deleted }, { kind: 'withdraw', tag: answered }]) // prettier-ignore
+})
+
+test('a notice that was answered while the network was away leaves the devices with the next one', async () => {
+  const { play, restart, messages, world, heard } = await openNotifier()
+  for (const end of [() => play({ ...asking(), id: 'later' }), () => restart()]) {
+    await play(asking())
+    const [{ tag }] = messages.splice(0) as [ShowPushMessage]
+    world.isOnline = false
+    await play(running)
+    expect(heard()).toEqual([])
+    world.isOnline = true
+    await end()
+    expect(messages.splice(0)).toContainEqual(expect.objectContaining({ kind: 'withdraw', tag }))
+  }
+})
+
+test('a device that nobody has used for long hears once that it gets no more notices', async () => {
+  const { play, restart, heard, messages } = await openNotifier()
+  vi.advanceTimersByTime(91 * day)
+  await play(asking())
+  expect(heard()).toEqual([])
+  await restart()
+  await restart()
+  expect(heard()).toEqual(['This device is no longer paired'])
+  expect(messages[0]!.target.url).toBe('https://own.example/')
 })
 
 test('a destructive approval can only be denied from its notice', async () => {

@@ -25,6 +25,8 @@ export interface PushSubscriptionStore {
   savePushSubscription(subscription: PushSubscriptionRecord): void
   /** The subscriptions of sessions that are neither revoked nor expired at that ISO time. */
   listPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
+  /** Those of sessions that have expired by then. */
+  listExpiredPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
   deletePushSubscription(sessionId: string, endpoint: string): boolean
   noteShownNotice(notice: ShownNotice): void
   forgetShownNotice(key: string): void
@@ -39,11 +41,12 @@ export function createPushSubscriptionStore({ db, transaction }: TableContext): 
   const insert = db.prepare(
     'INSERT INTO push_subscriptions (session_id, endpoint, public_key, auth_secret, page_origin) VALUES (?, ?, ?, ?, ?)',
   )
-  const selectValid = db.prepare<PushSubscriptionRecord & { role: string }>(
-    `SELECT session_id AS sessionId, endpoint, public_key AS publicKey, auth_secret AS authSecret,
-       page_origin AS pageOrigin, role
-     FROM push_subscriptions JOIN remote_sessions USING (session_id) WHERE revoked_at IS NULL AND expires_at > ?`,
-  )
+  const notRevoked = `
+    SELECT session_id AS sessionId, endpoint, public_key AS publicKey, auth_secret AS authSecret,
+      page_origin AS pageOrigin, role
+    FROM push_subscriptions JOIN remote_sessions USING (session_id) WHERE revoked_at IS NULL`
+  const selectValid = db.prepare<PushSubscriptionRecord & { role: string }>(`${notRevoked} AND expires_at > ?`)
+  const selectExpired = db.prepare<PushSubscriptionRecord & { role: string }>(`${notRevoked} AND expires_at <= ?`)
   const deleteOne = db.prepare('DELETE FROM push_subscriptions WHERE session_id = ? AND endpoint = ?')
   const upsertShown = db.prepare('INSERT OR REPLACE INTO shown_notices (key, kind, title) VALUES (?, ?, ?)')
   const deleteShown = db.prepare('DELETE FROM shown_notices WHERE key = ?')
@@ -60,6 +63,7 @@ export function createPushSubscriptionStore({ db, transaction }: TableContext): 
         insert.run(sessionId, endpoint, publicKey, authSecret, pageOrigin)
       }),
     listPushSubscriptions: (at) => selectValid.all(at),
+    listExpiredPushSubscriptions: (at) => selectExpired.all(at),
     deletePushSubscription: (sessionId, endpoint) => deleteOne.run(sessionId, endpoint).changes > 0,
     noteShownNotice: ({ key, kind, title }) => void upsertShown.run(key, kind, title),
     forgetShownNotice: (key) => void deleteShown.run(key),

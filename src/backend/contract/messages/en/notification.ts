@@ -16,6 +16,7 @@ export const notification = {
     'Remote access was turned off on your computer. Turn it on there to get notifications again.',
   'notification.push.unpaired.deviceRemoved':
     'This device was removed on your computer. Pair it again to get notifications.',
+  'notification.push.unpaired.unused': 'Nobody has used it for some months. Pair it again to get notifications.',
   'notification.titleWithTask': '{task}: {status}',
   'notification.push.answer.approved': 'Allowed',
   'notification.push.answer.denied': 'Denied',

@@ -17,6 +17,8 @@ export const notification: TranslationOf<typeof english> = {
     'El acceso remoto se ha desactivado en tu equipo. Actívalo ahí para volver a recibir notificaciones.',
   'notification.push.unpaired.deviceRemoved':
     'Este dispositivo se ha eliminado en tu equipo. Vuelve a emparejarlo para recibir notificaciones.',
+  'notification.push.unpaired.unused':
+    'Nadie lo ha usado durante unos meses. Vuelve a emparejarlo para recibir notificaciones.',
   'notification.titleWithTask': '{task}: {status}',
   'notification.push.answer.approved': 'Permitido',
   'notification.push.answer.denied': 'Denegado',
