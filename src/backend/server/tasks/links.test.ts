@@ -148,6 +148,21 @@ test('a branch stays on its host while nobody can tell whether that would close 
   expect(await repository.git('ls-remote', '--heads', pushUrl, 'topic')).toContain('topic')
 })
 
+test('a landed branch stays on its host while its repository is hidden from the connected account', async () => {
+  const { app, root, record, addWorktreeTask } = await start()
+  const { repository, folder, taskId, commit } = await addWorktreeTask('acme/hidden', 'topic')
+  await commit()
+  await root.git.push(folder, { publish: true })
+  const pushUrl = await repository.git('remote', 'get-url', '--push', 'origin')
+  await repository.git('push', '--quiet', pushUrl, 'topic:main')
+  await repository.git('fetch', '--quiet', pushUrl, 'main:refs/remotes/origin/main')
+  const notices = record('task-cleanup-failed')
+  await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: true })
+  await expect.poll(() => existsSync(folder), soon).toBe(false)
+  await expect.poll(() => notices, soon).toMatchObject([{ failures: [{ remoteReason: 'pull-requests-unknown' }] }])
+  expect(await repository.git('ls-remote', '--heads', pushUrl, 'topic')).toContain('topic')
+})
+
 test.each([
   { listed: true, remoteReason: 'open-pull-request' },
   { listed: true, remoteReason: 'open-pull-request', moved: true },

@@ -14,6 +14,7 @@ export interface BranchCandidates extends BranchMatches {
   checkout: Checkout
   /** Of the hosts that did not answer; the lists hold what the others said. */
   failures: { providerId: ProviderId; error: unknown }[]
+  isHidden: boolean
 }
 
 /**
@@ -54,6 +55,6 @@ export async function readBranchCandidates(
       return result?.status === 'failed' ? [{ providerId: target.providerId, error: result.error }] : []
     })
     const matches = selectBranchMatchPullRequests(plan, results, { includeMerged: true })
-    return { status: 'fulfilled', value: { ...matches, checkout, failures } }
+    return { status: 'fulfilled', value: { ...matches, checkout, failures, isHidden: plan.isHidden } }
   })
 }

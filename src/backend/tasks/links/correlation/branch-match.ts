@@ -35,6 +35,8 @@ export interface BranchMatchPlan {
   canonical: RenameMap
   /** What the remotes are forks of. A clone of a fork often has no remote for it. */
   parents: Repository[]
+  /** Whether the branch lies in a repository that the connected account doesn't see. Finding nothing there proves nothing. */
+  isHidden: boolean
 }
 
 export type MergedPullRequestRow = ProviderPullRequestRow & { baseRemotes: string[] }
@@ -62,7 +64,7 @@ function toLookup({ providerId, host, owner, repo }: Repository, branch: string,
 export function planBranchMatch(
   { remotes, upstream }: Pick<CorrelationContext, 'remotes' | 'upstream'>,
   branches: readonly string[],
-  { providers, canonical, forks, defaultBranches }: BranchMatchFacts,
+  { providers, canonical, forks, hidden, defaultBranches }: BranchMatchFacts,
 ): BranchMatchPlan {
   const named = remotes.flatMap((remote) => {
     const providerId = providerIdForHost(remote.host, providers)
@@ -95,7 +97,8 @@ export function planBranchMatch(
       return [toLookup(head, branch), ...bases.map((base) => toLookup(base, branch, head.owner))]
     })
   })
-  return { targets, remotes, canonical, parents }
+  const isHidden = heads.some(({ remote }) => hidden.has(remoteRenameKey(remote)))
+  return { targets, remotes, canonical, parents, isHidden }
 }
 
 /** The remotes that are the pull request's base repository. */

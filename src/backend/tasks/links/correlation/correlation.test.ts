@@ -32,6 +32,7 @@ test.each([
     providers: [{ id: 'github', connected: true, connections: [] }],
     canonical: new Map([[remoteRenameKey(upstream), { verdict: { canonical: 'renamed' } }]]),
     forks: new Map(),
+    hidden: new Set(),
     defaultBranches: new Map([['origin', 'main']]),
   })
   expect(targets.map(({ target: { owner, repo, headOwner = '' } }) => `${owner}/${repo} ${headOwner}`.trim())).toEqual(

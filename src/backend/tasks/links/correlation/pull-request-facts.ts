@@ -60,7 +60,7 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
         const result = byGuard.get(guard)
         const found = result?.status === 'fulfilled' && result.value
         const known = found && found.checkout.checkout.branch === guard.branch ? await addFacts(guard, found) : guard
-        return failed.includes(guard) ? withoutAnswer(known) : known
+        return failed.includes(guard) || (found && found.isHidden) ? withoutAnswer(known) : known
       }),
     )
   }

@@ -25,10 +25,12 @@ export interface RepositoryRequest {
 
 export type ResolveRepository = (request: RepositoryRequest) => Promise<RepositoryResolution>
 
-/** Both by `remoteRenameKey`. */
+/** All by `remoteRenameKey`. */
 export interface CanonicalIdentities {
   canonical: RenameMap
   forks: ReadonlyMap<string, Pick<ResolvedRepository, 'isFork' | 'parent'>>
+  /** Gone, or private to another account: hosts don't tell which. */
+  hidden: ReadonlySet<string>
 }
 
 const resolutionTtlMs = 15 * 60_000
@@ -81,6 +83,7 @@ export async function resolveCanonicalIdentities(
 ): Promise<CanonicalIdentities> {
   const canonical = new Map<string, RenameEntry>()
   const forks = new Map<string, Pick<ResolvedRepository, 'isFork' | 'parent'>>()
+  const hidden = new Set<string>()
   const byKey = Map.groupBy(resolveLinkHosts(remotes, providers), remoteRenameKey)
   const resolving = [...byKey].map(async ([key, [first]]) => {
     const remote = first!
@@ -91,6 +94,7 @@ export async function resolveCanonicalIdentities(
     const resolution = await resolveRepositoryIdentity({ providerId, remoteUrl: remote.url, host }).catch(
       (): RepositoryResolution => ({ status: 'undetermined', identity: null }),
     )
+    if (resolution.status === 'not_found') hidden.add(key)
     const verdict = renameVerdict(resolution, normalizeLinkRepo(remote, providerId), providerId)
     const { owner = '', repo = '', renamed, isFork, parent } = resolution.identity ?? {}
     const canMove = isGitHubProvider(providerId) || isGitLabProvider(providerId)
@@ -99,5 +103,5 @@ export async function resolveCanonicalIdentities(
     if (isFork !== undefined) forks.set(key, { isFork, ...(parent && { parent }) })
   })
   await Promise.all(resolving)
-  return { canonical, forks }
+  return { canonical, forks, hidden }
 }
