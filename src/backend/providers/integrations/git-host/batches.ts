@@ -61,6 +61,10 @@ export async function resolvePullRequestNumbers<PullRequest>(
     const slice = resolved.slice(offset, (offset += search.value.numbers.length))
     const pullRequests = slice.flatMap((item) => (item.status === 'fulfilled' && item.value ? [item.value] : []))
     const rejection = slice.find((item) => item.status === 'rejected')
+    if (!rejection && pullRequests.length < slice.length) {
+      // One that was just opened is listed before every part of its host knows it.
+      return { status: 'rejected', reason: new Error('A pull request is listed that could not be found') }
+    }
     return rejection ?? { status: 'fulfilled', value: { pullRequests, truncated: search.value.truncated } }
   })
 }

@@ -130,15 +130,17 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
   })
 })
 
-test('a branch whose pull request GitHub had no time to read is not one without', async () => {
+test.each([
+  { name: 'had no time to read', error: { message: 'Something went wrong while executing your query.' } },
+  { name: 'lists and does not find yet', error: { type: 'NOT_FOUND', message: 'No', path: ['p0', 'pullRequest'] } },
+])('a branch whose pull request GitHub $name is not one without', async ({ error }) => {
   await using world = await start()
   const { found, hosts, on, service } = world
   const targets = [{ key: 'branch', ...app, branch: found.headRef }]
   const read = () => service.getPullRequestsForBranches({ ...on, targets })
   expect(await read()).toMatchObject({ items: [{ pullRequests: [{ id: '1' }] }] })
 
-  const errors = [{ message: 'Something went wrong while executing your query.' }]
-  hosts.intercept('getPullRequestsBatch', { json: { data: { p0: { pullRequest: null } }, errors } })
+  hosts.intercept('getPullRequestsBatch', { json: { data: { p0: { pullRequest: null } }, errors: [error] } })
   expect(await read()).toMatchObject({ items: [], warnings: [{}] })
 })
 
