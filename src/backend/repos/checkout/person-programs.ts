@@ -1,5 +1,6 @@
 import { chmod, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { lastValues, normalizeConfigKey } from '#backend/git/config/config-output.ts'
 import { resolvePath } from '#backend/git/paths.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import type { RunGit } from './ref-moves.ts'
@@ -8,13 +9,39 @@ type Setting = readonly [key: string, value: string]
 
 const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
+/** What may hold for one worktree, its folder or its branch alone. */
+const ownSettings = String.raw`^(includeif\..*|extensions\.worktreeconfig)$`
+/** Where a checkout lies, and which files it has. */
+const settingsOfPlace = /^(core\.(bare|worktree|sparsecheckout|sparsecheckoutcone)|index\.sparse)$/
+
+/**
+ * Settings that git finds in a checkout, but not in its replica: who commits there, for example. `given` are those of the
+ * replica itself.
+ */
+export async function readOwnSettings(
+  { config }: CliGitProvider,
+  root: string,
+  replica: string,
+  given: readonly Setting[],
+): Promise<Setting[]> {
+  if ((await config.getConfigRegexAll(root, ownSettings)).size === 0) return []
+  const [wanted, found] = await Promise.all([root, replica].map((path) => config.getConfigRegexCore(path, '.')))
+  const settled = new Set(given.map(([key]) => normalizeConfigKey(key)))
+  return [...wanted!].filter(
+    ([key, value]) => found!.get(key) !== value && !settled.has(key) && !settingsOfPlace.test(key),
+  )
+}
+
 /** The person's filters run in the checkout, where their scripts may lie. Elsewhere, files would come unfiltered. */
 export async function readFilters({ config }: CliGitProvider, root: string): Promise<Setting[]> {
-  const commands = await config.getConfigRegexAll(root, String.raw`^filter\..*\.(clean|smudge|process)$`)
-  return [...commands].flatMap(([name, values]) => {
-    const command = values.at(-1)
-    return command ? [[name, `cd ${quote(root)} && ${command}`] as const] : []
-  })
+  const filters = String.raw`^filter\..*\.(clean|smudge|process)$`
+  const hasOwn = (await config.getConfigRegexAll(root, ownSettings)).size > 0
+  const commands = hasOwn
+    ? await config.getConfigRegexCore(root, filters)
+    : lastValues(await config.getConfigRegexAll(root, filters))
+  return [...commands].flatMap(([name, command]) =>
+    command ? [[name, `cd ${quote(root)} && ${command}`] as const] : [],
+  )
 }
 
 const findHooks = async (git: RunGit, root: string) =>

@@ -1,6 +1,7 @@
-import { rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createTestLibrary } from '../library/testing/test-library.ts'
 import { abortOperation } from '../service/operation-abort.ts'
@@ -37,6 +38,24 @@ test.for(['files', 'reftable'])(
     expect([await git('status', '--porcelain'), await git('rev-parse', 'main')]).toEqual(['', before])
   },
 )
+
+test.each([
+  { of: 'a worktree', key: 'extensions.worktreeConfig', value: 'true', file: '.git/worktrees/topic/config.worktree' },
+  { of: 'a branch', key: 'includeIf.onbranch:topic.path', value: 'own', file: '.git/own' },
+])('a merge is made by whom the settings of $of name, and through its filters', async ({ key, value, file }) => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: 'base\n', '.gitattributes': 'b filter=own\n' })
+  const worktree = await repository.addWorktree('topic')
+  await repository.commit({ b: 'main\n' })
+  await repository.git('-C', worktree, 'commit', '--quiet', '--allow-empty', '--message', 'Topic')
+  await repository.git('config', key, value)
+  writeFiles(repository.path, { [file]: '[user]\nname = Grace\n[filter "own"]\nsmudge = sh ./tool\n' })
+  writeFiles(worktree, { tool: 'tr a-z A-Z' })
+  const repo = kit.library.forRepo(worktree)
+  await workInReplica(kit.library, repo, undefined, (there) => there.operations.merge('main'))
+  expect(await repository.git('log', '-1', '--format=%an, %cn', 'topic')).toBe('Grace, Grace')
+  expect(readFileSync(join(worktree, 'b'), 'utf8')).toBe('MAIN\n')
+})
 
 test('beside somebody who commits without a pause, a merge changes nothing, and says why', async () => {
   using kit = createTestLibrary()

@@ -16,7 +16,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { CheckoutChange, CheckoutFolder, Draft } from './checkout-change.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { copyOperation, keepsRefsInTables } from './operation-files.ts'
-import { readFilters, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
+import { readFilters, readOwnSettings, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
 import { isBranch, readRefs, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
@@ -133,6 +133,7 @@ async function createReplica(
     await mkdir(`${ownGitDir}/reftable`)
     await inside(['update-ref', '--no-deref', 'HEAD', head])
   }
+  settings.push(...(await readOwnSettings(lib.provider, root, path, settings)))
   await copyOperation(gitDir, ownGitDir, git)
   if (statsOf(`${gitDir}/modules`)) await symlink(`${gitDir}/modules`, `${ownGitDir}/modules`, 'junction')
 
