@@ -1,15 +1,22 @@
-import { chromium, type Browser } from 'playwright-core'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { promptOf } from '../kit/agent/script.ts'
 import { browserOptions } from '../kit/browser.ts'
 import { waitUntil } from '../kit/processes.ts'
 import type { Bench } from './bench.ts'
 import { inTurns } from './many-tasks.ts'
 import { openWindow } from './served-window.ts'
+import { median } from './watched-browser.ts'
 
 const openings = 20
 const typingRounds = 12
 const keysPerRound = 25
 const others = 20
+const turns = 12
+const switches = 16
+/** By then nothing of a change is left to do. */
+const restMs = 700
 
 /** What a task holds, and what happens in it beside the conversation on screen, must not slow its page. */
 const bench: Bench = async () => {
@@ -21,6 +28,7 @@ const bench: Bench = async () => {
   try {
     const opening = await timeOpening(browser)
     const typing = await timeTyping(fastBrowser)
+    const switching = await measureSwitching(browser)
     return [
       {
         what: 'opening a task of 50 sessions, 20 terminals and 300 resources, against a task of one session',
@@ -33,6 +41,12 @@ const bench: Bench = async () => {
         ...typing,
         unit: 'ms',
         wanted: { atMost: 1.3 },
+      },
+      {
+        what: `processor time of going from one task to another, each with a chat of ${turns} turns, against the same elements in an empty page`,
+        ...switching,
+        unit: 'ms',
+        wanted: { atMost: 2 },
       },
     ]
   } finally {
@@ -124,4 +138,67 @@ async function timeTyping(browser: Browser) {
   }
   const { ours, yardstick } = await inTurns(typingRounds, { ours: () => type(busy), yardstick: () => type(calm) })
   return { ours: ours / keysPerRound, yardstick: yardstick / keysPerRound }
+}
+
+async function measureSwitching(browser: Browser) {
+  await using window = await openWindow(browser)
+  const { page, launch, requests } = window
+  const tasks = [await launch('One'), await launch('Two')]
+  for (const { id: taskId, reply } of tasks) {
+    const { id } = (await requests.agent.listSessions()).find((session) => session.taskId === taskId)!
+    const isResting = async () =>
+      (await requests.agent.listSessions()).some((session) => session.id === id && session.state !== 'running')
+    for (let turn = 0; turn < turns; turn++) {
+      const words = `**Look** at \`cart.ts\`, turn ${turn}.\n\n\`\`\`ts\nconst turn = ${turn}\n\`\`\`\n\n- one\n- two`
+      const prompt = promptOf({ do: 'say', text: words }, { do: 'tool', call: { title: 'Read' } })
+      await requests.agent.sendPrompt(id, prompt, [], crypto.randomUUID())
+      await waitUntil(isResting, { what: 'the end of the turn', timeoutMs: 60_000 })
+    }
+    await requests.agent.sendPrompt(id, `say Last ${reply}`, [], crypto.randomUUID())
+    await waitUntil(isResting, { what: 'the end of the last turn', timeoutMs: 60_000 })
+  }
+  const show = async (at: number) => {
+    const { id, reply } = tasks[at % 2]!
+    await page.evaluate((taskId) => {
+      location.hash = `#/task-detail/${taskId}`
+    }, id)
+    await page.getByText(`Last ${reply}`, { exact: true }).last().waitFor()
+  }
+  const ours = await measureWork(page, show)
+
+  const look = await page.evaluate(() => ({
+    styles: [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules].map(({ cssText }) => cssText)).join('\n'),
+    root: Object.fromEntries([...document.documentElement.attributes].map(({ name, value }) => [name, value])),
+    elements: document.body.innerHTML,
+  }))
+  const empty = await browser.newPage({ viewport: page.viewportSize(), reducedMotion: 'reduce' })
+  await empty.evaluate(({ styles, root }) => {
+    for (const [name, value] of Object.entries(root)) document.documentElement.setAttribute(name, value)
+    document.head.append(Object.assign(document.createElement('style'), { textContent: styles }))
+  }, look)
+  const yardstick = await measureWork(empty, () =>
+    empty.evaluate((elements) => {
+      document.body.innerHTML = elements
+    }, look.elements),
+  )
+  return { ours, yardstick }
+}
+
+/** What the page's thread has worked for each change until it was at rest again, in milliseconds. */
+async function measureWork(page: Page, change: (round: number) => Promise<unknown>): Promise<number> {
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable')
+  const readMs = async () => {
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  }
+  const works: number[] = []
+  for (let round = 0; round < switches; round++) {
+    const before = await readMs()
+    await change(round)
+    await sleep(restMs)
+    // The first ones load what they need.
+    if (round > 3) works.push((await readMs()) - before)
+  }
+  return median(works)
 }

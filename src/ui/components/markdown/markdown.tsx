@@ -1,6 +1,7 @@
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime'
-import { memo, useMemo, type ReactNode } from 'react'
+import { memo, useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { LruMap } from '#common/collections/lru-map.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { mergeClassNames } from '../primitives/class-names.ts'
@@ -32,15 +33,27 @@ export const Markdown = memo(function Markdown({
   className,
 }: MarkdownProps) {
   const t = useTranslation()
+  const key = [t.locale, keepsLocal, keepsLines, source].join()
   const content = useMemo(
     () =>
+      leftTextsOf(components).get(key) ??
       renderMarkdown(source, components, {
         keepsLocal,
         keepsLines,
         footnoteLabel: t('markdown.footnotes'),
         footnoteBackLabel: (number) => t('markdown.footnoteBack', { number }),
       }),
-    [source, components, keepsLocal, keepsLines, t],
+    [key, source, components, keepsLocal, keepsLines, t],
+  )
+  const shown = useRef({ key, content })
+  useEffect(() => {
+    shown.current = { key, content }
+  })
+  useEffect(
+    () => () => {
+      if (shown.current.key.length <= longestKept) leftTextsOf(components).set(shown.current.key, shown.current.content)
+    },
+    [components],
   )
   return (
     <div data-slot="markdown" className={mergeClassNames(styles.markdown, className)}>
@@ -48,6 +61,16 @@ export const Markdown = memo(function Markdown({
     </div>
   )
 })
+
+const maxKept = 500
+/** In letters. */
+const longestKept = 5000
+
+/** Texts that have left the page, by who draws their elements: whoever comes back to a conversation waits for no reading. */
+const leftTexts = new WeakMap<MarkdownComponents, LruMap<string, ReactNode>>()
+
+const leftTextsOf = (components: MarkdownComponents = markdownElements) =>
+  leftTexts.getOrInsertComputed(components, () => new LruMap(maxKept))
 
 function renderMarkdown(
   source: string,

@@ -21,7 +21,7 @@ function openRow() {
   row.append(image)
   document.body.append(row)
   observeRowSize(row)
-  lockUntilLoaded(row, 300)
+  lockUntilLoaded(row, () => 300)
   return { row, image }
 }
 

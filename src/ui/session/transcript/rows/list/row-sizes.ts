@@ -51,9 +51,11 @@ export function releaseRow(row: HTMLElement): void {
  * A row that comes back on the page keeps the height that it had, until its pictures are loaded: else everything
  * beside it would move twice. Answers how to stop.
  */
-export function lockUntilLoaded(row: HTMLElement, blockSize: number | undefined): () => void {
+export function lockUntilLoaded(row: HTMLElement, readBlockSize: () => number | undefined): () => void {
   const isLoading = () => [...row.querySelectorAll('img')].some((image) => !image.complete)
-  if (blockSize === undefined || !isLoading()) return () => {}
+  // Only then: the list lays out the whole page for the answer, and most rows have no pictures.
+  const blockSize = isLoading() ? readBlockSize() : undefined
+  if (blockSize === undefined) return () => {}
   applyLock(row, { inlineSize: row.clientWidth, blockSize })
   const controller = new AbortController()
   const listen = (name: string, listener: () => void) =>

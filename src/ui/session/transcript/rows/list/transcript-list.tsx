@@ -169,7 +169,10 @@ function watchForStaleRows(element: HTMLElement | null): (() => void) | undefine
   element.addEventListener('pointerenter', recheck, { signal })
   window.addEventListener('focus', recheck, { signal })
   document.addEventListener('visibilitychange', recheck, { signal })
+  let isFirst = true
   const observer = new ResizeObserver(() => {
+    // It begins with the size that the list was drawn for.
+    if (isFirst) return void (isFirst = false)
     flushSync(() => {})
     recheck()
   })

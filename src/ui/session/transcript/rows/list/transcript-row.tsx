@@ -18,7 +18,7 @@ export function TranscriptRow({ entry, knownHeight, children }: TranscriptRowPro
     const row = ref.current
     if (!row) return
     const stopObserving = observeRowSize(row)
-    const unlock = lockUntilLoaded(row, knownHeight(entry.id))
+    const unlock = lockUntilLoaded(row, () => knownHeight(entry.id))
     return () => {
       stopObserving()
       unlock()

@@ -46,7 +46,7 @@ export function createTranscriptScroller(
   let hasLeft = false
   let frame: number | undefined
   let pageTop: number | null = null
-  let shown = { isAtEnd: true, isNearEnd: list.getState().isNearEnd, start: 0, end: -1 }
+  let shown = { isAtEnd: true, isNearEnd: false, start: 0, end: -1 }
 
   const controller = createFollowController(() => schedule())
   const isFollowing = () => followMode !== null && controller.shouldFollow()
