@@ -125,6 +125,7 @@ test.each([
   ['jira', 'https://a.atlassian.net/servicedesk/customer/portal/2/HELP-3', 'https://a.atlassian.net/browse/HELP-3'],
   ['jira', 'https://a.atlassian.net/jira/servicedesk/projects/HELP/queues/custom/12', null],
   ['jiraServer', 'https://h.test/jira/projects/HELP/queues/issue/HELP-3', 'https://h.test/jira/browse/HELP-3'],
+  ['jiraServer', 'https://h.test/jira/projects/AB/issues/AB-2?filter=all', 'https://h.test/jira/browse/AB-2'],
   ['jiraServer', 'https://h.test/jira/secure/RapidBoard.jspa?selectedIssue=AB-2', 'https://h.test/jira/browse/AB-2'],
   ['linear', 'https://linear.app/Acme/issue/ab-2/a-title', 'https://linear.app/acme/issue/AB-2'],
   ['trello', 'https://trello.com/c/aB3/1-title', 'https://trello.com/c/aB3'],

@@ -25,9 +25,9 @@ function otherIssuePath(providerId: string, [first, second, third]: string[]) {
 const isCloudPrefix = (providerId: string, { hostname }: URL, context: readonly string[]) =>
   providerId === 'jira' && cloudTrackerOfHost(hostname) === 'jira' && context.join('/') === 'jira'
 
-/** A service desk shows an issue beside its queue, and to customers in their portal. */
-const serviceDeskPage =
-  /^((?:[^/]+\/)*?)(?:servicedesk\/)?(?:projects\/[^/]+\/queues\/.+|customer\/portal\/\d+)\/([^/]+)$/
+/** A project shows an issue beside its list, a service desk beside its queue, and to customers in their portal. */
+const projectPage =
+  /^((?:[^/]+\/)*?)(?:servicedesk\/)?(?:projects\/[^/]+\/(?:issues|queues\/.+)|customer\/portal\/\d+)\/([^/]+)$/
 
 function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: string[]) {
   const selected = issueKeyOf(url.searchParams.get('selectedIssue'))
@@ -43,9 +43,9 @@ function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: st
     const own = isCloudPrefix(providerId, url, context) ? [] : context
     return [...own, 'browse', marker === 'issues' ? issueKeyOf(last) : selected]
   }
-  const [, desk, key] = serviceDeskPage.exec(segments.join('/')) ?? []
-  if (desk !== undefined && issueKeyOf(key)) {
-    const context = desk.split('/').filter(Boolean)
+  const [, place, key] = projectPage.exec(segments.join('/')) ?? []
+  if (place !== undefined && issueKeyOf(key)) {
+    const context = place.split('/').filter(Boolean)
     return [...(isCloudPrefix(providerId, url, context) ? [] : context), 'browse', issueKeyOf(key)]
   }
   if (providerId === 'jiraServer') {
