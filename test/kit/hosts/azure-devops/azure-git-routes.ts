@@ -63,10 +63,13 @@ export function gitRoutes(visit: () => Visit): Record<string, RouteHandler> {
     identityIdOf(visit().organization, reviewer.person) === id
 
   return {
-    'GET /:project/_apis/git/repositories': ({ params }) => {
-      const project = findProject(visit(), params.project)
-      const repositories = visit().state.repositories.filter((each) => each.project === project)
-      return project ? list(repositories.map((each) => visit().answers.repository(each))) : noSuchProject
+    'GET {/:project}?/_apis/git/repositories': ({ params }) => {
+      const project = params.project && findProject(visit(), params.project)
+      if (params.project && !project) return noSuchProject
+      const repositories = visit().state.repositories.filter((each) =>
+        project ? each.project === project : each.project.organization === visit().organization,
+      )
+      return list(repositories.map((each) => visit().answers.repository(each)))
     },
 
     'GET {/:project}?/_apis/git/pullrequests': (request) => {

@@ -19,6 +19,7 @@ export function bindAzureDevOps(config: ProviderApiConfig): BindingsById {
     getPullRequestsForAzureProjectFn: provider.getPullRequestsForProject.bind(provider),
     getIssuesForAzureProjectFn: provider.getIssuesForAzureProject.bind(provider),
     getReposForAzureProjectFn: provider.getReposForAzureProject.bind(provider),
+    getReposForAzureOrganizationFn: provider.getReposForAzureOrganization.bind(provider),
     mergePullRequestFn: ({ pullRequest, mergeMethod }, options) =>
       provider.mergePullRequest({ pullRequest, mergeStrategy: mergeMethod && mergeStrategies[mergeMethod] }, options),
   }

@@ -113,6 +113,7 @@ export interface GitHostOperations {
   getAzureResourcesForUserFn: Operation<{ userId: string }, Named[]>
   getAzureProjectsForResourceFn: Operation<PagingInput & { namespace: string }, (Named & { namespace: string })[]>
   getReposForAzureProjectFn: Repositories<AzureProjectInput>
+  getReposForAzureOrganizationFn: Repositories<{ namespace: string }>
   /** Without a project, of the whole organization. */
   getPullRequestsForAzureProjectFn: PullRequests<
     Partial<AzureProjectInput> & { namespace: string; repo?: RepositoryInput }

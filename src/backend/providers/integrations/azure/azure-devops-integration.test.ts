@@ -147,7 +147,11 @@ describe.each(kinds)('on $name', ({ options, address }) => {
     await using t = await start(options, address)
     const read = async () => {
       t.hosts.requests.length = 0
-      const rows = [await t.service.sweepPullRequests({ targets: [t.on] }), await t.service.listIssuesPage(t.on)]
+      const rows = [
+        await t.service.sweepPullRequests({ targets: [t.on] }),
+        await t.service.listIssuesPage(t.on),
+        await t.service.listRepos({ ...t.on, org: 'acme' }),
+      ]
       return [t.hosts.requests.length, ...rows.map(({ items }) => items.length)]
     }
     t.azure.addPullRequest(appPath)
@@ -158,7 +162,7 @@ describe.each(kinds)('on $name', ({ options, address }) => {
     t.azure.addWorkItem('acme/Project 7', { type: 'Bug' })
     t.azure.addWorkItem('acme/Project 7', { type: 'Bug', state: 'Closed' })
     await read()
-    expect(await read()).toEqual([few, 1, 2])
+    expect(await read()).toEqual([few, 1, 2, 1])
   })
 
   test('a project that fails is named, and leaves the others whole, where they are asked one by one', async () => {

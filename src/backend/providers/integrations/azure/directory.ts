@@ -3,7 +3,7 @@ import { PromiseCache } from '#common/collections/promise-cache.ts'
 import type { ItemProject } from '#common/providers/models/item-parts.ts'
 import type { ProviderRepositoryRecord } from '#common/providers/provider-records.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
-import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
+import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { AzureOrganizationRecord } from '#backend/providers/clients/azure/provider/accounts.ts'
 import { getAzureGroupIdsForUser } from '#backend/providers/clients/azure/reads/groups.ts'
 import type { WorkItemTypesByProject } from '#backend/providers/clients/azure/reads/own-work-items.ts'
@@ -23,12 +23,6 @@ export interface ProjectList {
   values: ItemProject[]
   metadata?: ProviderReadMetadata
 }
-
-export const projectScope = ({ token }: AzureAccess, { resourceName, name }: ItemProject): CollectionScope => ({
-  providerId: token.providerId,
-  resourceId: resourceName,
-  projectId: name,
-})
 
 /** What each session of one Azure integration can see: organizations, projects, repositories, and the user's groups. */
 export class AzureDirectory {

@@ -1,9 +1,6 @@
 import type { ProviderRepositoryRecord } from '#common/providers/provider-records.ts'
-import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import { sameAzureName } from '#backend/providers/clients/azure/model/addresses.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
-import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
-import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import { noCursor } from '#backend/providers/clients/facade/page-cursor.ts'
 import type {
   ListAnswer,
@@ -12,7 +9,7 @@ import type {
   RepositoryListOptions,
 } from '../git-host/hook-types.ts'
 import { type AzureAccess, collectionApiBaseUrl, getCollectionApiOptions } from './access.ts'
-import { type AzureDirectory, projectScope } from './directory.ts'
+import type { AzureDirectory } from './directory.ts'
 
 /* What a person picks from. These lists are read afresh, so that a project made a moment ago is in them. */
 
@@ -59,23 +56,12 @@ export async function listRepositories(
   org: string,
   { project, cursor }: RepositoryListOptions = {},
 ): ListAnswer<ProviderRepositoryRecord> {
-  const readPage = (name: string, at: string | undefined) =>
-    access.api.getReposForAzureProject(access.token, org, name, { ...getCollectionApiOptions(access, org), cursor: at })
-  if (project) return readPage(project, cursor)
-
-  const organization = (await directory.getOrganizations(access, { preferred: org }))?.find(({ name }) =>
-    sameAzureName(name, org),
-  )
-  if (!organization) return undefined
-  const projects = await directory.getProjects(access, [organization], true)
-  const reads = await mapWithConcurrency(projects.values, providerConcurrency, (each) =>
-    drainPages((at) => readPage(each.name, at), undefined, projectScope(access, each)),
-  )
-  const metadata = reads.reduce((merged, read) => mergeCompleteness(merged, read.metadata), projects.metadata)
-  return {
-    values: reads.flatMap(({ values }) => values),
-    truncated:
-      reads.some(({ truncated }) => truncated) || (metadata !== undefined && metadata.completeness !== 'complete'),
-    metadata,
-  }
+  const { api, token } = access
+  const options = getCollectionApiOptions(access, org)
+  if (project) return api.getReposForAzureProject(token, org, project, { ...options, cursor })
+  const organizations = await directory.getOrganizations(access, { preferred: org })
+  const isKnown = organizations?.some(({ name }) => sameAzureName(name, org))
+  return isKnown
+    ? api.getPagedResult(token, 'getReposForAzureOrganizationFn', { ...options, namespace: org })
+    : undefined
 }

@@ -44,6 +44,16 @@ function toRepositoryRecord(repository: AzureRepository, namespace: string): Pro
 }
 
 export function azureRepositoryReads(createRestApiContext: CreateRestContext) {
+  async function listRepositories(
+    { namespace, project }: { namespace: string; project?: string },
+    options?: ProviderRequestOptions,
+  ): Promise<ProviderPage<ProviderRepositoryRecord[]>> {
+    const rest = createRestApiContext(options)
+    const place = rest.collectionUrl(namespace) + (project ? path`/${project}` : '')
+    const { value } = await rest.get<AzureList<AzureRepository>>(`${place}/_apis/git/repositories`)
+    return { data: value.map((repository) => toRepositoryRecord(repository, namespace)) }
+  }
+
   return {
     async getRepo(
       repo: RepositoryInput,
@@ -54,15 +64,14 @@ export function azureRepositoryReads(createRestApiContext: CreateRestContext) {
       return { data: toRepositoryRecord(repository, repo.namespace) }
     },
 
-    async getReposForAzureProject(
+    getReposForAzureProject: async (
       input: { namespace: string; project?: string },
       options?: ProviderRequestOptions,
-    ): Promise<ProviderPage<ProviderRepositoryRecord[]>> {
-      const rest = createRestApiContext(options)
-      const url = rest.collectionUrl(input.namespace) + path`/${requireProject(input)}/_apis/git/repositories`
-      const { value } = await rest.get<AzureList<AzureRepository>>(url)
-      return { data: value.map((repository) => toRepositoryRecord(repository, input.namespace)) }
-    },
+    ): Promise<ProviderPage<ProviderRepositoryRecord[]>> =>
+      listRepositories({ ...input, project: requireProject(input) }, options),
+
+    getReposForAzureOrganization: ({ namespace }: { namespace: string }, options?: ProviderRequestOptions) =>
+      listRepositories({ namespace }, options),
 
     /** `filter` is the start of the refs' names after `refs/`, such as `heads/`. */
     async getRefs(
