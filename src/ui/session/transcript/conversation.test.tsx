@@ -1,15 +1,11 @@
-import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
-import { readingPlaceOf } from './reading/reading-place.ts'
 import { frames } from './rows/testing/test-page.tsx'
 import { jumpRequests } from './stream/jump-requests.ts'
 import { call, end, inside, news, numbered, prompt, say } from './stream/testing/test-updates.ts'
 import { activeMatch, findField, isInSight, openConversation, painted, turns } from './testing/open-conversation.tsx'
-
-// What one test has read is no place to come back to for the next one.
-afterEach(() => readingPlaceOf('session', null).write('end'))
 
 async function find(query: string) {
   await userEvent.keyboard('{Control>}f{/Control}')
@@ -127,7 +123,7 @@ test('whoever comes back to history that was not kept reads on where they were',
   const [read] = promptsInSight()
   await first.screen.unmount()
 
-  const { writeUnseen } = await openConversation(log, { pageRows: 300 })
+  const { writeUnseen } = await openConversation(log, { pageRows: 300, comesBack: true })
   /** Up to the height of the banner, which has come above what was read at the very top. */
   const isThere = (read: { number: number; top: number }) =>
     promptsInSight().some(({ number, top }) => number === read.number && Math.abs(top - read.top) < 40)

@@ -107,7 +107,9 @@ export function useChatJumpTargets(
   const { leaveFor } = useScrollControls()
   const readOn = useEffectEvent(async () => {
     const row = place.read()
-    if (!row || row === 'end' || row.seq === undefined || wanted || findRowAgain(entries, row.rowId)) return
+    // A row may also be gone from what is loaded, as an answered request is.
+    if (!row || row === 'end' || row.seq === undefined || row.seq > baseSeq) return
+    if (wanted || findRowAgain(entries, row.rowId)) return
     const isCurrent = begin()
     const opening = openSessionHistoryAgain(reader, row.seq, () => {
       if (isCurrent()) leaveFor(row)

@@ -8,6 +8,7 @@ import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { readingPlaceOf } from '../reading/reading-place.ts'
 import { receiveSessionStreamFrame } from '../stream/receive-frame.ts'
 import { createTestLog } from '../stream/testing/test-backend.ts'
 import { call, end, prompt, say } from '../stream/testing/test-updates.ts'
@@ -33,6 +34,8 @@ const searchStatus = {
 }
 
 interface ConversationOptions {
+  /** To where the conversation was last read. What another test has read is no such place. */
+  comesBack?: boolean
   pageRows?: number
   session?: Partial<SessionRecord>
   agent?: FakeRequests['agent']
@@ -40,8 +43,9 @@ interface ConversationOptions {
 
 export async function openConversation(
   log: readonly SessionUpdate[],
-  { pageRows, session, agent }: ConversationOptions = {},
+  { comesBack = false, pageRows, session, agent }: ConversationOptions = {},
 ) {
+  if (!comesBack) readingPlaceOf('session', null).write('end')
   const backend = createTestLog(log, pageRows === undefined ? {} : { pageRows })
   const searchSessionTranscript = vi.fn<BackendClient['agent']['searchSessionTranscript']>(async () => ({
     anchors: [],
