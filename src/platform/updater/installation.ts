@@ -17,8 +17,10 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
+import { compareVersions } from '#common/text/version-order.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { renameWhenFree, renameWhenFreeSync } from '#backend/foundation/files/rename-when-free.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
@@ -39,6 +41,7 @@ const trialMs = 60_000
 /** Twice as long as an agent runs without Orvane. */
 const keptMs = 14 * 24 * 60 * 60_000
 const packageMark = 'package.sha256'
+/** Orvanes with data folders of their own may share an installation, and unpack the same version at once. */
 const unfinished = '.new-'
 
 const isWindows = process.platform === 'win32'
@@ -53,6 +56,13 @@ export function openInstallation({ root, version: running }: Release) {
   const folderOf = (version: string) => join(versions, version)
   const currentVersion = () => basename(readlinkSync(link))
   const isNeeded = (version: string) => version === running || version === currentVersion()
+  /** From programs that were ended while they unpacked. */
+  const removeUnfinished = () => {
+    for (const name of readdirSync(versions).filter((each) => each.startsWith(unfinished))) {
+      const pid = /^\.new-(\d+)-/.exec(name)?.[1]
+      if (!pid || !isPidTaken(Number(pid))) rmSync(join(versions, name), { recursive: true, force: true })
+    }
+  }
   const has = ({ version, sha256 }: KnownPackage) => {
     const mark = join(folderOf(version), packageMark)
     return existsSync(mark) && readFileSync(mark, 'utf8') === sha256
@@ -75,7 +85,8 @@ export function openInstallation({ root, version: running }: Release) {
       if (has(known)) return
       if ((await hashFile(file)) !== known.sha256) throw new Error('The downloaded update is damaged.')
       signal?.throwIfAborted()
-      const work = join(versions, unfinished + known.version)
+      removeUnfinished()
+      const work = join(versions, `${unfinished}${process.pid}-${known.version}`)
       rmSync(work, { recursive: true, force: true })
       const needs = [{ folder: versions, bytes: readUnpackedBytes(file) }]
       await requireRoom(needs)
@@ -87,6 +98,7 @@ export function openInstallation({ root, version: running }: Release) {
         writeFileSync(join(unpacked, packageMark), known.sha256)
         // Else a power cut could leave the folder's name without its files.
         if (!isWindows) await run('sync', [], unpackMs, signal)
+        if (has(known)) return
         // One that was unpacked from another package of the same version.
         if (!isNeeded(known.version)) rmSync(folderOf(known.version), { recursive: true, force: true })
         await renameWhenFree(unpacked, folderOf(known.version))
@@ -101,10 +113,11 @@ export function openInstallation({ root, version: running }: Release) {
       }
     },
 
-    /** From here on that version starts. Those that run are not disturbed: their folders stay. */
+    /** From here on that version starts, or a newer one. Those that run are not disturbed: their folders stay. */
     switchTo(version: string): void {
       const previous = currentVersion()
-      if (previous === version) return
+      // Another Orvane may have brought a newer one meanwhile, and has changed its data with it.
+      if (compareVersions(previous, version) >= 0) return
       const next = `${link}.next`
       rmSync(next, { force: true })
       symlinkSync(isWindows ? folderOf(version) : join(versionsFolderName, version), next, 'junction')
@@ -120,10 +133,8 @@ export function openInstallation({ root, version: running }: Release) {
      * program or an agent may still run.
      */
     async removeOld(isInUse: (folder: string) => Promise<boolean>, now = Date.now()): Promise<string[]> {
+      removeUnfinished()
       const names = readdirSync(versions)
-      for (const name of names.filter((each) => each.startsWith(unfinished))) {
-        rmSync(join(versions, name), { recursive: true, force: true })
-      }
       const others = names
         .filter((name) => !name.startsWith(unfinished) && !isNeeded(name))
         .map((name) => ({ name, replacedAt: statSync(folderOf(name)).mtimeMs }))

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -19,6 +20,8 @@ import { createTestReleases, startedVersion, type TestReleases } from './testing
 import { createUpdater } from './updater.ts'
 
 afterEach(() => void vi.useRealTimers())
+
+const updateProgram = fileURLToPath(new URL('testing/update-program.ts', import.meta.url))
 
 function openTestUpdater({ release, data }: TestReleases, request = fetch) {
   const ends: (() => Promise<unknown>)[] = []
@@ -216,11 +219,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
       const start = (env: NodeJS.ProcessEnv) =>
         startProgram({
           command: process.execPath,
-          args: [
-            fileURLToPath(new URL('testing/update-program.ts', import.meta.url)),
-            JSON.stringify(releases.release),
-            releases.data,
-          ],
+          args: [updateProgram, JSON.stringify(releases.release), releases.data],
           env,
         })
 
@@ -249,6 +248,45 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
       expect(readdirSync(join(releases.root, 'versions')).toSorted()).toEqual(['1.0.0', '1.1.0'])
     },
   )
+
+  test('two Orvanes with data of their own update the installation that they share', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0' })
+    const hold = join(releases.folder, 'hold')
+    writeFileSync(hold, '')
+    const start = (data: string, env: NodeJS.ProcessEnv) =>
+      startProgram({
+        command: process.execPath,
+        args: [updateProgram, JSON.stringify(releases.release), join(releases.folder, data)],
+        env,
+      })
+    await using slow = await start('mine', { TEST_HOLD: hold })
+    await waitUntil(() => readFileSync(hold, 'utf8') === 'held', { what: 'the trial of the new version' })
+    await using quick = await start('of-work', {})
+    await quick.waitForOutput(/done/)
+    // A third one starts meanwhile.
+    await openInstallation(releases.release).removeOld(async () => true)
+    rmSync(hold)
+    await slow.waitForOutput(/done/)
+    expect(startedVersion(releases.root)).toBe('1.1.0')
+    expect(readdirSync(join(releases.root, 'versions')).toSorted()).toEqual(['1.0.0', '1.1.0'])
+  })
+
+  test('an update that waited for the end is not put in the place of a newer one', async () => {
+    using releases = await createTestReleases()
+    const openStaged = async (version: string) => {
+      await releases.publish({ version })
+      const opened = openTestUpdater({ ...releases, data: join(releases.folder, version) })
+      await opened.updater.check()
+      await opened.updater.download()
+      await opened.updater.stage()
+      return opened
+    }
+    const waiting = await openStaged('1.1.0')
+    await (await openStaged('1.2.0')).updater.install(null)
+    await waiting.quit()
+    expect(startedVersion(releases.root)).toBe('1.2.0')
+  })
 
   test('versions go when nobody has needed them for weeks, but never the previous one', async () => {
     using releases = await createTestReleases('5.0.0')
