@@ -2,6 +2,13 @@
 export const withDetails = (message: string, details: string): string =>
   details.trim() ? `${message}: ${details.trim()}` : message
 
+/** Why a command failed on a host where somebody was signed in already, with what it said until then. */
+export const explainExit = (code: number | null, said: string): string =>
+  code === lostConnectionCode ? `The connection to the host was lost. Try again.\n${said}`.trim() : said.trim()
+
+/** Of ssh itself, which says nothing when a master connection breaks. */
+const lostConnectionCode = 255
+
 const redacted = '[REDACTED]'
 
 export const redactPassword = (text: string, password: string | undefined): string =>

@@ -1,7 +1,7 @@
 import { isPort } from '#common/remote/connection-config.ts'
 import { announceMarker } from '#common/remote/server-files.ts'
 import { isRecord, parseJson, textOf } from '#common/json/read.ts'
-import { withDetails } from '../command-errors.ts'
+import { explainExit, withDetails } from '../command-errors.ts'
 import type { RemoteChild } from '../remote-executor.ts'
 import { followStages, ProgressReporter, type OnProgress, type StagedCommandOptions } from './staged-command.ts'
 import { createStallDeadline, type StallDeadline } from './stall-deadline.ts'
@@ -70,7 +70,9 @@ export async function waitForAnnounce(
         child.once('close', (code: number | null) => {
           look()
           const headline = `orvane-server exited with code ${code} before ready; stderr tail`
-          fail(new ServerStartError(withDetails(headline, errorTail()), explainedFailure(errorTail())))
+          const said = errorTail()
+          const lost = explainExit(code, '')
+          fail(new ServerStartError(withDetails(headline, said), explainedFailure(said) ?? (lost || undefined)))
         })
         return look
       },

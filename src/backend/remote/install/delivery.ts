@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { shellQuote } from '#common/text/shell-quote.ts'
-import { withDetails } from '../command-errors.ts'
+import { explainExit, withDetails } from '../command-errors.ts'
 import type { ShippedLayer } from '../connection-resolver.ts'
 import type { RemoteExecutor } from '../remote-executor.ts'
 import type { ServerLayer } from './layers/manifest.ts'
@@ -72,7 +72,7 @@ async function bringLayers(
   const made = await executor.execFile('sh', ['-c', `umask 077 && mkdir -p ${folder}`])
   if (made.exitCode !== 0) {
     const headline = `Failed to create the remote install staging dir (exit=${made.exitCode})`
-    throw new Error(withDetails(headline, made.stderr.trim().slice(-300)))
+    throw new Error(withDetails(headline, explainExit(made.exitCode, made.stderr.slice(-300))))
   }
   try {
     return { incomingDirName, layers: await bring(incomingDirName) }

@@ -1,4 +1,4 @@
-import { withDetails } from '../command-errors.ts'
+import { explainExit, withDetails } from '../command-errors.ts'
 import type { UpdateLockOp } from '../connection-resolver.ts'
 import type { RemoteChild, RemoteExecutor } from '../remote-executor.ts'
 import type { AskpassHandle } from '../ssh/askpass/askpass-handle.ts'
@@ -118,7 +118,7 @@ export function createWindowsHost(
       const made = await executor.execRaw(runPowerShell(shell, make), probeBudget.stallMs)
       if (made.exitCode !== 0) {
         const headline = `Failed to create the remote install staging dir (exit=${made.exitCode})`
-        throw new Error(withDetails(headline, made.stderr.trim().slice(-300)))
+        throw new Error(withDetails(headline, explainExit(made.exitCode, made.stderr.slice(-300))))
       }
       try {
         const upload = ({ tarballPath }: ServerLayer, name: string, _size: number, leftMs: number) =>

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
-import { withDetails } from '../command-errors.ts'
+import { explainExit, withDetails } from '../command-errors.ts'
 import {
   neverHeld,
   type CopyOptions,
@@ -17,8 +17,6 @@ import type { DialConfig } from './dial-config.ts'
 import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
 
 const keptErrorLength = 500
-/** Of ssh itself, which says nothing when a master connection breaks. */
-const lostConnectionCode = 255
 /** Stands between what the start files of the account's shell print and what the command answers. */
 const outputMark = 'orvane-output'
 const untilOutput = new RegExp(`^[^]*?${outputMark}\\n`)
@@ -117,9 +115,7 @@ export async function copyThroughShell(
   if (exit.status === 'rejected') throw exit.reason
   if (write.status === 'rejected') throw write.reason
   if (exit.value !== 0) {
-    const isLost = exit.value === lostConnectionCode
-    const reason = isLost ? `The connection to the host was lost. Try again.\n${said}`.trim() : said
-    throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, reason))
+    throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, explainExit(exit.value, said)))
   }
 
   function endUnlessBroken(err: NodeJS.ErrnoException) {

@@ -8,6 +8,7 @@ import { once } from '#common/collections/once.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { missingSshHost, startSshHost, type SshHost } from '#test/kit/ssh-host.ts'
+import { waitForAnnounce } from '../install/announce.ts'
 import { runProbe } from '../install/probe.ts'
 import { readDaemonStamps } from '../install/server-control.ts'
 import { installOn } from '../install/testing/install-on.ts'
@@ -79,15 +80,21 @@ test.skipIf(skipReason)('a host whose shell greets each command gets a server', 
   expect(await readDaemonStamps(executor)).toMatchObject({ port })
 })
 
-test.skipIf(skipReason)('a copy that loses its connection says so', async () => {
+test.skipIf(skipReason)('a copy or an install that loses its connection says so', async () => {
   await using host = await openHost()
   const askpass = await askWith(host, createPerson(host.password))
   const master = await startMasterConnection(host.config, askpass, undefined)
   await askpass.cleanup()
   const executor = new SshCommandExecutor(host.config, undefined, undefined, master.controlPath)
+  const install = executor.spawn('sh', ['-c', 'echo installing >&2; sleep 60'], { stdio: ['ignore', 'pipe', 'pipe'] })
+  await new Promise((resolve) => install.stderr!.once('data', resolve))
+  const server = waitForAnnounce(install, {})
   const dropOnce = once(() => host.drop())
   const copy = executor.copyToRemote('/dev/zero', '/dev/null', { onBytes: () => void dropOnce() })
-  await expect(copy).rejects.toThrow('The connection to the host was lost')
+  await Promise.all([
+    expect(copy).rejects.toThrow('The connection to the host was lost'),
+    expect(server).rejects.toMatchObject({ explanation: 'The connection to the host was lost. Try again.' }),
+  ])
   await master.cleanup()
 })
 
