@@ -9,7 +9,9 @@ import { SetupError } from '../setup/machine.js'
 import { root } from '../setup/packages.js'
 
 /** Packs this version for people who have no checkout: `npm run release -- [FOLDER]`. */
-export default async function release([folder = join(root, '.cache/release')]: string[]): Promise<void> {
+export default async function release(args: string[]): Promise<void> {
+  const [folder = join(root, '.cache/release'), ...others] = args
+  if (folder.startsWith('-') || others.length > 0) throw new SetupError('Usage: npm run release -- [FOLDER]')
   const key = readKey(process.env.ORVANE_RELEASE_KEY)
   const feedAddress = readMakerServices(process.env).updateFeed
   // Whoever got such a version by an update would get no further one.

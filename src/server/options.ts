@@ -21,6 +21,7 @@ export interface ServerOptions {
 export class ServerOptionsError extends Error {}
 
 const usage = `Usage: npm run serve -- [OPTION]...
+From an installed Orvane: orvane/current/bin/node orvane/current/app/server.js [OPTION]...
 
 Serves Orvane without a window, and prints its address with a sign-in code that works once.
 
@@ -40,6 +41,8 @@ export function answerServerQuestion(args: readonly string[], version: string): 
 
 export function readServerOptions(args: string[]): ServerOptions {
   const values = parse(args)
+  // As of a variable that is not set. Else the data of every day would be served.
+  if (values['data-dir'] === '') throw new ServerOptionsError('--data-dir takes a folder.\nTry --help.')
   return {
     port: readNumber('--port', values.port, { from: 0, to: 65_535 }),
     ...(values.host && { host: values.host }),
