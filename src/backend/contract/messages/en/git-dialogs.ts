@@ -61,7 +61,7 @@ export const gitDialogs = {
   'githubPullRequests.movedOn': 'It has changed since you looked at it. Look at it again before you merge it.',
   'githubPullRequests.lacksRequirements':
     'Checks or reviews that {base} requires are missing. If you may bypass its rules, GitHub merges it all the same.',
-  'githubPullRequests.discardBody': 'It was not sent to GitHub.',
+  'githubPullRequests.discardBody': 'Orvane keeps no copy of it.',
   'githubPullRequests.saveFirst': 'Save your changes before you close or merge it.',
   'githubPullRequests.textChanged':
     'Its text was changed on GitHub since you opened it. Look there first: saving again replaces it.',

@@ -61,7 +61,7 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubPullRequests.movedOn': 'Ha cambiado desde que la miraste. Mírala de nuevo antes de fusionarla.',
   'githubPullRequests.lacksRequirements':
     'Faltan comprobaciones o revisiones que {base} exige. Si puedes saltarte sus reglas, GitHub la fusiona de todos modos.',
-  'githubPullRequests.discardBody': 'No se ha enviado a GitHub.',
+  'githubPullRequests.discardBody': 'Orvane no guarda ninguna copia.',
   'githubPullRequests.saveFirst': 'Guarda los cambios antes de cerrarla o fusionarla.',
   'githubPullRequests.textChanged':
     'Su texto cambió en GitHub desde que la abriste. Míralo allí antes: si guardas otra vez, lo reemplazas.',
