@@ -129,6 +129,12 @@ export const providerRequests = defineRequestGroup('provider', {
     lane: 'background',
     query: positionalQuery(['taskId']),
   },
+  getTaskPrLinkCheckoutsBatch: {
+    reads: true,
+    path: '/api/task-pr-link-checkouts-batch',
+    lane: 'background',
+    body: namedBody(['taskIds']),
+  },
 
   // Organisations, projects and repositories of a provider
   listOrgs: { get: true, path: '/api/orgs', lane: 'interactive', query: orgsQuery },

@@ -92,7 +92,9 @@ test('a pushed branch finds its pull request and its issue, and after the merge 
   github.update(pullRequest, { state: 'MERGED' })
   await repository.git('push', '--quiet', 'origin', '--delete', branch)
   expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed', changedLinks: 1 })
-  expect(await provider.getTaskPrLinkCheckouts(taskId)).toEqual({ links: [{ url, checkout }] })
+  const held = { links: [{ url, checkout }] }
+  expect(await provider.getTaskPrLinkCheckouts(taskId)).toEqual(held)
+  expect(await provider.getTaskPrLinkCheckoutsBatch(['none', taskId])).toEqual([{ links: [] }, held])
   expect(await app.inspectTaskWorktrees(taskId)).toMatchObject([
     { mergedPullRequest: { url, baseRemotes: ['origin'] } },
   ])

@@ -109,7 +109,8 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
       </div>
     )
   }
-  const isLoading = shown.length === 0 && !line.settled
+  // Without its commits, a branch would look as if it had none.
+  const isLoading = line.commitsPending || (shown.length === 0 && !line.settled)
   return (
     <section className={styles.line} aria-busy={isLoading}>
       {heading && <h3 className={styles.heading}>{heading.text}</h3>}
@@ -117,7 +118,7 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
       {shown.length === 0 && !isLoading && <p className={styles.empty}>{t('changesOverlay.lineEmpty')}</p>}
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- moves the focus among the rows */}
       <ul ref={list} aria-label={t('changesOverlay.lineListLabel')} className={styles.rows} onKeyDown={onKeyDown}>
-        {shown.map((row, index) => {
+        {(isLoading ? [] : shown).map((row, index) => {
           const key = keyOfRow(row)
           const mark = marks[index]!
           const control = (content: ReactNode): ReactElement => (

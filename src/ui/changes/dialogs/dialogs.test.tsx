@@ -219,7 +219,11 @@ test.each([
   await page.viewport(1280, 800)
   const listed = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
-  const branch = { repository: remote, headRef: 'wheels', baseRef: 'main' }
+  const branch = { repository: remote, headRef: 'wheels', baseRef: 'main', title: 'Wheels' }
+  const getPullRequestCreateCapability = vi
+    .fn<Provider['getPullRequestCreateCapability']>()
+    .mockRejectedValueOnce(new ConnectionLostError())
+    .mockResolvedValue({ ok: true, repositoryId: 'R', ...(renamedTo && { renamedTo }) })
   await openTestWindow({
     hosts: [githubDialogs],
     pages: {
@@ -233,15 +237,16 @@ test.each([
         listProviders,
         writePullRequest,
         listIssueWriteRepositories: async () => ({ repos: [listed], warnings: [] }),
-        getPullRequestCreateCapability: async () => ({ ok: true, repositoryId: 'R', renamedTo }),
+        getPullRequestCreateCapability,
       },
     },
   })
   await button('Open').click()
-  await page.getByLabelText('Title').fill('Wheels')
+  // Whoever sends the form has it checked again.
+  await expect.element(page.getByRole('alert')).toBeVisible()
   await button('Create pull request').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  expect(writePullRequest.mock.calls).toMatchObject([[{ repo, headRef: 'wheels', baseRef: 'main' }]])
+  expect(writePullRequest.mock.calls).toMatchObject([[{ repo, headRef: 'wheels', baseRef: 'main', title: 'Wheels' }]])
 })
 
 test('a branch leads to its issue, and a chip that goes away hands its focus on', async () => {

@@ -7,6 +7,7 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react'
+import type { StatusAnswer } from '#common/git/status.ts'
 import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
@@ -189,7 +190,7 @@ export function PanelBody(props: PanelBodyProps) {
                 <CommitActionButton
                   ref={commitButton}
                   branch={branch}
-                  isMain={findFilesStep(status) === 'commit'}
+                  offers={commitOffer(status)}
                   onClick={startCommit}
                 />
               </footer>
@@ -200,6 +201,12 @@ export function PanelBody(props: PanelBodyProps) {
       {questions}
     </div>
   )
+}
+
+function commitOffer(status: StatusAnswer) {
+  const step = findFilesStep(status)
+  if (step === 'commit') return step
+  return step === null && status.aheadOfBase === 0 ? 'none' : 'amend'
 }
 
 const modeOf = (mode: ChangesPanelMode, { treeMode }: ChangesPanelState): ChangesPanelMode =>

@@ -132,11 +132,27 @@ export const taskPrCorrelationsQuery = ({ provider }: Pick<BackendClient, 'provi
     },
   })
 
+type LinkCheckouts = Awaited<ReturnType<ProviderClient['getTaskPrLinkCheckouts']>>
+const checkoutReads = new WeakMap<ProviderClient, RequestBatcher<string, LinkCheckouts>>()
+
+const createCheckoutReads = (provider: ProviderClient) =>
+  createRequestBatcher<string, string, LinkCheckouts | { error: string }, LinkCheckouts>({
+    keyOf: (taskId) => taskId,
+    toWire: (taskId) => taskId,
+    send: (taskIds, signal) => withAbortSignal(provider, { signal }).getTaskPrLinkCheckoutsBatch([...taskIds]),
+    toAnswer(answer) {
+      if ('error' in answer) throw new Error(answer.error)
+      return answer
+    },
+    maxRequests: 100,
+    label: "worktrees of a task's pull requests",
+  })
+
 /** The worktrees that have the heads of the task's pull requests. */
 export const taskPrLinkCheckoutsQuery = ({ provider }: Pick<BackendClient, 'provider'>, taskId: string) =>
   queryOptions({
     queryKey: queryKeys.taskPrLinkCheckouts(taskId),
-    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).getTaskPrLinkCheckouts(taskId),
+    queryFn: ({ signal }) => checkoutReads.getOrInsertComputed(provider, createCheckoutReads).ask(taskId, signal),
   })
 
 export interface PullRequestOwners {

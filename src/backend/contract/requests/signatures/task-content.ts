@@ -51,4 +51,7 @@ export interface TaskContentSignatures {
     requests: Correlation.TaskLinkCorrelationRequest[],
   ) => (Correlation.TaskLinkCorrelation | (Correlation.TaskLinkCorrelationRequest & { error: string }))[]
   'provider.getTaskPrLinkCheckouts': (taskId: string) => { links: Correlation.LinkCheckout[] }
+  'provider.getTaskPrLinkCheckoutsBatch': (
+    taskIds: string[],
+  ) => ({ links: Correlation.LinkCheckout[] } | { error: string })[]
 }

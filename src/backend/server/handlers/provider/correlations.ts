@@ -48,5 +48,9 @@ export function createCorrelationHandlers({
       })
     }),
     getTaskPrLinkCheckouts: checked([id], (taskId) => links.getTaskPrLinkCheckouts(taskId)),
+    getTaskPrLinkCheckoutsBatch: checked([z.array(id)], async (taskIds) => {
+      const results = await links.getTaskPrLinkCheckoutsBatch(taskIds)
+      return results.map((result) => (result.status === 'fulfilled' ? result.value : { error: errorOf(result) }))
+    }),
   } satisfies HandlerSet<'provider'>
 }

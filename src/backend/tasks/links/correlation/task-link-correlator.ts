@@ -21,6 +21,8 @@ export interface TaskLinkCorrelator {
   ): Promise<PromiseSettledResult<TaskLinkCorrelation>[]>
   /** The task's pull requests whose head one of its worktrees holds. No host is asked. */
   getTaskPrLinkCheckouts(taskId: string): Promise<{ links: LinkCheckout[] }>
+  /** One result for each task, in their order. What they share is read once. */
+  getTaskPrLinkCheckoutsBatch(taskIds: readonly string[]): Promise<PromiseSettledResult<{ links: LinkCheckout[] }>[]>
 }
 
 /** Reads links within one batch. All are asked for at once, so that those of one host travel together. */
@@ -62,6 +64,14 @@ export function createLinkCorrelation(parts: CorrelationParts, cache: Correlatio
 export function createTaskLinkCorrelator(parts: CorrelationParts & HostReads): TaskLinkCorrelator {
   const { db, git } = parts
 
+  async function readLinkCheckouts(taskId: string, cache: CorrelationCache): Promise<{ links: LinkCheckout[] }> {
+    const task = db.getTaskSummary(taskId)
+    if (!task) return { links: [] }
+    const candidates = toTaskSummary(task).prLinks.flatMap((link) => prCheckoutCandidate(link) ?? [])
+    const checkouts = await findCheckouts(git, cache, task.worktreeEntries, candidates)
+    return { links: [...checkouts].map(([url, checkout]) => ({ url, checkout })) }
+  }
+
   return {
     resolveTaskLinkCorrelations(requests) {
       const batchParts = withHostPatience(parts)
@@ -90,12 +100,11 @@ export function createTaskLinkCorrelator(parts: CorrelationParts & HostReads): T
       )
     },
 
-    async getTaskPrLinkCheckouts(taskId) {
-      const task = db.getTaskSummary(taskId)
-      if (!task) return { links: [] }
-      const candidates = toTaskSummary(task).prLinks.flatMap((link) => prCheckoutCandidate(link) ?? [])
-      const checkouts = await findCheckouts(git, createCorrelationCache(parts), task.worktreeEntries, candidates)
-      return { links: [...checkouts].map(([url, checkout]) => ({ url, checkout })) }
+    getTaskPrLinkCheckouts: (taskId) => readLinkCheckouts(taskId, createCorrelationCache(parts)),
+
+    getTaskPrLinkCheckoutsBatch(taskIds) {
+      const cache = createCorrelationCache(parts)
+      return Promise.allSettled(taskIds.map((taskId) => readLinkCheckouts(taskId, cache)))
     },
   }
 }

@@ -20,7 +20,7 @@ export interface PullRequestCreateRequest extends Opened {
   kind: 'create'
   connectionId: string
   /** What to begin with. `repository` is `owner/name`. */
-  branch?: { repository: string; headRef: string; baseRef: string }
+  branch?: { repository: string; headRef: string; baseRef: string; title?: string }
 }
 
 export interface PullRequestManageRequest extends Opened {

@@ -1,7 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import type { PullRequestWriteFailure, WriteRepository } from '#common/providers/pull-request-writes.ts'
 import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
+import type { PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -26,9 +27,11 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const t = useTranslation()
   const id = useId()
   const { provider } = useBackendClient()
+  const queryClient = useQueryClient()
   const [connectionId, setConnectionId] = useState(request.connectionId)
   const [chosenRepo, setChosenRepo] = useState(request.branch?.repository ?? '')
-  const [title, setTitle] = useState('')
+  const firstTitle = request.branch?.title ?? ''
+  const [title, setTitle] = useState(firstTitle)
   const [body, setBody] = useState('')
   const [enteredHead, setHeadRef] = useState(request.branch?.headRef)
   const [enteredBase, setBaseRef] = useState(request.branch?.baseRef)
@@ -43,7 +46,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const askedKey = chosenRepo.toLowerCase() || onlyRepo
   // The remote of a branch may know its repository by a name that the list doesn't have.
   const asked = repos.get(askedKey) ?? parseRepository(chosenRepo)
-  const checked = useQuery({
+  const check = queryOptions({
     queryKey: ['pullRequestCreateCapability', connectionId, askedKey],
     queryFn: () =>
       orUnknown(
@@ -54,8 +57,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
           repo: asked!.repo,
         }),
       ),
-    enabled: asked !== undefined && connectionId !== '',
   })
+  const checked = useQuery({ ...check, enabled: asked !== undefined && connectionId !== '' })
   const capability = checked.data
   const repo = (capability?.ok && capability.renamedTo) || asked
   const repoKey = repo ? keyOf(repo) : ''
@@ -73,8 +76,11 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     headRef !== '' && headRef === baseRef
       ? ({ tone: 'error', text: t('githubPullRequests.sameBranch') } as const)
       : null
+  // A check that is on its way, or got no answer, is made when the form is sent.
+  const isRefused = capability?.ok === false && capability.reason !== 'unknown'
   const canCreate =
-    capability?.ok === true &&
+    repo !== undefined &&
+    !isRefused &&
     !mayNotCreate &&
     isNonBlankText(title) &&
     isValidBranchName(headRef) &&
@@ -82,21 +88,26 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     headRef !== baseRef
 
   const { write, answer, isPending } = useGitHubWrite({
-    send: () =>
-      orUnconfirmed(
+    async send(): Promise<PullRequestWriteAnswer> {
+      const known = capability?.ok ? capability : await queryClient.fetchQuery({ ...check, staleTime: 0 })
+      if (!known.ok) return known
+      if (known.canCreate === false) return { ok: false, reason: 'forbidden' }
+      const { owner, repo: name } = known.renamedTo ?? asked!
+      return orUnconfirmed(
         provider.writePullRequest({
           providerId: 'github',
           connectionId,
-          owner: repo!.owner,
-          repo: repo!.repo,
+          owner,
+          repo: name,
           action: 'create',
           title,
           headRef,
           baseRef,
           ...(body !== '' && { body }),
-          ...(capability?.ok && { expectedRepositoryId: capability.repositoryId }),
+          expectedRepositoryId: known.repositoryId,
         }),
-      ),
+      )
+    },
     describeSuccess: ({ status }) => t(pullRequestDone[status]),
     onClose,
   })
@@ -126,7 +137,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       title={t('githubPullRequests.create')}
       opener={request.opener}
       busy={isPending}
-      edited={title !== '' || body !== ''}
+      edited={title !== firstTitle || body !== ''}
       onClose={onClose}
       onSubmit={() => canCreate && write()}
     >

@@ -11,21 +11,26 @@ import styles from './commit-button.module.css'
 interface CommitActionButtonProps {
   ref: Ref<HTMLButtonElement>
   branch: string
-  /** There is something to commit. */
-  isMain: boolean
+  /** `none`: there is nothing to commit, and no commit to amend. */
+  offers: 'commit' | 'amend' | 'none'
   onClick: () => void
 }
 
 /** Opens the commit form. In a narrow panel only its icon is left, and the tooltip says the rest. */
-export function CommitActionButton({ ref, branch, isMain, onClick }: CommitActionButtonProps) {
+export function CommitActionButton({ ref, branch, offers, onClick }: CommitActionButtonProps) {
   const t = useTranslation()
   return (
-    <OptionalTooltip content={t('changesOverlay.commitActionOnBranch', { branch })}>
+    <OptionalTooltip
+      content={
+        offers === 'none' ? t('changesOverlay.treeEmptyWorking') : t('changesOverlay.commitActionOnBranch', { branch })
+      }
+    >
       <Button
         ref={ref}
         data-commit-action=""
         size="sm"
-        variant={isMain ? 'primary' : 'secondary'}
+        variant={offers === 'commit' ? 'primary' : 'ghost'}
+        aria-disabled={offers === 'none'}
         aria-label={t('changesOverlay.commitAction')}
         className={styles.action}
         onClick={onClick}

@@ -10,6 +10,7 @@ import { githubPullRequestManageTarget } from '#ui/providers/previews/github-act
 import { worktreeCorrelationsQuery } from '#ui/tasks/data/link-correlations.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import { useTargetRemote } from '#ui/changes/data/hosted-repository.ts'
+import { useBranchCommits } from '#ui/changes/data/scope-files.ts'
 import { isOwnPullRequest } from './own-pull-requests.ts'
 
 /** The open pull request of a branch, or what a new one begins with. */
@@ -74,9 +75,12 @@ function usePullRequestStart(path: string, upstream: string | null) {
   const isConnectable = useConnectableByToken()
   const connectionId = findPullRequestConnection(useGitHubProvider())
   const { hosted, remote, branch } = useTargetRemote(path) ?? {}
+  const { data: commits } = useBranchCommits(path)
   if (isPending || !(connectionId || isConnectable('github'))) return null
   if (hosted?.providerId !== 'github' || !branch || !upstream?.startsWith(`${remote}/`)) return null
   const headRef = upstream.slice(`${remote}/`.length)
   const repository = new URL(hosted.webUrl).pathname.slice(1)
-  return headRef === branch ? null : { connectionId, branch: { repository, headRef, baseRef: branch } }
+  // The first one names the work. Merges only bring the branch up to date.
+  const title = commits?.findLast(({ parents }) => parents.length < 2)?.subject ?? ''
+  return headRef === branch ? null : { connectionId, branch: { repository, headRef, baseRef: branch, title } }
 }

@@ -59,27 +59,29 @@ interface RowFactsProps {
   facts: readonly AttentionReason[]
 }
 
-/** Why the row needs the person: the first reason in words, the others as marks. */
+/** Why the row needs the person: the first reason in words, and how many others there are. */
 export function RowFacts({ row: { task }, facts }: RowFactsProps) {
   const t = useTranslation()
-  if (facts.length === 0) return null
+  const [first, ...others] = facts
+  if (!first) return null
+  const { label, tip } = factText(first, task, t)
+  const otherLabels = others.map((fact) => factText(fact, task, t).label).join(', ')
   return (
     <span className={styles.facts}>
-      {facts.map((fact, index) => {
-        const { label, tip } = factText(fact, task, t)
-        return (
-          <OptionalTooltip key={`${fact.kind} ${label}`} content={tip}>
-            <span data-tone={factTone(fact)} className={styles.fact}>
-              <span aria-hidden className={styles.factDot} />
-              {index === 0 ? (
-                <span className={styles.factText}>{label}</span>
-              ) : (
-                <VisuallyHidden>{label}</VisuallyHidden>
-              )}
-            </span>
-          </OptionalTooltip>
-        )
-      })}
+      <OptionalTooltip content={tip}>
+        <span data-tone={factTone(first)} className={styles.fact}>
+          <span aria-hidden className={styles.factDot} />
+          <span className={styles.factText}>{label}</span>
+        </span>
+      </OptionalTooltip>
+      {others.length > 0 && (
+        <OptionalTooltip content={otherLabels}>
+          <span>
+            <span aria-hidden>+{others.length}</span>
+            <VisuallyHidden>{otherLabels}</VisuallyHidden>
+          </span>
+        </OptionalTooltip>
+      )}
     </span>
   )
 }
