@@ -121,6 +121,8 @@ test.each([
   await source.git('-C', path, 'clone', '-q', ...clone, source.path, pointer ? '.bare' : '.')
   if (pointer) writeFiles(path, { '.git': 'gitdir: ./.bare\n' })
   await source.git('-C', path, 'worktree', 'add', '-q', linked)
+  // From then on, only a bare repository itself knows that it is bare.
+  await source.git('-C', linked, 'sparse-checkout', 'set', 'folder')
   const { id } = db.addRepo({ path, name: 'repo' })
   expect(lib.untrustedLocations(linked)).toEqual([{ kind: 'repo', id }])
 

@@ -69,9 +69,24 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
     return listed
   }
 
+  /**
+   * Where worktrees have settings of their own, as sparse ones do, a bare repository's says only to itself that it is bare.
+   * To its linked worktrees, most gits list it as if its branch were checked out there.
+   */
+  async function isHiddenBare(main: GitWorktree, cwd: string): Promise<boolean> {
+    const { commonUri } = (await resolveGitDirUris(cwd)) ?? {}
+    if (commonUri === undefined || commonUri !== main.path) return false
+    const { stdout } = await git.run({ cwd }, `--git-dir=${commonUri}`, 'rev-parse', '--is-bare-repository')
+    return stdout.trim() === 'true'
+  }
+
   async function withMainFolder(worktrees: GitWorktree[], cwd: string): Promise<GitWorktree[]> {
     const [main, ...linked] = worktrees
     if (!main || main.type === 'bare') return worktrees
+    if (await isHiddenBare(main, cwd)) {
+      const bare = { ...main, type: 'bare', sha: undefined, branch: undefined, branchName: undefined } as const
+      return [bare, ...linked]
+    }
     const path = await findMainFolder(cwd, main.path)
     return path === main.path ? worktrees : [{ ...main, path, uri: pathToFileURL(path) }, ...linked]
   }
