@@ -187,7 +187,8 @@ async function measureSwitching(browser: Browser) {
 /** What the page's thread has worked for each change until it was at rest again, in milliseconds. */
 async function measureWork(page: Page, change: (round: number) => Promise<unknown>): Promise<number> {
   const devTools = await page.context().newCDPSession(page)
-  await devTools.send('Performance.enable')
+  // Else the time counts in which the machine did something else.
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const readMs = async () => {
     const { metrics } = await devTools.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
