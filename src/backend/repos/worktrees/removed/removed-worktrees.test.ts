@@ -321,6 +321,22 @@ test.runIf(existsSync(otherDisk))(
 )
 
 test.runIf(existsSync(otherDisk))(
+  'a full disk that only holds a repository and its worktrees has room for the record of the first one that goes',
+  async () => {
+    const { repository, db, restart } = await openWorktree()
+    const folder = mkdtempSync(join(otherDisk, 'orvane-test-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const path = join(folder, 'repository')
+    await repository.git('clone', '--quiet', repository.path, path)
+    await repository.git('-C', path, 'worktree', 'add', '--quiet', join(folder, 'away'))
+    db.addRepo({ path, name: 'away', trusted: true })
+    await restart().sweep()
+    expect(statSync(join(path, '.git/orvane-removed-worktrees/.spare')).blocks).toBeGreaterThan(0)
+    expect(existsSync(join(repository.path, '.git/orvane-removed-worktrees'))).toBe(false)
+  },
+)
+
+test.runIf(existsSync(otherDisk))(
   'what comes back to another disk comes whole, whatever a kill has left there',
   async () => {
     const { repository, repoId, lib, at, removed, remove, listStore } = await openWorktree()

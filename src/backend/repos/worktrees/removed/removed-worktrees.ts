@@ -286,18 +286,26 @@ export function createRemovedWorktrees({
     return jobs.run(kept.folder, job).finally(() => wanted.delete(kept.folder))
   }
 
+  /** Worktrees that are not on the disk of the data folder are kept in their repository, also once that disk is full. */
+  async function prepareOtherDisk(root: string): Promise<void> {
+    const hasWorktrees = await exists(join(dirname(root), 'worktrees'))
+    if (hasWorktrees && (await diskOf(root)) !== (await diskOf(ownRoot))) await prepareRoot(root)
+  }
+
   const sweep = () =>
     lookAfterAll().catch((err: unknown) => logger.warn('removed worktrees could not be looked after', { err }))
 
   async function lookAfterAll(): Promise<void> {
     await prepareRoot(ownRoot)
     const roots = new Set([ownRoot])
-    for (const { path, trusted } of db.getRepos())
-      if (trusted)
-        await findRootInGit(path).then(
-          (root) => roots.add(root),
-          () => {},
-        )
+    for (const { path, trusted } of db.getRepos()) {
+      const root = trusted && (await findRootInGit(path).catch(() => undefined))
+      if (!root) continue
+      roots.add(root)
+      await prepareOtherDisk(root).catch((err: unknown) =>
+        logger.debug('nothing is set aside for a full disk', { root, err }),
+      )
+    }
     for (const root of roots) {
       for (const kept of await listOwn(root)) {
         if (ended.signal.aborted) return
