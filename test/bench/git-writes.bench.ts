@@ -8,6 +8,7 @@ import { createGitCredentials } from '#backend/repos/network/git-credentials.ts'
 import { createStatusReads } from '#backend/repos/service/status.ts'
 import { createWorktreeCreation } from '#backend/repos/worktrees/creation.ts'
 import { createWorktreeListing } from '#backend/repos/worktrees/listing.ts'
+import { createPathTurns } from '#backend/repos/worktrees/path-turns.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '../kit/folders.ts'
 import type { TestRepository } from '../kit/repositories.ts'
@@ -90,6 +91,7 @@ async function measureCreateWorktree(
   const creation = createWorktreeCreation(
     { lib, db, logger, credentials, removed: undefined as never },
     createWorktreeListing({ lib, events }),
+    createPathTurns(),
   )
   const times = await sideBySide(
     3,

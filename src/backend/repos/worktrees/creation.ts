@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type {
   WorktreeCreateAnswer,
@@ -23,9 +23,10 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { isHalfWritten } from './half-written.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import type { PathTurns } from './path-turns.ts'
 import { removeWorktree } from './removal.ts'
 import { findAtPath, worktreeIdOf } from './worktree-entry.ts'
-import { isOccupied, moveOrphanAside } from './worktree-folder.ts'
+import { exists, isOccupied, moveOrphanAside } from './worktree-folder.ts'
 
 /** What the worktree's row is to remember. A worktree is the person's unless an agent's session is named. */
 export type WorktreeOrigin = Partial<Pick<FoundWorktree, 'base' | 'createdBy' | 'sessionId'>>
@@ -79,6 +80,7 @@ export const withoutHeadsPrefix = (branch: string): string => branch.replace(/^r
 export function createWorktreeCreation(
   { lib, db, logger, credentials, removed }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'credentials' | 'removed'>,
   listing: WorktreeListing,
+  turns: PathTurns,
 ): WorktreeCreation {
   /** One at a time for each path: the folder is there long before its files. */
   const queue = createKeyedQueue()
@@ -86,7 +88,12 @@ export function createWorktreeCreation(
   const noteIdOf = ({ repoId, path }: ReturningWorktree) => `worktree-return ${worktreeIdOf(repoId, path)}`
 
   async function putBack(repo: RepositoryHandle, returning: ReturningWorktree): Promise<void> {
-    if ((await removed.putBack(repo, returning)) && !db.isClosed()) db.endBegunWork(noteIdOf(returning))
+    const isBack = await turns.run(returning.path, async () => {
+      // It was removed again meanwhile, and the next one gets what lay there.
+      if (!(await exists(join(returning.path, '.git')))) return true
+      return removed.putBack(repo, returning)
+    })
+    if (isBack && !db.isClosed()) db.endBegunWork(noteIdOf(returning))
   }
 
   async function checkoutTuning(repo: RepositoryHandle) {
@@ -180,7 +187,10 @@ export function createWorktreeCreation(
   ): Promise<WorktreeCreateAnswer> {
     if (!isAbsolute(plan.path)) throw invalidRequest(`The path of a worktree must be absolute: ${plan.path}`)
     refuseOptionLike(plan.add.createBranch, plan.add.commitish)
-    return queue.run(locationKey(plan.path), () => createOrAdoptAlone(repo, repoId, plan))
+    return queue.run(locationKey(plan.path), async () => {
+      await turns.untilFree(plan.path)
+      return createOrAdoptAlone(repo, repoId, plan)
+    })
   }
 
   async function createOrAdoptAlone(

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { agreementTo } from '#common/git/agreed-loss.ts'
@@ -7,9 +7,13 @@ import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { inspectDeletions } from './deletion-guard.ts'
+import { createWorktreeCreation } from './creation.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing } from './listing.ts'
+import { createPathTurns, type PathTurns } from './path-turns.ts'
+import { createWorktreeRecreation } from './recreation.ts'
 import { createRemovedWorktrees } from './removed/removed-worktrees.ts'
+import { worktreeIdOf } from './worktree-entry.ts'
 
 /** A worktree `topic` in which an agent is at work, with what deletes it. `lastWord` is what the agent does when it is stopped. */
 async function openWorktree(lastWord?: (git: (...args: string[]) => Promise<string>, path: string) => unknown) {
@@ -37,9 +41,19 @@ async function openWorktree(lastWord?: (git: (...args: string[]) => Promise<stri
   const listing = createWorktreeListing({ lib, events })
   const onRelease = (release: () => unknown) => void releases.push(release)
   const removed = createRemovedWorktrees({ lib, db, dataDir: folder.path, logger, onRelease })
-  const deleteWorktree = createWorktreeDeletion({ lib, db, events, logger, removed, stopWhatRunsIn }, listing)
+  const turns = createPathTurns()
+  const credentials = { gitCredentialEnvironment: async () => ({}), credentialsFor: () => Promise.reject(new Error()) }
+  const parts = { lib, db, events, logger, stopWhatRunsIn, credentials }
+  const deleteWorktree = createWorktreeDeletion({ ...parts, removed }, listing, turns)
   const repo = lib.forRepo(repository.path)
   return {
+    repo,
+    repoId: id,
+    db,
+    parts,
+    removed,
+    listing,
+    turns,
     worktree,
     git,
     inspect: async () => {
@@ -82,4 +96,40 @@ test('what was found safe a while ago is looked at again', async () => {
   writeFiles(worktree, { 'new.txt': 'new' })
   await expect(remove({ inspectedAt: performance.now() - 10_000 })).rejects.toThrow('Uncommitted changes')
   expect(existsSync(join(worktree, 'new.txt'))).toBe(true)
+})
+
+test('a worktree that is wanted back while it is being removed comes with what lay only there', async () => {
+  const { repo, repoId, db, parts, removed, listing, turns, worktree } = await openWorktree()
+  writeFiles(worktree, { 'notes.txt': 'mine' })
+  const id = worktreeIdOf(repoId, worktree)
+  const origin = { base: null, createdBy: 'user', sessionId: null } as const
+  db.upsertWorktree({ id, repoId, path: worktree, branch: 'topic', head: null, isMain: false, ...origin })
+
+  const waits = Promise.withResolvers<void>()
+  const noted: PathTurns = {
+    ...turns,
+    untilFree(path) {
+      waits.resolve()
+      return turns.untilFree(path)
+    },
+  }
+  const creation = createWorktreeCreation({ ...parts, removed }, listing, noted)
+  const recreate = createWorktreeRecreation({ ...parts, removed }, listing, creation, noted)
+  let isBack: Promise<unknown> | undefined
+  const moveAside: typeof removed.moveAside = async (...args) => {
+    const kept = await removed.moveAside(...args)
+    // Git still has its entry of the worktree.
+    isBack = recreate(repo, repoId, id)
+    await Promise.race([isBack, waits.promise])
+    return kept
+  }
+  await createWorktreeDeletion({ ...parts, removed: { ...removed, moveAside } }, listing, turns)(
+    repo,
+    repoId,
+    worktree,
+    { force: true },
+  )
+  await isBack
+  expect(readFileSync(join(worktree, 'notes.txt'), 'utf8')).toBe('mine')
+  expect(db.getWorktree(id)?.goneAt).toBeNull()
 })

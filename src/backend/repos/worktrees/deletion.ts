@@ -1,6 +1,5 @@
 import { isAbsolute } from 'node:path'
 import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
-import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { sequentialize } from '#common/async/sequentialize.ts'
 import { listLossesBeyond, nothingAgreed, type AgreedLoss } from '#common/git/agreed-loss.ts'
 import type { WorktreeLoss } from '#common/git/deletion-guard.ts'
@@ -21,9 +20,10 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { isOwnFolder, lookThrough, type GuardedPlace } from './deletion-guard.ts'
 import { readLock, type WorktreeListing } from './listing.ts'
+import type { PathTurns } from './path-turns.ts'
 import { removeWorktree } from './removal.ts'
 import { findFactsSince } from './repository-facts.ts'
-import { canonicalKey, findAtPath, worktreeIdOf } from './worktree-entry.ts'
+import { findAtPath, isSamePlace, worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
 const stopBudgetMs = 15_000
@@ -67,9 +67,8 @@ export function createWorktreeDeletion(
     stopWhatRunsIn,
   }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'removed' | 'stopWhatRunsIn'>,
   listing: WorktreeListing,
+  turns: PathTurns,
 ) {
-  const queue = createKeyedQueue()
-
   /** As git has them now, once for all that ask meanwhile. */
   const listWorktrees = sequentialize((repoPath: string) => lib.forRepo(repoPath).worktrees.listWorktreesNow(), {
     queueKey: (repoPath) => repoPath,
@@ -269,8 +268,7 @@ export function createWorktreeDeletion(
     if (!isAbsolute(path)) throw invalidRequest(`The path of a worktree must be absolute: ${path}`)
     // Not from inside the worktree itself, whose folder goes.
     const main = lib.forRepo(lib.provider.cache.getCommonPath(repo.path))
-    const key = await canonicalKey(path)
-    const from = key === (await canonicalKey(repo.path)) ? main : repo
-    await queue.run(key, () => deleteWorktree(from, repoId, path, options))
+    const from = (await isSamePlace(path, repo.path)) ? main : repo
+    await turns.run(path, () => deleteWorktree(from, repoId, path, options))
   }
 }

@@ -8,6 +8,7 @@ import { inspectDeletions, type InspectedPlace } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { isHalfWritten } from './half-written.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
+import { createPathTurns } from './path-turns.ts'
 import { createWorktreeRecreation } from './recreation.ts'
 import { exists } from './worktree-folder.ts'
 
@@ -15,7 +16,8 @@ import { exists } from './worktree-folder.ts'
 export function createWorktreeLifecycle(parts: GitServiceParts) {
   const { lib } = parts
   const listing = createWorktreeListing(parts)
-  const creation = createWorktreeCreation(parts, listing)
+  const turns = createPathTurns()
+  const creation = createWorktreeCreation(parts, listing, turns)
 
   return {
     worktreeDiscover: repositoryOperation(lib, listing.list),
@@ -27,7 +29,7 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     }),
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
-    worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),
+    worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation, turns)),
     worktreeFinishReturn: repositoryOperation(lib, creation.finishReturn),
     worktreeInspectDeletion: repositoryOperation(
       lib,
@@ -41,7 +43,7 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     worktreeInspectDeletions: repositoryOperation(lib, (repo, repoId: string, places: readonly InspectedPlace[]) =>
       inspectDeletions(parts, repo, repoId, places),
     ),
-    worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing)),
+    worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing, turns)),
     /** Of a worktree whose deletion was cut off, gives the tracked files back that are gone. The others stay as they are. */
     worktreeRestoreFiles: repositoryOperation(lib, async (repo, path: string) => {
       if (!(await exists(path))) return

@@ -12,6 +12,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { withoutHeadsPrefix, type WorktreeCreation } from './creation.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import type { PathTurns } from './path-turns.ts'
 import { forgetWorktree } from './removal.ts'
 import { giveCommitsABranch } from './removed/stray-commits.ts'
 import { findAtPath } from './worktree-entry.ts'
@@ -22,6 +23,7 @@ export function createWorktreeRecreation(
   { lib, db, events, logger, removed }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'removed'>,
   listing: WorktreeListing,
   creation: WorktreeCreation,
+  turns: PathTurns,
 ) {
   /** Git still knows a worktree whose folder was deleted by hand. A prune would also forget those on a drive that is away. */
   async function freePath(repo: RepositoryHandle, path: string, branch: string): Promise<void> {
@@ -125,6 +127,8 @@ export function createWorktreeRecreation(
     worktreeId: string,
     { restore }: { restore?: boolean } = {},
   ): Promise<WorktreeRecreateAnswer> => {
+    const path = db.getWorktree(worktreeId)?.path
+    if (path) await turns.untilFree(path)
     const row = db.getWorktree(worktreeId)
     if (row?.repoId !== repoId) throw commandFailed(`Unknown worktree: ${worktreeId}`)
     // The folder may have gone before anything noticed and marked the row.
