@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
 import { sessionsOf } from './session-folders.ts'
 import { allocateSocketPath } from './socket-folders.ts'
@@ -61,11 +61,17 @@ test('a session folder goes when it is old, of this data folder, and nobody answ
     'its socket elsewhere was never made': pointed,
     'its socket elsewhere refuses': pointTo(make(), refusedElsewhere),
     'its socket elsewhere is gone': pointTo(make(), goneElsewhere),
+    'it has ended, and wrote of itself': make(),
+    'it has not, and wrote of itself': make(),
     'its socket lies anywhere': pointTo(make(), '/tmp/some/s'),
     'still known': make(),
     'just being made': make(),
   }
   writeFileSync(join(folders['unmarked with files'], 'x'), '')
+  writeFileSync(join(folders['it has ended, and wrote of itself'], 'ended'), '')
+  for (const name of ['it has ended, and wrote of itself', 'it has not, and wrote of itself'] as const) {
+    writeFiles(folders[name], { 'log/stderr': '' })
+  }
 
   const settings: SweepSettings = {
     installId,
@@ -85,6 +91,7 @@ test('a session folder goes when it is old, of this data folder, and nobody answ
     'its socket refuses',
     'its socket elsewhere refuses',
     'its socket elsewhere is gone',
+    'it has ended, and wrote of itself',
   ])
   expect(removed.filter((folder) => existsSync(folder))).toEqual([])
 })

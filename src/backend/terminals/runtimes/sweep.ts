@@ -116,7 +116,8 @@ async function judgeSessionFolder(folder: string, settings: SweepSettings): Prom
     return (await isDeadSocket(ownSocketOf(folder), sinceMs, settings)) ? 'remove-all' : 'keep'
   }
   if (names.length === 1) return isOldEnough(sinceMs, settings) ? 'remove-marker' : 'keep'
-  if (names.length === 2 && names.includes(endedFileName)) return isOldEnough(sinceMs, settings) ? 'remove-all' : 'keep'
+  // Whoever was killed before it could note the end has left the log, too.
+  if (names.includes(endedFileName)) return isOldEnough(sinceMs, settings) ? 'remove-all' : 'keep'
 
   const pointer = await readSocketPointer(folder, settings.sockets)
   if (!pointer) return 'keep'

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { ArchiveOrder, ArchiveRequest } from '#common/task-query/archive-search.ts'
 import { paletteTaskItem, rankPaletteTasks } from '#common/task-query/rank-tasks.ts'
 import type { SessionMatches } from '#common/transcript-search/records.ts'
@@ -46,7 +47,7 @@ function openArchive(names: readonly string[], saidIn: Record<string, string> = 
 
 test('the archive is searched by all that a task is found by, and by filters', async () => {
   using opened = openArchive(['Paint the hull', 'Mend the sail', 'Buy a rope'], { barnacles: 'a0002' })
-  const { db, findAll } = opened
+  const { db, archive, findAll } = opened
   db.createTask({ id: 'open', name: 'Paint the mast', prompt: '' })
   db.updateTask('a0000', { starred: true })
   db.attachTaskLink('a0001', { url: 'https://github.com/ada/paint/pull/1', kind: 'pr' })
@@ -63,6 +64,10 @@ test('the archive is searched by all that a task is found by, and by filters', a
   expect(await ask({ filters: ['agent:pi'] })).toEqual([['Mend the sail'], 0])
   expect(await ask({ q: 'barnacles' })).toEqual([['Buy a rope'], 0])
   expect(await ask({ q: 'session:ab' })).toEqual([['Mend the sail'], 0])
+
+  const query = 'https://github.com/ada/paint/pull/1/files'
+  const ranked = await archive.rankArchivedTasks({ query, linkedKey: linkUrlKey(query, 'pr'), uses: {} })
+  expect(ranked).toMatchObject({ tasks: [{ name: 'Mend the sail' }], sessionIds: { a0001: ['ab12'] }, more: 0 })
 
   db.renameTask('a0002', 'Paint the rope')
   db.deleteTask('a0000')
