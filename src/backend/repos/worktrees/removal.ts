@@ -52,7 +52,11 @@ export async function removeWorktree(
     await removeWorktreeFolder(commonGitDir, path, { gitConfirmedOwnership: true })
   }
   const moveTo = kept && removed.gitEntryOf(kept)
-  if (isOwn) await repo.worktrees.releaseWorktree(listedPath, { entry, moveTo })
+  if (isOwn)
+    await repo.worktrees.releaseWorktree(listedPath, { entry, moveTo }).catch(async (err: unknown) => {
+      if (kept) await removed.moveBack(kept)
+      throw err
+    })
   if (kept) removed.tidyUp(kept)
 }
 

@@ -19,6 +19,8 @@ const recordSchema = z.object({
   head: z.string().nullable(),
   taskIds: z.array(z.string()),
   removedAt: z.string(),
+  /** When its time was first found to be over. */
+  foundOverAt: z.string().optional(),
   submodules: seenSubmodulesSchema.optional(),
   /** Commits that may be on no branch any more stay for as long as the files, by a ref of ours. */
   keepsCommits: z.boolean().optional(),

@@ -20,6 +20,8 @@ import { findRegisteredWorktree } from '../listing.ts'
 import { removeWorktree } from '../removal.ts'
 import { createRemovedWorktrees } from './removed-worktrees.ts'
 
+const dayMs = 24 * 60 * 60_000
+
 /** A repository with the worktree `topic`, and what removes it. */
 async function openWorktree() {
   const kit = createTestLibrary()
@@ -191,7 +193,7 @@ test('nothing that is there by now is replaced, and what stands aside stays kept
 })
 
 test('a removal that was cut off after the folder was moved is finished by the next start', async () => {
-  const { at, repository, remove, restart, putBack, read, listStore, store } = await openWorktree()
+  const { at, repository, remove, restart, listStore, store } = await openWorktree()
   writeFiles(at, { '.env': 'KEY=a' })
   await remove()
   await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
@@ -200,20 +202,38 @@ test('a removal that was cut off after the folder was moved is finished by the n
   mkdirSync(join(repository.path, '.git/worktrees'), { recursive: true })
   renameSync(join(store, kept!, 'git'), join(repository.path, '.git/worktrees/topic'))
   expect(await repository.git('worktree', 'list')).toContain('topic')
-  const record = join(store, kept!, 'record.json')
-  const setRemovedAt = (daysAgo: number) => {
-    const removedAt = new Date(Date.now() - daysAgo * 24 * 60 * 60_000).toISOString()
-    writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), removedAt }))
-  }
-  setRemovedAt(29)
   await restart().sweep()
   expect(await repository.git('worktree', 'list')).not.toContain('topic')
   expect(existsSync(join(store, kept!, 'files/.env'))).toBe(true)
-  setRemovedAt(31)
-  await restart().sweep()
+})
+
+test('what lay only in a worktree goes after 30 days, and not because the clock is wrong for a while', async () => {
+  const { at, remove, restart, putBack, read, listStore } = await openWorktree()
+  const today = Date.now()
+  onTestFinished(() => void vi.useRealTimers())
+  writeFiles(at, { '.env': 'KEY=a' })
+  vi.setSystemTime(today + 365 * dayMs)
+  await remove()
+  await vi.waitFor(() => expect(listStore().some((name) => name.endsWith('same.txt'))).toBe(false))
+  for (const days of [0, 60, 1, 31, 32]) {
+    expect(listStore().some((name) => name.endsWith('files/.env'))).toBe(true)
+    vi.setSystemTime(today + days * dayMs)
+    await restart().sweep()
+  }
   expect(listStore()).toEqual([])
   await putBack()
   expect(read('.env')).toBeUndefined()
+})
+
+test('a worktree stays where it is when what git knows of it cannot be moved', async () => {
+  const { repository, repoId, lib, at, store, removed, read, inWorktree, listStore } = await openWorktree()
+  writeFiles(at, { '.env': 'KEY=a' })
+  const repo = lib.forRepo(repository.path)
+  const place = { repoId, path: at, worktree: await findRegisteredWorktree(repo, at) }
+  const stuck = { ...removed, gitEntryOf: () => join(store, 'missing/git') }
+  const facts = { isForced: false, losesCommits: false, taskIds: [] }
+  await expect(removeWorktree({ lib, removed: stuck }, repo, place, facts)).rejects.toThrow('ENOENT')
+  expect([read('.env'), await inWorktree('status', '--porcelain'), listStore()]).toEqual(['KEY=a', '', []])
 })
 
 test('what a crash has left half removed comes back also before the next start has looked after it', async () => {

@@ -37,6 +37,7 @@ import { readTrackedFiles, type TrackedFiles } from './tracked-files.ts'
 export const keptForDays = 30
 const keptForMs = keptForDays * 24 * 60 * 60_000
 const sweepEveryMs = 24 * 60 * 60_000
+const foundAgainMs = sweepEveryMs / 2
 /** In the background, the disk is left to others most of the time. */
 const [workMs, restMs] = [10, 30]
 /** Whoever removes many worktrees has the disk to themselves. */
@@ -67,6 +68,8 @@ export interface RemovedWorktrees {
   ) => Promise<KeptWorktree | undefined>
   /** Where git's entry of the worktree goes. */
   gitEntryOf: (kept: KeptWorktree) => string
+  /** Undoes `moveAside` where git's entry can't follow, such as to a full disk. */
+  moveBack: (kept: KeptWorktree) => Promise<void>
   /** Begins to free the space. */
   tidyUp: (kept: KeptWorktree) => void
   /** Never over what is there by now: that stays, and so does what was kept. Never fails, but answers whether it got to the end. */
@@ -89,11 +92,12 @@ export function createRemovedWorktrees({
   onRelease,
 }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'onRelease'> & { dataDir: string }): RemovedWorktrees {
   const ownRoot = join(dataDir, keepingFolder)
-  const startedAt = Date.now()
   const ended = new AbortController()
   /** One job at a time for each removed worktree. Whoever needs it interrupts the tidying. */
   const jobs = createKeyedQueue()
   const wanted = new Set<string>()
+  /** The folders of this back end's own removals, which look after themselves. */
+  const ours = new Set<string>()
   const tidying = createKeyedQueue()
 
   const findRootInGit = async (repoPath: string) =>
@@ -272,9 +276,6 @@ export function createRemovedWorktrees({
     tidyUp(kept)
   }
 
-  /** A removal of this back end, which looks after itself. */
-  const isOurs = ({ removedAt }: KeptWorktree) => Date.parse(removedAt) >= startedAt && Date.now() >= startedAt
-
   async function listOfRepository(repo: { id: string; path: string }): Promise<KeptWorktree[]> {
     const all = await Array.fromAsync(listRoots(repo), listOwn)
     return all.flat().filter(({ repoId }) => repoId === repo.id)
@@ -290,6 +291,21 @@ export function createRemovedWorktrees({
   async function prepareOtherDisk(root: string): Promise<void> {
     const hasWorktrees = await exists(join(dirname(root), 'worktrees'))
     if (hasWorktrees && (await diskOf(root)) !== (await diskOf(ownRoot))) await prepareRoot(root)
+  }
+
+  /**
+   * The clock may be wrong, now or when the worktree went, and what is let go of is gone. So a later look has to find the same,
+   * and the time of a removal that is still to come becomes that of now.
+   */
+  async function isOverForSure(kept: KeptWorktree): Promise<boolean> {
+    const now = Date.now()
+    const ageMs = now - Date.parse(kept.removedAt)
+    if (ageMs < 0) await changeRecord(kept, { removedAt: new Date(now).toISOString() })
+    if (ageMs < keptForMs) return false
+    const foundMs = now - Date.parse(kept.foundOverAt ?? '')
+    if (foundMs >= foundAgainMs) return true
+    if (!(foundMs >= 0)) await changeRecord(kept, { foundOverAt: new Date(now).toISOString() })
+    return false
   }
 
   const sweep = () =>
@@ -309,9 +325,8 @@ export function createRemovedWorktrees({
     for (const root of roots) {
       for (const kept of await listOwn(root)) {
         if (ended.signal.aborted) return
-        // A time to come was stored while the clock was wrong.
-        const isOver = Date.now() - Date.parse(kept.removedAt) >= keptForMs
-        if (!isOver && isOurs(kept)) continue
+        const isOver = await isOverForSure(kept)
+        if (!isOver && ours.has(kept.folder)) continue
         await jobs
           .run(kept.folder, async () => {
             if (!isOver) return finishRemoval(kept)
@@ -352,6 +367,7 @@ export function createRemovedWorktrees({
           ...(losesCommits && worktree?.sha && { keepsCommits: true }),
         }
         const kept = await withRoom(() => writeRecord(root, record), isDiskFull)
+        ours.add(kept.folder)
         try {
           // Somebody has agreed to lose them.
           if (kept.keepsCommits)
@@ -376,6 +392,13 @@ export function createRemovedWorktrees({
     gitEntryOf,
     tidyUp,
 
+    async moveBack(kept) {
+      if ((await exists(gitEntryOf(kept))) || (await exists(kept.worktreePath))) return tidyUp(kept)
+      await rename(filesOf(kept), kept.worktreePath)
+      await dropCommits(kept)
+      await rm(kept.folder, { recursive: true, force: true })
+    },
+
     async putBack(repo, { repoId, path, branch }) {
       try {
         for await (const root of listRoots(repo)) {
@@ -395,7 +418,7 @@ export function createRemovedWorktrees({
     async finishAt(repo, path) {
       for await (const root of listRoots(repo)) {
         for (const kept of await listOwn(root)) {
-          if (isOurs(kept) || locationKey(kept.worktreePath) !== locationKey(path)) continue
+          if (locationKey(kept.worktreePath) !== locationKey(path)) continue
           if (!(await exists(gitEntryOf(kept)))) await jobs.run(kept.folder, () => finishRemoval(kept))
         }
       }
