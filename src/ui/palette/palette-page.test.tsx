@@ -291,6 +291,13 @@ test.each<[string, () => Promise<typeof found>]>([
   await expect.element(page.getByText('The conversations could not be searched.')).toBeVisible()
 })
 
+test.each(['CI', 'zebra 登录'])('whoever looks for %j reads that short words are not searched for', async (words) => {
+  await openPalette(words)
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByText('only words of three letters and more can be searched for')).toBeVisible()
+  await expect.element(page.getByText('Type a word that was said.')).not.toBeInTheDocument()
+})
+
 test('nobody is told that no conversation has their words while conversations are still being indexed', async () => {
   const backfill = { running: true, sessionsDone: 3, sessionsTotal: 9 }
   await openPalette('zebra', {

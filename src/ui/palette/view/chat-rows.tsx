@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
+import { parseTranscriptQuery } from '#common/transcript-search/query.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -55,10 +56,12 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
     },
   )
   const isIndexing = progress?.running === true
+  const hasShortWords = parseTranscriptQuery(query).ignored.length > 0
+  const isUnsearched = status === 'too-short' && hasShortWords
   return (
     <>
       {pending && groups.length === 0 && <LoadingStatus label={t('common.loading')} />}
-      {!pending && groups.length === 0 && !(isIndexing && status === 'ok') && (
+      {!pending && groups.length === 0 && !(isIndexing && status === 'ok') && !isUnsearched && (
         <p className={styles.note}>{t(noteKeys[status] ?? 'goToTranscript.failed')}</p>
       )}
       <TranscriptHitGroups
@@ -70,6 +73,7 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
         }}
       />
       <LoadMoreSentinel hasMore={hasMore} loading={fetchingMore} onMore={fetchMore} />
+      {hasShortWords && <p className={styles.note}>{t('dashboard.search.leftOut.shortWords')}</p>}
       {isIndexing && (
         <p className={styles.note}>
           {t('goToTranscript.indexing', { done: progress.sessionsDone, total: progress.sessionsTotal })}
