@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
@@ -25,15 +24,17 @@ import {
   journalOf,
   keepChangeFolder,
   listChangeFolders,
-  ownerOf,
+  lockMarkOf,
   removeChangeFolder,
+  renewalMs,
+  writeOwner,
   type Journal,
 } from './journal.ts'
 import { createLateWords, takeBack, type DoneChange } from './late-words.ts'
 import { readFilters } from './person-programs.ts'
 import { readableName, type Place } from './place.ts'
 import { copyOperation } from './operation-files.ts'
-import { workerOf, workInOwnIndex, type OwnIndex } from './own-index.ts'
+import { workInOwnIndex, type OwnIndex } from './own-index.ts'
 import {
   assertUnmoved,
   checkOut,
@@ -191,7 +192,12 @@ export function createCheckoutWriter({
   const lateWords = createLateWords({ thread, logger })
   /** The folders of changes that are under way here. */
   const active = new Set<string>()
-  const retries = new Set<NodeJS.Timeout>()
+  /** By git folder. */
+  const retries = new Map<string, NodeJS.Timeout>()
+  const renewal = setInterval(() => {
+    const now = new Date()
+    for (const folder of active) void utimes(lockMarkOf(folder), now, now).catch(() => {})
+  }, renewalMs).unref()
 
   const gitIn =
     (
@@ -229,7 +235,7 @@ export function createCheckoutWriter({
     await mkdir(`${folder}/next`, { recursive: true, mode: 0o700 })
     if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
     await mkdir(`${folder}/kept`)
-    await writeFile(ownerOf(folder), JSON.stringify(await readOwnIdentity()))
+    await writeOwner(folder)
     await writeFile(`${folder}/lock`, `${folder}/lock`)
     return folder
   }
@@ -427,23 +433,24 @@ export function createCheckoutWriter({
 
   /** A file that a program holds open can't be given back until that lets go. */
   function finishLater(worktreePath: string, place: Place, afterMs = firstRetryMs): void {
+    if (retries.has(place.gitDir)) return
     const timer = setTimeout(() => {
-      retries.delete(timer)
+      retries.delete(place.gitDir)
       const finishing = queue.run(normalizePath(worktreePath), () => finish(place))
       void finishing.catch((err: unknown) => {
         logger.warn('a change of a checkout could not be taken back yet', { root: place.root, err })
         finishLater(worktreePath, place, Math.min(afterMs * 2, longestRetryMs))
       })
     }, afterMs).unref()
-    retries.add(timer)
+    retries.set(place.gitDir, timer)
   }
 
   async function finish(place: Place): Promise<void> {
     for (const folder of await listChangeFolders(place)) {
       if (active.has(folder)) continue
       const outcome = await finishCutOffChange(folder, place, { git: (env) => gitIn(place.root, env), thread })
-      // A git that our predecessor has started is still at work, and holds the lock.
-      if (outcome === 'left' && (await isThere(workerOf(folder)))) finishLater(place.root, place)
+      // Another back end is at work, or a git that our predecessor has started. Either may be cut off, and leave its lock.
+      if (outcome === 'left' && (await isThere(folder))) finishLater(place.root, place)
       if (outcome !== 'left') logger.info(`a change of a checkout that was cut off is ${outcome}`, { root: place.root })
     }
   }
@@ -540,7 +547,8 @@ export function createCheckoutWriter({
       await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
     },
     dispose() {
-      retries.forEach(clearTimeout)
+      clearInterval(renewal)
+      retries.forEach((timer) => clearTimeout(timer))
       lateWords.dispose()
       thread.dispose()
     },

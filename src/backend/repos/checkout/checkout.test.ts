@@ -250,6 +250,26 @@ test('a commit that puts back the old index and then fails takes nothing of the 
   await vi.waitFor(async () => expect(await status()).toBe(''), 5000)
 })
 
+test('a change that another container makes is left alone, until its lock is no longer renewed', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  await once(fork(killedChange, [path, from, to, 'refs'], { stdio: 'pipe' }), 'exit')
+  const folder = join(
+    path,
+    '.git',
+    readdirSync(join(path, '.git')).find((name) => name.startsWith('orvane-change-'))!,
+  )
+  const owner = JSON.parse(readFileSync(join(folder, 'owner.json'), 'utf8'))
+  writeFileSync(join(folder, 'owner.json'), JSON.stringify({ ...owner, system: 'another' }))
+  await checkouts.finishChanges(path)
+  expect([existsSync(folder), existsSync(join(path, '.git/index.lock'))]).toEqual([true, true])
+  utimesSync(join(folder, 'lock'), 1, 1)
+  await checkouts.finishChanges(path)
+  expect([await status(), await sha('HEAD'), existsSync(folder)]).toEqual(['', from, false])
+})
+
 // Elsewhere there may be no second disk.
 test.runIf(existsSync('/dev/shm'))('a worktree on another disk than its repository changes too', async () => {
   const { repository, path, sha, checkouts } = await openCheckout({ a: '1\n' })

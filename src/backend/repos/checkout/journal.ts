@@ -1,10 +1,13 @@
 import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { hostname } from 'node:os'
 import { z } from 'zod'
+import { once } from '#common/collections/once.ts'
 import { parseJson } from '#common/json/read.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
-import { checkProcessLiveness } from '#backend/foundation/processes/identity.ts'
+import { checkProcessLiveness, readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
 import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
@@ -17,7 +20,7 @@ import { placeIndex } from './whole-index.ts'
 
 const facts = z.string().nullable()
 
-const identitySchema = z.object({ pid: z.number(), startIdentity: z.string() })
+const identitySchema = z.object({ pid: z.number(), startIdentity: z.string(), system: z.string().optional() })
 
 const journalSchema = z.object({
   version: z.literal(1),
@@ -34,7 +37,7 @@ const journalSchema = z.object({
 export type Journal = z.infer<typeof journalSchema>
 
 export const changeFolderPrefix = 'orvane-change-'
-const folderName = new RegExp(String.raw`^\.?${changeFolderPrefix}(\d+)-`)
+const folderName = new RegExp(String.raw`^\.?${changeFolderPrefix}\d+-`)
 
 /** Of changes that are under way, or were cut off. */
 export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | 'gitDir'>): Promise<string[]> {
@@ -45,17 +48,34 @@ export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | '
   return (await Promise.all(lists)).flat()
 }
 
+/** Where process ids count: another container or machine may work in the same folder, and has ids of its own. */
+const ownSystem = once(() => `${process.platform} ${hostname()} ${ownPidNamespace()}`)
+
+export async function writeOwner(folder: string): Promise<void> {
+  const identity = (await readOwnIdentity()) ?? { pid: process.pid, startIdentity: '' }
+  await writeFile(ownerOf(folder), JSON.stringify({ ...identity, system: ownSystem() }))
+}
+
+/** Whoever works on a change shows it by the time of its lock. */
+export const renewalMs = 10_000
+const longestSilenceMs = 60_000
+
+async function isSilent(folder: string): Promise<boolean> {
+  const stats = (await unlessMissing(stat(lockMarkOf(folder)))) ?? (await unlessMissing(stat(folder)))
+  return stats !== undefined && Date.now() - stats.mtimeMs > longestSilenceMs
+}
+
 /** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
 async function isAbandoned(folder: string): Promise<boolean> {
   const read = async (file: string) =>
     identitySchema.safeParse(parseJson((await unlessMissing(readOutsideText(file))) ?? '')).data
   const [owner, worker] = await Promise.all([read(ownerOf(folder)), read(workerOf(folder))])
+  if (!owner || (owner.system ?? ownSystem()) !== ownSystem()) return isSilent(folder)
   // A commit that waits for its hooks is made all the same.
   const isAtWork = worker && (await checkProcessLiveness(worker)).liveness !== 'dead'
   if (isAtWork || (worker?.startIdentity === '' && isPidTaken(worker.pid))) return false
-  if (owner && owner.pid !== process.pid) return (await checkProcessLiveness(owner)).liveness === 'dead'
-  const pid = Number(folderName.exec(folder.slice(folder.lastIndexOf('/') + 1))?.[1])
-  return pid === process.pid || !isPidTaken(pid)
+  if (owner.pid === process.pid) return true
+  return owner.startIdentity ? (await checkProcessLiveness(owner)).liveness === 'dead' : !isPidTaken(owner.pid)
 }
 
 /**
@@ -71,7 +91,7 @@ export async function finishCutOffChange(
   const text = await unlessMissing(readOutsideText(journalOf(folder), maxIndexBytes))
   const journal = journalSchema.safeParse(parseJson(text ?? '')).data
   if (!(await isAbandoned(folder))) return 'left'
-  const mark = `${folder}/lock`
+  const mark = lockMarkOf(folder)
   const isLocked = await holdsIndexLock(gitDir, mark)
   if (!journal) {
     // The lock goes first: without its mark, nobody would know it for ours.
@@ -120,6 +140,8 @@ export async function finishCutOffChange(
 
 /** The process that makes the change. */
 export const ownerOf = (folder: string) => `${folder}/owner.json`
+
+export const lockMarkOf = (folder: string) => `${folder}/lock`
 
 export const journalOf = (folder: string) => `${folder}/journal.json`
 

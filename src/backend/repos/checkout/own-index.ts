@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
-import { stat, utimes } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
@@ -36,17 +36,12 @@ export const workerOf = (folder: string) => `${folder}/worker.json`
 /** Asking who a process is takes long on some systems, and most git commands have ended by then. */
 const longCommandMs = 500
 
-/** People are told to remove a lock that looks as if it had been left behind. */
-const lockRenewalMs = 60_000
-
 export async function workInOwnIndex<Result>(
   where: OwnIndexPlace,
   work: (index: OwnIndex) => Promise<Result>,
 ): Promise<Result> {
   const { place, folder, git } = where
   let timer: NodeJS.Timeout | undefined
-  const renewLock = () => void utimes(`${folder}/lock`, new Date(), new Date()).catch(() => {})
-  const renewal = setInterval(renewLock, lockRenewalMs).unref()
   const endGuard = guardIndexLock(place.gitDir, `${folder}/lock`, () => writeFileSync(lossMarkOf(folder), ''))
   const record = (pid: number, startIdentity: string) =>
     writeFileSync(workerOf(folder), JSON.stringify({ pid, startIdentity }))
@@ -70,7 +65,6 @@ export async function workInOwnIndex<Result>(
     throw explainLockInHook(err, place.root, indexLockOf(place.gitDir))
   } finally {
     endGuard()
-    clearInterval(renewal)
     clearTimeout(timer)
     timer = undefined
     await closeOwnIndex(where)
