@@ -17,6 +17,7 @@ import { copyWholeIndex, placeIndex } from './whole-index.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
 import { indexLockOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
+  awaitSign,
   changeFolderPrefix,
   doneMarkOf,
   finishCutOffChange,
@@ -543,7 +544,9 @@ export function createCheckoutWriter({
       // Nearly always there is nothing to do, and no git needs to start to see that.
       const gitDir = await resolveGitDirUris(worktreePath)
       const folders = gitDir ? await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri }) : []
-      if (folders.every((folder) => active.has(folder))) return
+      const others = folders.filter((folder) => !active.has(folder))
+      if (others.length === 0) return
+      await Promise.all(others.map(awaitSign))
       await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
     },
     dispose() {

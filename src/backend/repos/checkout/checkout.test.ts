@@ -263,9 +263,13 @@ test('a change that another container makes is left alone, until its lock is no 
   )
   const owner = JSON.parse(readFileSync(join(folder, 'owner.json'), 'utf8'))
   writeFileSync(join(folder, 'owner.json'), JSON.stringify({ ...owner, system: 'another' }))
+  const renewal = setInterval(() => utimesSync(join(folder, 'lock'), new Date(), new Date()), 10)
   await checkouts.finishChanges(path)
+  clearInterval(renewal)
   expect([existsSync(folder), existsSync(join(path, '.git/index.lock'))]).toEqual([true, true])
-  utimesSync(join(folder, 'lock'), 1, 1)
+  // After a restart of its container, nobody gets a prompt before it is known to be cut off.
+  const nearlySilent = Date.now() / 1000 - 19
+  utimesSync(join(folder, 'lock'), nearlySilent, nearlySilent)
   await checkouts.finishChanges(path)
   expect([await status(), await sha('HEAD'), existsSync(folder)]).toEqual(['', from, false])
 })

@@ -3,11 +3,13 @@ import { hostname } from 'node:os'
 import { z } from 'zod'
 import { once } from '#common/collections/once.ts'
 import { parseJson } from '#common/json/read.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { checkProcessLiveness, readOwnIdentity } from '#backend/foundation/processes/identity.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
@@ -57,20 +59,33 @@ export async function writeOwner(folder: string): Promise<void> {
 }
 
 /** Whoever works on a change shows it by the time of its lock. */
-export const renewalMs = 10_000
-const longestSilenceMs = 60_000
+export const renewalMs = 3000
+const longestSilenceMs = 20_000
+const lookPauseMs = 200
 
-async function isSilent(folder: string): Promise<boolean> {
-  const stats = (await unlessMissing(stat(lockMarkOf(folder)))) ?? (await unlessMissing(stat(folder)))
-  return stats !== undefined && Date.now() - stats.mtimeMs > longestSilenceMs
+const readOwner = async (file: string) =>
+  identitySchema.safeParse(parseJson((await unlessMissing(readOutsideText(file))) ?? '')).data
+
+const isElsewhere = (owner: z.infer<typeof identitySchema> | undefined) =>
+  !owner || (owner.system ?? ownSystem()) !== ownSystem()
+
+const readSign = async (folder: string) =>
+  ((await unlessMissing(stat(lockMarkOf(folder)))) ?? (await unlessMissing(stat(folder))))?.mtimeMs
+
+const isSilent = (sign: number | undefined) => sign !== undefined && !isRecent(sign, longestSilenceMs)
+
+/** A container that has restarted counts its processes anew: whether somebody still works on a half change shows in a while. */
+export async function awaitSign(folder: string): Promise<void> {
+  if (!isElsewhere(await readOwner(ownerOf(folder)))) return
+  const seen = await readSign(folder)
+  const isHalf = async () => (await isThere(journalOf(folder))) && !(await isThere(doneMarkOf(folder)))
+  while (!isSilent(seen) && (await isHalf()) && (await readSign(folder)) === seen) await sleep(lookPauseMs)
 }
 
 /** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
 async function isAbandoned(folder: string): Promise<boolean> {
-  const read = async (file: string) =>
-    identitySchema.safeParse(parseJson((await unlessMissing(readOutsideText(file))) ?? '')).data
-  const [owner, worker] = await Promise.all([read(ownerOf(folder)), read(workerOf(folder))])
-  if (!owner || (owner.system ?? ownSystem()) !== ownSystem()) return isSilent(folder)
+  const [owner, worker] = await Promise.all([ownerOf(folder), workerOf(folder)].map(readOwner))
+  if (!owner || isElsewhere(owner)) return isSilent(await readSign(folder))
   // A commit that waits for its hooks is made all the same.
   const isAtWork = worker && (await checkProcessLiveness(worker)).liveness !== 'dead'
   if (isAtWork || (worker?.startIdentity === '' && isPidTaken(worker.pid))) return false
