@@ -63,6 +63,7 @@ test.each([
     'Rewrite the settings page so that every label',
   ],
   ['Comment on src/cart.js:17 [comment:39183794-aa]\n> total', 'Comment on src/cart.js:17'],
+  ['Comment on src/cart.js:17 [comm…', 'Comment on src/cart.js:17'],
   ['and', 'And'],
   ['...', '...'],
   [`${'x'.repeat(49)}😀y`, `X${'x'.repeat(48)}`],

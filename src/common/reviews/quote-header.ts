@@ -40,9 +40,11 @@ export const withPlacesOf = (prompt: string, items: readonly QuotedItem[], folde
 export const withoutItemIds = (prompt: string): string =>
   prompt.replace(/^((?:Comment on|Reply to the comment on|Context from) .*) \[(?:comment|context):[^\]\s]+\]$/gm, '$1')
 
-/** A title that was made from a prompt. The id may be cut off with its end. */
+/** A title that was made from a prompt. The id may be cut off with its end, wherever that is. */
 export const titleWithoutItemIds = (title: string): string =>
-  title.replace(/\s*\[(?:comment|context):[^\]\s]*(?:\]|$)/g, '')
+  title
+    .replace(/\s*\[(?:comment|context):[^\]\s]*(?:\]|$)/g, '')
+    .replace(/^((?:Comment on|Reply to the comment on|Context from) .*) \[[a-z]*(?:…|\.{3})?$/, '$1')
 
 const lineRange = ({ startLine, endLine }: Pick<ReviewItem, 'startLine' | 'endLine'>) =>
   startLine === endLine ? String(startLine) : `${startLine}-${endLine}`

@@ -1,4 +1,5 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { dropItemIds } from './item-ids.ts'
 
 export const sessionMetadataMigrations: SqliteMigration[] = [
   {
@@ -77,5 +78,9 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
   {
     name: 'session-metadata-allowances',
     sql: 'ALTER TABLE session_metadata ADD COLUMN allowances TEXT',
+  },
+  {
+    name: 'session-metadata-drop-comment-ids',
+    sql: dropItemIds('session_metadata', 'label'),
   },
 ]

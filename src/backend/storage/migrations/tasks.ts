@@ -1,4 +1,5 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { dropItemIds } from './item-ids.ts'
 
 export const taskMigrations: SqliteMigration[] = [
   {
@@ -38,5 +39,9 @@ export const taskMigrations: SqliteMigration[] = [
     WHEN NEW.task_id IS NOT NULL AND NEW.task_id IS NOT OLD.task_id BEGIN
       UPDATE tasks SET has_had_session = 1 WHERE id = NEW.task_id AND has_had_session = 0;
     END;`,
+  },
+  {
+    name: 'tasks-drop-comment-ids',
+    sql: dropItemIds('tasks', 'name'),
   },
 ]

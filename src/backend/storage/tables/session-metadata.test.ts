@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LimitCutoff } from './session-facts.ts'
 import { sessionMetadataMigrations } from '../migrations/session-metadata.ts'
+import { taskMigrations } from '../migrations/tasks.ts'
 import { openTestDatabase } from './testing/test-database.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -30,6 +31,22 @@ test('a label that is no title but context of Orvane is dropped from older data'
     { label: '' },
     { label: 'Mend <orvane-context>' },
   ])
+})
+
+test('ids of comments are dropped from older names of sessions and tasks', () => {
+  using fixture = openTestDatabase()
+  const names = [
+    'Comment on a.ts:17 [comment:39183794-…',
+    'Context from note:b [context:39183794-aa]',
+    'Mend [comment: x]',
+  ]
+  fixture.addSessions(...names)
+  fixture.addTasks(...names)
+  for (const { name, sql } of [...sessionMetadataMigrations, ...taskMigrations])
+    if (name.endsWith('drop-comment-ids')) for (const statement of sql.split(';')) fixture.sql(statement)
+  const mended = ['Comment on a.ts:17', 'Context from note:b', 'Mend [comment: x]']
+  expect(fixture.sql('SELECT label FROM session_metadata ORDER BY label').map(({ label }) => label)).toEqual(mended)
+  expect(fixture.sql('SELECT name FROM tasks ORDER BY name').map(({ name }) => name)).toEqual(mended)
 })
 
 test('a value that cannot be read is passed over, and said so once', () => {

@@ -4,7 +4,6 @@ import {
   parseLaunchOverrides,
   toSelectionOverrides,
 } from '#common/agents/selection/launch-options.ts'
-import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import type { AccountMove, LimitOutcome, ResumeSource } from '#common/session/record.ts'
 import { sessionStates, type SessionState, type SessionStrategy } from '#common/session/state.ts'
@@ -22,7 +21,6 @@ import {
   text,
   textList,
   type Changes,
-  type Column,
   type Columns,
 } from './record-table.ts'
 import {
@@ -262,12 +260,6 @@ const presetSchema = z.object({
 const notifiedItemsSchema = z.record(z.string(), z.number())
 const processSchema = z.object({ pid: z.int(), startIdentity: z.string() })
 
-/** Titles that were made from a prompt once held the ids of its comments. */
-const title: Column<string> = {
-  read: (stored) => (typeof stored === 'string' ? titleWithoutItemIds(stored) : undefined),
-  write: (value) => value,
-}
-
 const columns: Columns<SessionMetadata> = {
   id: text,
   adapterId: text,
@@ -280,7 +272,7 @@ const columns: Columns<SessionMetadata> = {
   worktreePath: text,
   homePath: text,
   scope: oneOf('panel'),
-  label: title,
+  label: text,
   customLabel: text,
   createdAt: text,
   lastActiveAt: text,

@@ -109,6 +109,36 @@ test('a letter that stands nearly everywhere is found where the person reads, an
   await expect.poll(() => Number(place())).toBe(before + 1)
 })
 
+/** Answers the numbers of all prompts that were seen in some frame since then. */
+function watchPrompts(): () => number[] {
+  const seen = new Set<number>()
+  let frame = requestAnimationFrame(function look() {
+    const view = document.querySelector('[role="region"][aria-label="Conversation"]')
+    if (view?.checkVisibility({ visibilityProperty: true })) for (const { number } of promptsInSight()) seen.add(number)
+    frame = requestAnimationFrame(look)
+  })
+  return () => {
+    cancelAnimationFrame(frame)
+    return [...seen]
+  }
+}
+
+test('a word that nothing was found for moves nobody when the agent writes it, and the next step leads to it', async () => {
+  const { receive } = await openConversation(turns(200))
+  await expect.element(page.getByText('199: why does')).toBeVisible()
+  await scrollTo(0.5)
+  await find('zebra')
+  await expect.element(page.getByText('No results')).toBeVisible()
+  const [read] = promptsInSight()
+  receive(prompt('What is it?'), say('A zebra. '), end())
+  await expect.element(page.getByText('0 of 1')).toBeVisible()
+  await frames(20)
+  expect(promptsInSight()[0]).toEqual(read)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  await expect.element(page.getByText('1 of 1')).toBeVisible()
+})
+
 test('whoever comes back to history that was not kept reads on where they were', async () => {
   const log = turns(400)
   const first = await openConversation(log, { pageRows: 300 })
@@ -123,11 +153,19 @@ test('whoever comes back to history that was not kept reads on where they were',
   const [read] = promptsInSight()
   await first.screen.unmount()
 
+  const shown = watchPrompts()
+  const neverAnswers = { getSessionHistoryEarlier: () => new Promise<never>(() => {}) }
+  const short = await openConversation(log, { pageRows: 300, comesBack: true, agent: neverAnswers })
+  await expect.element(page.getByText('399: why does')).toBeInTheDocument()
+  await frames(20)
+  await short.screen.unmount()
+
   const { writeUnseen } = await openConversation(log, { pageRows: 300, comesBack: true })
   /** Up to the height of the banner, which has come above what was read at the very top. */
   const isThere = (read: { number: number; top: number }) =>
     promptsInSight().some(({ number, top }) => number === read.number && Math.abs(top - read.top) < 40)
   await expect.poll(() => isThere(read!)).toBe(true)
+  expect(Math.max(...shown())).toBeLessThan(read!.number + 20)
   await press('Jump to latest')
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
 

@@ -12,7 +12,7 @@ import { listRowsInSight } from './find/reveal.ts'
 import { TranscriptSearch } from './find/transcript-search.tsx'
 import { useFind } from './find/use-find.ts'
 import { useWaitingRequest } from './jumps/waiting-request.ts'
-import { useStoredScrollPosition, useStoredToolCallExpansion } from './jumps/stored-view.ts'
+import { useReadingPlace, useStoredToolCallExpansion } from './jumps/stored-view.ts'
 import { AnchoredViewBanner, TranscriptTruncatedBanner } from './pages/banners.tsx'
 import { UnavailableTranscript } from './pages/unavailable-transcript.tsx'
 import { FileWindowEarlierControl, FileWindowLaterControl } from './pages/page-controls.tsx'
@@ -42,6 +42,8 @@ interface ConversationProps extends Omit<
   active: boolean
   start: TranscriptStart | null
   onStartApplied: () => void
+  /** What was read here before is still on its way. The end, where nobody was, isn't shown meanwhile. */
+  isReturning?: boolean
   /** Shows the history around a row. Missing where there is only what was read. */
   openAt?: (anchor: HistoryTarget, query: string) => Promise<void>
   /** A part of the agent program's own file, shown in place of the conversation. */
@@ -58,6 +60,7 @@ export function Conversation({
   session,
   ref,
   active,
+  isReturning = false,
   openAt,
   file = null,
   draft,
@@ -109,6 +112,9 @@ export function Conversation({
     [onQuote, remember],
   )
 
+  const place = useReadingPlace(sessionId)
+  // What the person has not seen is no place where they read, also when they leave before the answer.
+  const positionMemory = useMemo(() => (isReturning ? { ...place, write() {} } : place), [place, isReturning])
   const targets = { matchOpenId: find.current?.openId, query: find.query, quoteOpenId: quotes.openId }
   const pageControls = useMemo(
     () =>
@@ -135,7 +141,7 @@ export function Conversation({
     <div ref={root} className={styles.conversation} onKeyDown={writeOn}>
       {transcript.transcriptTruncated && <TranscriptTruncatedBanner />}
       {(file || transcript.anchored) && <AnchoredViewBanner onLeave={leave} />}
-      <div className={styles.transcript}>
+      <div className={styles.transcript} data-returning={isReturning || undefined}>
         <Transcript
           {...transcriptProps}
           {...(isUnavailable(transcript, session) && { emptyState: <UnavailableTranscript /> })}
@@ -144,7 +150,7 @@ export function Conversation({
           onQuote={takeQuote}
           targets={targets}
           openStates={useStoredToolCallExpansion(sessionId)}
-          positionMemory={useStoredScrollPosition(sessionId)}
+          positionMemory={positionMemory}
           pageControls={pageControls}
           listKey={file?.openedAs}
         />

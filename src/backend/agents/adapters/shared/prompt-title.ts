@@ -1,7 +1,6 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
-import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import { storedTitleOf } from './stored-files.ts'
 
 /** A stored prompt as a title, without the context that Orvane put in front of it. */
 export const promptTitleOf = (prompt: unknown) =>
-  typeof prompt === 'string' ? storedTitleOf(titleWithoutItemIds(stripInjectedContext(prompt))) : null
+  typeof prompt === 'string' ? storedTitleOf(stripInjectedContext(prompt)) : null

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
+import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
 
@@ -80,10 +81,10 @@ const longestTitle = 80
 /** A stored name or a prompt as the title of a conversation: one short line. */
 export function storedTitleOf(text: unknown): string | null {
   if (typeof text !== 'string') return null
-  const line = text
+  const start = text
     .trimStart()
     .slice(0, 20 * longestTitle)
     .replace(/\s+/g, ' ')
-    .slice(0, longestTitle)
+  const line = titleWithoutItemIds(start).slice(0, longestTitle)
   return line.replace(/[\ud800-\udbff]$/, '').trimEnd() || null
 }

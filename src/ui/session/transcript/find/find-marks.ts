@@ -31,13 +31,13 @@ export function useFindMarks(
     itemIndex.current = current?.itemIndex ?? -1
   })
   useLayoutEffect(() => {
-    if (itemId === undefined) return
+    if (itemIndex.current === -1) return
     return revealInTranscript(controls, {
       readIndex: () => itemIndex.current,
       find: () => active.current,
       readCovered: () => heightOfBar(root.current),
     })
-  }, [root, controls, query, itemId, openId, occurrence, steps])
+  }, [root, controls, steps])
 }
 
 /** The find bar lies over the conversation. */

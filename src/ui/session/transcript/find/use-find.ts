@@ -13,13 +13,25 @@ interface FindState {
   selected: TranscriptSearchMatch | null
   /** Where the person reads: the rows that they see, or a match. Of too many matches, those around it count. */
   from: RowsInSight | TranscriptSearchMatch | 'start' | 'end'
-  /** Counts what the person does, so that a match is shown again when they come back to it. */
+  /** Where the conversation began when nothing was found in it. What the agent writes since then moves nobody there. */
+  fruitlessFrom: string | null
+  /** Counts what the person does: only then a match is brought before their eyes. */
   steps: number
   /** Counts how often somebody has opened the search, or led it elsewhere. */
   openings: number
 }
 
-const closed: FindState = { isOpen: false, query: '', selected: null, from: 'end', steps: 0, openings: 0 }
+const closed: FindState = {
+  isOpen: false,
+  query: '',
+  selected: null,
+  from: 'end',
+  fruitlessFrom: null,
+  steps: 0,
+  openings: 0,
+}
+/** Whatever the person does begins anew. */
+const searchAnew = ({ steps }: FindState) => ({ selected: null, fruitlessFrom: null, steps: steps + 1 })
 
 export type TranscriptFind = ReturnType<typeof useFind>
 
@@ -32,27 +44,34 @@ interface FindOptions {
 
 /** What a person looks for in a conversation, and how far they have come. */
 export function useFind({ entries, folder, readSight }: FindOptions) {
-  const [{ isOpen, query, selected, from, steps, openings }, setState] = useState(closed)
+  const [{ isOpen, query, selected, from, fruitlessFrom, steps, openings }, setState] = useState(closed)
   const sight = useMemo(() => placeInSight(entries, from), [entries, from])
   const { matches, before, truncated } = useMemo(
     () => searchTranscript(entries, isOpen ? query : '', folder, sight.origin),
     [entries, isOpen, query, folder, sight],
   )
-  const index = useMemo(
+  const nearest = useMemo(
     () => findCurrent(matches, selected, selected ? placeInSight(entries, [selected.itemId]) : sight),
     [matches, selected, entries, sight],
   )
+  const beginning = entries[0]?.id ?? ''
+  const isLeftAlone = !selected && fruitlessFrom === beginning
+  const index = isLeftAlone ? -1 : nearest
   const current = matches[index] ?? null
-  if (current && !selected) setState((state) => ({ ...state, selected: current }))
+  if (isOpen && query.trim() !== '' && !isLeftAlone) {
+    if (!current) setState((state) => ({ ...state, selected: null, fruitlessFrom: beginning }))
+    // After a search without a result, earlier messages were loaded for one.
+    else if (!selected)
+      setState((state) => ({ ...state, selected: current, steps: steps + Number(fruitlessFrom !== null) }))
+  }
 
   const open = useCallback(
     () =>
       setState((state) => ({
         ...state,
+        ...searchAnew(state),
         isOpen: true,
-        selected: null,
         from: readSight(),
-        steps: state.steps + 1,
         openings: state.openings + 1,
       })),
     [readSight],
@@ -60,14 +79,15 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
   const step = (direction: 1 | -1) => {
     if (matches.length === 0) return
     const isCut = before > 0 || truncated
-    const next = isCut ? matches[index + direction] : matches.at((index + direction) % matches.length)
+    const place = isLeftAlone ? nearest : index + direction
+    const next = isCut ? matches[place] : matches.at(place % matches.length)
     const isAtCut = isCut && (next === matches[0] || next === matches.at(-1))
     const around = next ?? (direction === 1 ? 'start' : 'end')
     setState((state) => ({
       ...state,
+      ...searchAnew(state),
       selected: next ?? null,
       from: isAtCut || !next ? around : state.from,
-      steps: state.steps + 1,
     }))
   }
   return {
@@ -90,8 +110,8 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
       const seen = rows.filter((rowId) => rowId === current?.itemId)
       setState((state) => ({
         ...state,
+        ...searchAnew(state),
         query: next,
-        selected: null,
         from: rows.length === 0 ? state.from : [...seen, ...rows],
       }))
     },
@@ -100,11 +120,10 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
     startFrom: useCallback(
       (rowId: string | undefined, next: string) =>
         setState((state) => ({
+          ...searchAnew(state),
           isOpen: true,
           query: next,
-          selected: null,
           from: rowId === undefined ? readSight() : [rowId],
-          steps: state.steps + 1,
           openings: state.openings + 1,
         })),
       [readSight],

@@ -71,10 +71,13 @@ export function useChatJumpTargets(
   const reader = useHistoryReader(sessionId)
   const jumpInFile = useFileWindowJump(sessionId)
   const begin = useNewest()
+  /** Reads what the person read here before. */
+  const [returning, setReturning] = useState<Promise<unknown> | null>(null)
 
   const openAt = useCallback(
     async (anchor: HistoryTarget, query: string) => {
       const isCurrent = begin()
+      setReturning(null)
       if (usesFileWindows) leaveTranscriptFile(queryClient, sessionId)
       wantedRow.set(sessionId, { query })
       const opening = openSessionHistoryAround(reader, anchor, isCurrent)
@@ -115,7 +118,9 @@ export function useChatJumpTargets(
       if (isCurrent()) leaveFor(row)
       return isCurrent()
     })
+    setReturning(opening)
     await withoutFailure('opening what was read before', opening)
+    setReturning((latest) => (latest === opening ? null : latest))
   })
   const isLive = !anchored
   const liveBase = useRef<number | null>(null)
@@ -127,7 +132,7 @@ export function useChatJumpTargets(
     // Of a conversation that was long out of sight, only the latest page is read again.
     if (isLive && (before === null || baseSeq > before)) void readOn()
   }, [epoch, baseSeq, isLive])
-  return { start, onStartApplied, openAt }
+  return { start, onStartApplied, openAt, isReturning: returning !== null && isLive }
 }
 
 interface WindowJumpOptions {

@@ -1,3 +1,4 @@
+import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import type { Reading } from './checkpoints.ts'
 import type { FeedSetting } from './feed-options.ts'
 
@@ -46,7 +47,8 @@ export class FeedReporter {
     this.guard('external transcript continuation report failed', () => onContinuation?.(pending))
   }
 
-  reportTitle(title: string | null): void {
+  reportTitle(told: string | null): void {
+    const title = told && (titleWithoutItemIds(told) || null)
     if (title === this.title) return
     this.title = title
     if (title !== null) this.guard('external transcript title observation failed', () => this.#feed.onTitle?.(title))

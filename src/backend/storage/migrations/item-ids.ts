@@ -1,0 +1,9 @@
+/** Names that were made from a prompt once ended in the id of its comment, whole or cut off, which is for agents only. */
+export const dropItemIds = (table: string, column: string): string =>
+  ['comment', 'context']
+    .map(
+      (kind) => `
+        UPDATE ${table} SET ${column} = substr(${column}, 1, instr(${column}, ' [${kind}:') - 1)
+        WHERE ${column} GLOB '* [[]${kind}:[0-9a-f]*'`,
+    )
+    .join(';')
