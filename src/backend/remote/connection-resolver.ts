@@ -48,6 +48,8 @@ export interface ShippedLayer {
 export interface ConnectOptions {
   /** Names the update lock that this connect holds. */
   updateLockOwner?: string
+  /** Names one that an earlier run of this desktop left there as it was killed: nobody is to be waited for. */
+  abandonedLockOwner?: string | undefined
   /** Takes that lock before anything is installed. Nothing when the host gives none. */
   takeUpdateLock?: () => Promise<{ readonly owner: string; release(): Promise<void> } | undefined>
   /** Installs even what is there already. */

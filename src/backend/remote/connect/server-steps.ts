@@ -106,7 +106,8 @@ async function findOrStartServer(
 ): Promise<ServerAddress> {
   const { source, schemaVersion, start } = delivery
   onProgress({ stage: 'probing' })
-  const probe = await host.probe({ signal, onProgress, ownOwner: options.updateLockOwner })
+  const ownOwner = options.updateLockOwner ?? options.abandonedLockOwner
+  const probe = await host.probe({ signal, onProgress, ownOwner })
   if (options.respectDeliberateStop && probe.stoppedOnPurpose) throw new RemoteServerStoppedError(hostName)
   const plan = planRemoteStart(probe, source.availableBuildId(), options)
   if (plan.kind === 'warm') return plan.daemon

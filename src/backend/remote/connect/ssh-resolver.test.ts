@@ -207,6 +207,25 @@ test.skipIf(skipReason)('of two desktops that come at once, one brings the serve
   expect(one.hasUploaded).toBe(!other.hasUploaded)
 })
 
+test.skipIf(skipReason)(
+  'a desktop that was killed while it updated a host does not wait there for itself',
+  async () => {
+    await using host = await openHost()
+    const { resolver } = openSmallDesktop()
+    const credentials = { password: host.password }
+    const lock = createUpdateLockClient((...request) => resolver.runUpdateLockOp(...request))
+    await lock.acquire(host.config, credentials, { owner: 'killed', host: 'desk', startedAt: 'now' }, {})
+    const waiting = new AbortController()
+    const note = ({ stage }: StageProgress) => {
+      if (stage === 'waiting-lock') waiting.abort(new Error('it waits'))
+    }
+    const options = { abandonedLockOwner: 'killed' }
+    const connection = await resolver.start(host.config, credentials, waiting.signal, note, options)
+    await connection.cleanup()
+    expect(waiting.signal.aborted).toBe(false)
+  },
+)
+
 test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {
   using programs = temporaryFolder({ 'none/x': '' })
   chmodSync(programs.path, 0o755)

@@ -64,6 +64,7 @@ test('a lock that a crash left on a host is given back before the next connect',
 
   const next = openRun(stored, lock)
   expect(next.heldLocks.orphans('box')).toEqual([lease!.owner])
+  expect(next.attempts.abandonedLockOwner('box')).toBe(lease!.owner)
   const taken = await next.attempts.acquireUpdateLock(config, {})
   expect(lock.owner()).toBe(taken!.owner)
   await next.attempts.quit()

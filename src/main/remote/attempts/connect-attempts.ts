@@ -130,6 +130,11 @@ export class ConnectAttempts {
     return tracked
   }
 
+  /** A later connect gives it back, before it takes a lock of its own. */
+  abandonedLockOwner(configId: string): string | undefined {
+    return this.#options.heldLocks.orphans(configId).at(-1)
+  }
+
   /** Gives back what a run that crashed has left on the host. */
   async reclaimOrphanedLocks({ lockClient, config, credentials }: LockContext, signal?: AbortSignal): Promise<void> {
     const { heldLocks } = this.#options

@@ -148,7 +148,8 @@ export function createConnectionManager(ports: ManagerPorts) {
       const sibling = attempts.liveSiblingFor(resolver, config, siblingId, { ...options, trigger })
       const joined = sibling && (await attempts.attachToLive(resolver, config, credentials, sibling, signal))
       const takeUpdateLock = () => attempts.acquireUpdateLock(config, credentials, report, signal)
-      const known = { ...options, isHostSilent: records.isDegraded(config.id) }
+      const abandonedLockOwner = attempts.abandonedLockOwner(config.id)
+      const known = { ...options, abandonedLockOwner, isHostSilent: records.isDegraded(config.id) }
       const locked = options.updateLockOwner === undefined ? { ...known, takeUpdateLock } : known
       const connected = joined ?? (await resolver.start(config, credentials, signal, report, locked))
       sessions.remember(config, password)
