@@ -3,6 +3,7 @@ import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
 import { unlessMissing } from './error-codes.ts'
+import { isOwnDisk } from './own-disks.ts'
 import { listOwnFiles } from './own-files.ts'
 
 /** A file that is there, but of no use for what was asked. */
@@ -55,23 +56,23 @@ async function openChecked(path: string | Buffer, access: 'read' | 'write', seen
 }
 
 const smallBytes = 64 * 1024
-/** A disk that takes longer than this for a small file is left to other threads for a while. */
+/** While our own disk takes longer than this for a small file, files are left to other threads. */
 const longestStopMs = 5
 const slowForMs = 30_000
-/** By device number, such as that of a network drive: until when, by `performance.now()`. */
-const slowDisks = new Map<bigint, number>()
+/** By `performance.now()`. */
+let isSlowUntil = -Infinity
 
 /**
  * To read a small file takes microseconds, but each of the six steps a hundred of them on its way to another thread and
  * back. So once the disk has answered the first, the others are made in place. Answers nothing where that may take long.
  */
 function readInPlace(path: string | Buffer, { size, blocks, dev }: BigIntStats, maxBytes: number): Buffer | undefined {
-  const startedAt = performance.now()
   // Without blocks, there may be nothing to read yet, as in `/proc`, or the content has to be downloaded first.
-  if (blocks === 0n || size > smallBytes || startedAt < (slowDisks.get(dev) ?? 0)) return undefined
+  const startedAt = performance.now()
+  if (blocks === 0n || size > smallBytes || startedAt < isSlowUntil || !isOwnDisk(dev)) return undefined
   const content = readOutsideFileSync(path, { maxBytes })
   const now = performance.now()
-  if (now - startedAt > longestStopMs) slowDisks.set(dev, now + slowForMs)
+  if (now - startedAt > longestStopMs) isSlowUntil = now + slowForMs
   return content
 }
 

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { chunk } from '#common/collections/iterators.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { isOwnDisk } from '#backend/foundation/files/own-disks.ts'
 import type { FileSystemGate } from './file-system-gate.ts'
 
 export interface FileReading {
@@ -38,28 +39,30 @@ export interface StatPorts {
 const maxBlockingMs = 1
 /** Paths outside of a folder that were found on its disk, such as those of its worktrees. */
 const neighbours = new LruCache<string, string>({ maxEntries: 10_000 })
+/** By folder, the device number of its disk. */
+const disks = new LruCache<string, number>({ maxEntries: 1000 })
 
 /**
  * One after the other, so that a batch holds one thread. The way to that thread and back costs fifty times what a local
- * read does; so once the folder's disk has answered, its next reads are made in place, for a millisecond at a time.
+ * read does; so on our own disk, once that has answered, the next reads are made in place, for a millisecond at a time.
  */
 async function statMany(paths: readonly string[], folder: string): Promise<StatAnswer[]> {
   const answers: StatAnswer[] = []
   let answeredAt = -Infinity
-  let disk: number | undefined
+  let disk = disks.get(folder)
   for (const path of paths) {
     const isInside = path.startsWith(`${folder}/`)
     const isNear = isInside || neighbours.get(path) === folder
     if (isNear && performance.now() - answeredAt < maxBlockingMs) answers.push(statFileNow(path))
     else {
       const found = await stat(path).catch(toFailure)
-      if (isNear) answeredAt = performance.now()
       if (typeof found === 'string') answers.push(found)
       else {
         answers.push(toAnswer(found))
-        if (isInside) disk = found.dev
+        if (isInside) disks.set(folder, (disk = found.dev))
         else if (found.dev === disk) neighbours.set(path, folder)
       }
+      if (isNear && disk !== undefined && isOwnDisk(disk)) answeredAt = performance.now()
     }
   }
   return answers
