@@ -28,10 +28,13 @@ export function PreviewCard({ link }: { link: ShownLink }) {
         </ToneTile>
         <strong className={styles.cardTitle}>{link.title || link.url}</strong>
       </div>
-      {item === null ? (
-        <p className={styles.quiet}>{t('providers.preview.missing', { provider: providerNames[providerId] })}</p>
-      ) : error || !isReading ? (
-        <ProviderReadNotice providerId={providerId} retrying={isReading} onRetry={readAgain} />
+      {item === null || error || !isReading ? (
+        <ProviderReadNotice
+          providerId={providerId}
+          isMissing={item === null}
+          retrying={isReading}
+          onRetry={readAgain}
+        />
       ) : (
         <div role="status" aria-label={t('common.loading')} className={styles.skeleton}>
           <span />

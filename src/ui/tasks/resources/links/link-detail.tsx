@@ -1,5 +1,4 @@
 import { ExternalLink, RefreshCw } from 'lucide-react'
-import { providerNames } from '#common/providers/provider-ids.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -147,14 +146,8 @@ function ItemPreview({ item, isResolving = false, retrying = false, onRetry, ref
   )
 }
 
-/** A host that has answered knows no such item. Asking it again would not help. */
 function UntoldNotice({ item, ...reading }: { item: DashboardItem; retrying: boolean; onRetry: () => void }) {
-  const t = useTranslation()
   const { kind, provider } = item
   const { item: told } = usePreviewedItem({ url: itemRecord(item).url, kind, providerId: provider })
-  return told === null ? (
-    <p className={previewStyles.unconnected}>{t('providers.preview.missing', { provider: providerNames[provider] })}</p>
-  ) : (
-    <ProviderReadNotice providerId={provider} {...reading} />
-  )
+  return <ProviderReadNotice providerId={provider} isMissing={told === null} {...reading} />
 }

@@ -13,12 +13,15 @@ interface ProviderReadNoticeProps {
   providerId: ProviderId
   /** Where what is shown comes from. */
   known?: 'link' | 'earlier'
+  /** The host has answered that it shows no such item. Asking it again would not help, but another account may. */
+  isMissing?: boolean
   retrying: boolean
   onRetry: () => void
 }
 
 /** Says why an item shows only what is known without its host. */
-export function ProviderReadNotice({ providerId, known = 'link', retrying, onRetry }: ProviderReadNoticeProps) {
+export function ProviderReadNotice(props: ProviderReadNoticeProps) {
+  const { providerId, known = 'link', isMissing = false, retrying, onRetry } = props
   const t = useTranslation()
   const isConnectable = useConnectableByToken()
   const { data: providers } = useProvidersQuery()
@@ -52,6 +55,7 @@ export function ProviderReadNotice({ providerId, known = 'link', retrying, onRet
       </p>
     )
   }
+  if (isMissing) return <p className={styles.unconnected}>{t('providers.preview.missing', { provider })}</p>
   return (
     <p role="alert" className={styles.readFailed}>
       <TriangleAlert aria-hidden className={iconClass('sm')} />
