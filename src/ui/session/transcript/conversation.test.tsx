@@ -157,7 +157,7 @@ test('whoever comes back to history that was not kept reads on where they were',
   const neverAnswers = { getSessionHistoryEarlier: () => new Promise<never>(() => {}) }
   const short = await openConversation(log, { pageRows: 300, comesBack: true, agent: neverAnswers })
   await expect.element(page.getByText('399: why does')).toBeInTheDocument()
-  await frames(20)
+  await expect.element(page.getByText('Loading the conversation')).toBeVisible()
   await short.screen.unmount()
 
   const { writeUnseen } = await openConversation(log, { pageRows: 300, comesBack: true })

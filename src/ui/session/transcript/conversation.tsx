@@ -21,6 +21,7 @@ import { QuoteSelection } from './quotes/quote-selection.tsx'
 import { useQuoteMarks } from './quotes/quote-marks.ts'
 import { findRowOfUpdate } from './rows/entries/find-row.ts'
 import type { TranscriptStart } from './reading/reading-place.ts'
+import { LoadingRow } from './rows/messages/loading-row.tsx'
 import { useScrollControls } from './rows/scroll-controls.ts'
 import { Transcript, type TranscriptProps } from './rows/transcript.tsx'
 import type { OpenTranscriptFile } from './stream/file-window.ts'
@@ -154,6 +155,11 @@ export function Conversation({
           pageControls={pageControls}
           listKey={file?.openedAs}
         />
+        {isReturning && (
+          <div className={styles.returning}>
+            <LoadingRow />
+          </div>
+        )}
         {find.isOpen && (
           <TranscriptSearch
             sessionId={sessionId}
