@@ -91,6 +91,12 @@ test('what an agent writes while it is being stopped is kept and named, whatever
   expect(existsSync(worktree)).toBe(false)
 })
 
+test('a worktree stays when an agent makes another one in it while it is being stopped', async () => {
+  const { worktree, remove } = await openWorktree((run, path) => run('worktree', 'add', '--quiet', join(path, 'inner')))
+  await expect(remove({ force: true })).rejects.toThrow('holds another worktree')
+  expect(existsSync(join(worktree, 'inner/README.md'))).toBe(true)
+})
+
 test('what was found safe a while ago is looked at again', async () => {
   const { worktree, remove } = await openWorktree()
   writeFiles(worktree, { 'new.txt': 'new' })

@@ -1,4 +1,5 @@
-import { isAbsolute } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { dirname, isAbsolute } from 'node:path'
 import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
 import { sequentialize } from '#common/async/sequentialize.ts'
 import { listLossesBeyond, nothingAgreed, type AgreedLoss } from '#common/git/agreed-loss.ts'
@@ -6,9 +7,10 @@ import type { WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
-import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { readWorktreePointer, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { readHeadState } from '#backend/git/process/head-state.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
@@ -50,6 +52,9 @@ function refusalOf(loss: WorktreeLoss, path: string, hasAgreed: boolean): Error 
     loss.kind === 'statusUnavailable' ? loss.reason : undefined,
   )
 }
+
+const holdsAnother = (path: string, inner: string) =>
+  commandFailed(`${path} holds another worktree, ${inner}. Delete or move that one first.`)
 
 function mayPassLock(reason: string | undefined, { force, taskId, unlock }: WorktreeDeleteOptions): boolean {
   const holder = taskIdOfLockReason(reason)
@@ -120,8 +125,26 @@ export function createWorktreeDeletion(
       throw notOurFolder(path)
     // In an ignored folder git would delete it unasked, with all its unsaved work.
     const inner = worktrees.find((other) => !other.prunable && pathBelow(normalizePath(path), other.path))
-    if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
+    if (inner) throw holdsAnother(path, inner.path)
     if (agreed.files && !isFresh(options)) await assertAgreed(repo, place, agreed)
+  }
+
+  /** By the folder of git's entries, where the worktree of each one is. */
+  const pointers = new Map<string, ReadonlyMap<string, string>>()
+
+  /** The listing may be seconds old, in which an agent makes one. Of many that go, only new entries are read again. */
+  async function assertHoldsNone(repo: RepositoryHandle, path: string): Promise<void> {
+    const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
+    const known = pointers.get(entries)
+    const now = new Map<string, string>()
+    for (const name of (await unlessMissing(readdir(entries))) ?? []) {
+      const pointer = known?.get(name) ?? (await readWorktreePointer(`${entries}/${name}`).catch(() => undefined))
+      if (pointer) now.set(name, pointer)
+    }
+    pointers.set(entries, now)
+    for (const pointer of now.values())
+      if (pathBelow(normalizePath(path), dirname(pointer)) && (await exists(pointer)))
+        throw holdsAnother(path, dirname(pointer))
   }
 
   /** Answers git's entry of the worktree as it is now. */
@@ -212,6 +235,7 @@ export function createWorktreeDeletion(
     const isSeen = isLooked && !wasAtWork && (await isOnItsBranch(place))
     // Nobody has agreed to lose what an agent has done until it was stopped.
     const worktree = isSeen ? place.worktree : await assertAgreed(repo, { ...place, hasSubmodules: !force }, agreed)
+    await assertHoldsNone(repo, path)
     await removeWorktree(
       { lib, removed },
       repo,
