@@ -78,6 +78,7 @@ async function openTask(script: AgentScript = {}) {
   return {
     page,
     path,
+    repo: { repoId, repoPath },
     rail,
     requests,
     secondId,
@@ -420,7 +421,13 @@ test('a window that becomes narrow and wide again leaves the person where they w
 
 test('who wrote in a terminal when they left a task goes on there, and no command becomes a prompt', async () => {
   await using opened = await openTask()
-  const { page, rail } = opened
+  const { page, rail, requests, repo } = opened
+  const { task: other } = await requests.app.launchTask({
+    taskName: 'Other',
+    prompt: 'say Hi',
+    adapterId: 'custom:a',
+    repos: [{ ...repo, strategy: 'new-branch', branchName: 'other' }],
+  })
   await opened.show()
   await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
   await openTerminal(page, rail)
@@ -432,6 +439,13 @@ test('who wrote in a terminal when they left a task goes on there, and no comman
     await rail.waitFor()
     await page.keyboard.type(words)
   }
+  await page.evaluate((id) => (location.hash = `/task-detail/${id}`), other.id)
+  await page.getByRole('heading', { name: 'Other', level: 1 }).waitFor()
+  await page.locator('[role="textbox"][contenteditable]:focus').waitFor()
+  await page.goBack()
+  await page.getByRole('heading', { name: 'Cart', level: 1 }).waitFor()
+  await page.keyboard.type('touch from-other.txt\n')
+  await page.getByText('from-other.txt', { exact: true }).waitFor()
   await page.getByText('went-on.txt', { exact: true }).waitFor()
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
   expect(await page.getByRole('region', { name: 'Conversation' }).getByText('went-on').count()).toBe(0)
