@@ -410,6 +410,7 @@ export function createServices(context: ServiceContext) {
   const checkoutsWhole = finishCutOffChanges(context, finishCheckout)
   const recovered = Promise.all([agent.recoverOrbiterSessions(checkoutsWhole), terminal.recover(), checkoutsWhole])
   void resumeCutOffWork(context, {
+    git,
     agent,
     approvals,
     launching,

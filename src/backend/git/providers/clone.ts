@@ -52,17 +52,28 @@ const cutOffClone = /^\..+\.clone-[\da-f-]{36}$/
 export const isFreeForClone = (names: readonly string[]): boolean => names.every((name) => cutOffClone.test(name))
 
 /**
+ * Answers whether a clone to the folder was cut off. One to an empty folder that was there lies in that. What can't be removed
+ * takes space, and nothing else.
+ */
+export async function removeCutOffClones(target: string): Promise<boolean> {
+  const prefix = `.${basename(target)}.clone-`
+  const found: string[] = []
+  for (const parent of [dirname(target), target])
+    for (const name of await readdir(parent).catch((): string[] => []))
+      if (name.startsWith(prefix)) found.push(join(parent, name))
+  await Promise.allSettled(found.map((folder) => removeWhenFree(folder)))
+  return found.length > 0
+}
+
+/**
  * Clones beside the new folder and moves the clone there once it is whole. One that was cut off would pass for the repository
  * from then on. An empty folder that is there stays: it may be a mounted disk, or somebody's terminal may be in it.
  */
 async function fillWhole(target: string, clone: (folder: string) => Promise<unknown>): Promise<void> {
   const isThere = existsSync(target)
   const parent = isThere ? target : dirname(target)
-  const prefix = `.${basename(target)}.clone-`
-  const cutOff = (await readdir(parent)).filter((name) => name.startsWith(prefix))
-  // What can't be removed takes space, and nothing else.
-  await Promise.allSettled(cutOff.map((name) => removeWhenFree(join(parent, name))))
-  const folder = join(parent, prefix + randomUUID())
+  await removeCutOffClones(target)
+  const folder = join(parent, `.${basename(target)}.clone-${randomUUID()}`)
   try {
     await clone(folder)
     if (isThere) await moveContents(folder, target)

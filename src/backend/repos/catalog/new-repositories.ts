@@ -6,7 +6,7 @@ import type { CloneOptions, CloneTargetStatus, NewRepositoryFolder } from '#comm
 import { isCloneAddress, repoNameFromRemote } from '#common/repositories/remote-name.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import { isFreeForClone } from '#backend/git/providers/clone.ts'
+import { isFreeForClone, removeCutOffClones } from '#backend/git/providers/clone.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
@@ -32,9 +32,14 @@ function addressKey(url: string): string {
 /** False also for a file, and for a folder that can't be read. */
 const isFree = (target: string): Promise<boolean> => readdir(target).then(isFreeForClone, isMissing)
 
+/** What is stored of a clone until it is whole. */
+interface BegunClone {
+  target: string
+}
+
 /** Cloning and creating repositories. Neither adds one to the catalog, or makes it trusted. */
 export function createNewRepositories(
-  { lib, db, remoteAccess }: Pick<GitServiceParts, 'lib' | 'db' | 'remoteAccess'>,
+  { lib, db, logger, remoteAccess }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>,
   roots: DefaultRoots,
 ) {
   /** A clone that fails removes its folder, and with it what another clone has put there meanwhile. */
@@ -83,11 +88,28 @@ export function createNewRepositories(
       const { url } = options
       if (!isCloneAddress(url) && !isAbsolute(url)) throw invalidRequest('That is not the address of a repository.')
       const target = cloneTargetOf(options)
-      return fillFolder(target, (parent) =>
-        remoteAccess.withAddress(url, parent, intent, (run) =>
-          lib.provider.clone(url, parent, { folderName: target }, run),
-        ),
-      )
+      return fillFolder(target, async (parent) => {
+        const id = `clone ${target}`
+        db.noteBegunWork('clone', id, { target } satisfies BegunClone)
+        try {
+          return await remoteAccess.withAddress(url, parent, intent, (run) =>
+            lib.provider.clone(url, parent, { folderName: target }, run),
+          )
+        } finally {
+          if (!db.isClosed()) db.endBegunWork(id)
+        }
+      })
+    },
+
+    /** A page that still waits for one asks for it anew. */
+    async removeCutOffClones(): Promise<void> {
+      for (const { id, details } of db.listCutOffWork<BegunClone>('clone')) {
+        const { target } = details
+        await queue.run(locationKey(target), async () => {
+          if (await removeCutOffClones(target)) logger.warn('a clone that was cut off is taken away', { target })
+          db.endBegunWork(id)
+        })
+      }
     },
 
     async initRepo(folder: NewRepositoryFolder): Promise<string> {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -50,6 +50,16 @@ test.each([
   expect(await page.locks()).toEqual([expect.stringContaining('cut-off')])
   expect([await prompts(1), next.db.getSessionsForTask('cut-off')]).toMatchObject([{ length: 1 }, { length: 1 }])
   expect([next.db.listTaskDrafts('cut-off'), next.db.listBegunWork('launch')]).toEqual([[], []])
+})
+
+test('a clone that was cut off leaves nothing, and no other folder goes with it', async () => {
+  const page = await openSettlingGitPage()
+  const place = join(page.folder, 'code')
+  writeFiles(place, { [`.shop.clone-${crypto.randomUUID()}/.git/HEAD`]: '', '.shop/notes': '' })
+  page.root.db.noteBegunWork('clone', 'c', { target: join(place, 'shop') })
+  const next = await startAgain(page)
+  await until(() => next.db.listBegunWork('clone').length === 0)
+  expect(readdirSync(place)).toEqual(['.shop'])
 })
 
 test('setup commands that end with the back end are run by the next one, from the one that was stopped', async () => {

@@ -2,6 +2,7 @@ import type { AdapterInstallService } from '#backend/agents/launch/install-servi
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { RepoRegistry } from '#backend/repos/catalog/registry.ts'
+import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { RemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
@@ -21,6 +22,7 @@ interface Neighbours {
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   resumeImports: () => void
   removed: Pick<RemovedWorktrees, 'sweep'>
+  git: Pick<GitService, 'removeCutOffClones'>
   launching: { installs: Pick<AdapterInstallService, 'resumeMutations'> }
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
@@ -28,7 +30,8 @@ interface Neighbours {
 
 /**
  * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, approved
- * actions, prompts, account moves, deletions of tasks and repositories and shared tasks at once, imports from other programs and clean-ups when it is quiet.
+ * actions, prompts, account moves, deletions of tasks and repositories and shared tasks at once, imports from other programs
+ * and clean-ups when it is quiet. What is there of a clone is taken away then.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
@@ -58,7 +61,7 @@ export async function resumeCutOffWork(
     await discovery.recoverDeletions()
     await discovery.finishReturns()
     void neighbours.removed.sweep()
-    await Promise.all([atOnce, tasks.resumeCutOff()])
+    await Promise.all([atOnce, tasks.resumeCutOff(), neighbours.git.removeCutOffClones()])
   } catch (err) {
     if (!background.aborted) logger.warn('work that was cut off could not go on', { err })
   }

@@ -17,6 +17,7 @@ const kinds = [
   'approved-action',
   'woken-turn',
   'worktree-return',
+  'clone',
 ] as const
 export type BegunWorkKind = (typeof kinds)[number]
 
