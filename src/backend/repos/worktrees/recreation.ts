@@ -16,7 +16,7 @@ import type { PathTurns } from './path-turns.ts'
 import { forgetWorktree } from './removal.ts'
 import { giveCommitsABranch } from './removed/stray-commits.ts'
 import { findAtPath } from './worktree-entry.ts'
-import { exists } from './worktree-folder.ts'
+import { exists, moveStrayFilesAside } from './worktree-folder.ts'
 
 /** Makes what brings a worktree back from its row. With `restore` it is the system that does, and may reclaim it again. */
 export function createWorktreeRecreation(
@@ -140,6 +140,8 @@ export function createWorktreeRecreation(
       return { worktrees: await listing.list(repo, repoId), adopted: true, branchRecreated: false }
     }
 
+    const earlierFiles = row.path ? await moveStrayFilesAside(row.path) : undefined
+    if (earlierFiles) logger.warn('moved aside what lay where a worktree comes back', { path: row.path, earlierFiles })
     const answer = await createAgain(repo, row)
     const returned = await findAtPath(answer.worktrees, row.path!)
     if (returned && returned.id !== worktreeId)
@@ -151,6 +153,6 @@ export function createWorktreeRecreation(
     }
     if (returned && !answer.adopted) await lockForTask(repo, worktreeId, returned.path)
     notifyTasks(worktreeId)
-    return answer
+    return earlierFiles ? { ...answer, earlierFiles } : answer
   }
 }

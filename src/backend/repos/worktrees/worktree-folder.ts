@@ -25,11 +25,32 @@ export async function findAdminEntry(commonGitDir: string, folder: string): Prom
   return (await isSamePlace(dirname(entry), join(commonGitDir, 'worktrees'))) ? entry : undefined
 }
 
+const asideOf = (folder: string) => `${folder}.orphaned-${new Date().toISOString().replace(/\D/g, '')}`
+
+/** What can't be read may be one. */
+async function holdsRepository(folder: string): Promise<boolean> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined)
+  if (!entries || entries.some(({ name }) => name === '.git')) return true
+  for (const entry of entries) if (entry.isDirectory() && (await holdsRepository(join(folder, entry.name)))) return true
+  return false
+}
+
+/**
+ * Frees the path of a removed worktree, where another program has written since, such as a build that went on. It stays when
+ * somebody has a repository or a worktree there by now, as below `shop` with one for `shop/cart`.
+ */
+export async function moveStrayFilesAside(folder: string): Promise<string | undefined> {
+  if (!(await isOccupied(folder)) || (await holdsRepository(folder))) return undefined
+  const aside = asideOf(folder)
+  await rename(folder, aside)
+  return aside
+}
+
 /** Frees the path of a worktree of this repository that git has forgotten. It may hold unsaved work, so it is only renamed. */
 export async function moveOrphanAside(commonGitDir: string, folder: string): Promise<string | undefined> {
   const entry = await findAdminEntry(commonGitDir, folder)
   if (!entry || (await exists(entry))) return undefined
-  const aside = `${folder}.orphaned-${new Date().toISOString().replace(/\D/g, '')}`
+  const aside = asideOf(folder)
   await rename(folder, aside)
   // The next worktree of this name gets the same entry, and git in the old folder would then work on that one's index.
   await rename(join(aside, '.git'), join(aside, '.git.orphaned'))

@@ -225,6 +225,20 @@ test('what lay only in a worktree goes after 30 days, and not because the clock 
   expect(read('.env')).toBeUndefined()
 })
 
+test('what a repository keeps itself goes in time also after it has left the catalogue', async () => {
+  const { repository, repoId, db, dataDir, restart } = await openWorktree()
+  const folder = join(repository.path, '.git/orvane-removed-worktrees')
+  const record = { dataDir, repoId, repoPath: repository.path, worktreePath: '/gone', branch: 'gone', head: null }
+  const times = { removedAt: '2020-01-01T00:00:00.000Z', foundOverAt: '2020-02-01T00:00:00.000Z' }
+  writeFiles(join(folder, 'one'), {
+    'record.json': JSON.stringify({ ...record, taskIds: [], ...times }),
+    'files/.env': 'KEY=a',
+  })
+  db.removeRepo(repoId)
+  await restart().sweep()
+  expect(existsSync(join(folder, 'one'))).toBe(false)
+})
+
 test('a worktree stays where it is when what git knows of it cannot be moved', async () => {
   const { repository, repoId, lib, at, store, removed, read, inWorktree, listStore } = await openWorktree()
   writeFiles(at, { '.env': 'KEY=a' })

@@ -314,10 +314,13 @@ export function createRemovedWorktrees({
   async function lookAfterAll(): Promise<void> {
     await prepareRoot(ownRoot)
     const roots = new Set([ownRoot])
-    for (const { path, trusted } of db.getRepos()) {
-      const root = trusted && (await findRootInGit(path).catch(() => undefined))
+    const repos = db.getRepos()
+    // What a repository keeps goes in time also after that has left the catalogue, or lost its trust.
+    for (const path of [...repos.map((repo) => repo.path), ...db.listRemovedLocations()]) {
+      const root = await findRootInGit(path).catch(() => undefined)
       if (!root) continue
       roots.add(root)
+      if (!repos.some((repo) => repo.path === path && repo.trusted)) continue
       await prepareOtherDisk(root).catch((err: unknown) =>
         logger.debug('nothing is set aside for a full disk', { root, err }),
       )

@@ -57,3 +57,24 @@ test.each<{ road: string; remove: typeof archive; makeAgain: typeof recreate }>(
   expect(Object.fromEntries(Object.keys(onlyHere).map((name) => [name, contentOf(name)]))).toEqual(onlyHere)
   expect(existsSync(join(path, 'node_modules'))).toBe(false)
 })
+
+test('a worktree comes back where another program has written since, unless somebody works there by now', async () => {
+  const page = await openTaskPage()
+  await page.repository.commit({ '.gitignore': ignores })
+  const task = await page.prepare('topic')
+  const at = task.place.worktreePath
+  writeFiles(at, { 'secrets/key': 'a' })
+  await archive(page, task)
+  await until(() => !existsSync(at))
+  writeFiles(at, { 'dist/out.js': 'built' })
+  const inner = join(at, 'cart')
+  await page.repository.git('worktree', 'add', '--quiet', inner)
+  await page.app.unarchiveTask(task.taskId)
+  await expect(recreate(page, task)).rejects.toMatchObject({ code: 'WORKTREE_PATH_EXISTS' })
+  expect(existsSync(join(inner, '.git'))).toBe(true)
+
+  await page.repository.git('worktree', 'remove', inner)
+  const { earlierFiles } = await recreate(page, task)
+  expect(readFileSync(join(at, 'secrets/key'), 'utf8')).toBe('a')
+  expect(readFileSync(join(earlierFiles!, 'dist/out.js'), 'utf8')).toBe('built')
+})
