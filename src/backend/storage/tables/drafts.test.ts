@@ -4,11 +4,12 @@ import { openTestDatabase } from './testing/test-database.ts'
 test('an emptied editor draft is gone', () => {
   using fixture = openTestDatabase()
   const { database } = fixture
+  fixture.addTasks('t')
   database.setEditorDraft('task', 't', 'title', 'a')
   database.setEditorDraft('task', 't', 'title', 'b')
   expect(database.getEditorDraft('task', 't', 'title')).toBe('b')
   database.setEditorDraft('task', 't', 'title', '')
-  expect([database.getEditorDraft('task', 't', 'title'), fixture.countRows()]).toEqual([null, {}])
+  expect([database.getEditorDraft('task', 't', 'title'), fixture.countRows().editor_drafts]).toEqual([null, undefined])
 })
 
 test('a task’s draft is written only over the revision that its writer knows', () => {
@@ -36,7 +37,7 @@ test('a task’s draft is written only over the revision that its writer knows',
   expect(fixture.countRows()).toEqual({})
 })
 
-test('what somebody had begun to write in a session or a task goes with it', () => {
+test('what somebody had begun to write in a session or a task goes with it, also when it comes late', () => {
   using fixture = openTestDatabase()
   const { database } = fixture
   fixture.addTasks('t')
@@ -45,7 +46,9 @@ test('what somebody had begun to write in a session or a task goes with it', () 
   database.setEditorDraft('session', 's', 'prompt', 'a')
   database.setEditorDraft('task', 't', 'title', 'b')
   database.deleteSessionMetadata('s')
+  database.setEditorDraft('session', 's', 'prompt', 'a, sent by a page that closes')
   expect(database.getEditorDraft('session', 's', 'prompt')).toBeNull()
   fixture.sql('DELETE FROM tasks')
+  database.setEditorDraft('task', 't', 'title', 'b, sent by a page that closes')
   expect(database.getEditorDraft('task', 't', 'title')).toBeNull()
 })

@@ -3,7 +3,7 @@ import type { TableContext } from '../table-context.ts'
 /** Texts that people have begun in an editor and not sent, so that every window shows them. */
 export interface EditorDraftStore {
   getEditorDraft(scope: string, scopeId: string, field: string): string | null
-  /** An empty text deletes the draft. */
+  /** An empty text deletes the draft. One for a session or a task that is gone isn't kept: a page may send it late. */
   setEditorDraft(scope: string, scopeId: string, field: string, content: string | null): void
 }
 
@@ -12,14 +12,19 @@ export function createEditorDraftStore({ db }: TableContext): EditorDraftStore {
     'SELECT content FROM editor_drafts WHERE scope = ? AND scope_id = ? AND field = ?',
   )
   const save = db.prepare(`
-    INSERT INTO editor_drafts (scope, scope_id, field, content, updated_at) VALUES (?, ?, ?, ?, datetime('now'))
+    INSERT INTO editor_drafts (scope, scope_id, field, content, updated_at)
+    SELECT :scope, :scopeId, :field, :content, datetime('now')
+    WHERE CASE :scope
+      WHEN 'session' THEN EXISTS (SELECT 1 FROM session_metadata WHERE id = :scopeId)
+      WHEN 'task' THEN EXISTS (SELECT 1 FROM tasks WHERE id = :scopeId)
+      ELSE TRUE END
     ON CONFLICT DO UPDATE SET content = excluded.content, updated_at = excluded.updated_at`)
   const deleteOne = db.prepare('DELETE FROM editor_drafts WHERE scope = ? AND scope_id = ? AND field = ?')
 
   return {
     getEditorDraft: (scope, scopeId, field) => select.get(scope, scopeId, field)?.content ?? null,
     setEditorDraft(scope, scopeId, field, content) {
-      if (content) save.run(scope, scopeId, field, content)
+      if (content) save.run({ scope, scopeId, field, content })
       else deleteOne.run(scope, scopeId, field)
     },
   }
