@@ -172,9 +172,9 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
           {progress && (
             <div className={styles.toolbar}>
               <p role="status">
-                {t('settings.worktrees.deleteProgress', { done: progress.done, total: progress.total })}
+                {t('settings.worktrees.deleteProgress', { done: countDone(progress, entries), total: progress.total })}
               </p>
-              <Button size="sm" onClick={progress.cancel}>
+              <Button size="sm" loading={progress.isCancelled} onClick={progress.cancel}>
                 {t('common.cancel')}
               </Button>
             </div>
@@ -259,6 +259,10 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     </Subpage>
   )
 }
+
+/** Of those that go side by side, each one that has left the list already counts. */
+const countDone = ({ done, current }: ReclaimProgress, entries: readonly WorktreeInventoryEntry[]): number =>
+  done + new Set(current).difference(new Set(entries.map(({ path }) => path))).size
 
 const isPresent = (task: TaskSummary | null | undefined): task is TaskSummary => task != null
 

@@ -214,5 +214,5 @@ test('whoever cancels a clean-up is told of what was reached until then', async 
   })
   const targets = Array.from({ length: 40 }, (_, at) => ({ repoId: 'r', worktreePath: String(at) }))
   const { skipped } = await reclaim(targets, {})
-  expect([seen, skipped.length]).toEqual([[0, 8, undefined], 16])
+  expect([seen, skipped.length]).toEqual([[0, 8, 8, undefined], 16])
 })

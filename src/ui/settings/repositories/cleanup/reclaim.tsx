@@ -29,6 +29,9 @@ const removedAtOnce = 8
 export interface ReclaimProgress {
   done: number
   total: number
+  /** The paths of those that go now. */
+  current: readonly string[]
+  isCancelled: boolean
   /** What has not begun yet stays. */
   cancel: () => void
 }
@@ -41,8 +44,15 @@ export const inSteps =
     const answer: ReclaimAnswer = { removed: [], skipped: [] }
     try {
       for (let done = 0; done < targets.length && !ending.signal.aborted; done += removedAtOnce) {
-        tell({ done, total: targets.length, cancel: () => ending.abort() })
-        const { removed, skipped } = await request(targets.slice(done, done + removedAtOnce), options)
+        const step = targets.slice(done, done + removedAtOnce)
+        const current = step.map(({ worktreePath }) => worktreePath)
+        const tellStep = (isCancelled: boolean) => tell({ done, total: targets.length, current, isCancelled, cancel })
+        const cancel = () => {
+          ending.abort()
+          tellStep(true)
+        }
+        tellStep(false)
+        const { removed, skipped } = await request(step, options)
         answer.removed.push(...removed)
         answer.skipped.push(...skipped)
       }
