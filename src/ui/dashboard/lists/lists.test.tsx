@@ -12,6 +12,7 @@ import { TaskBoard } from './board/task-board.tsx'
 import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { listRowsOf } from './navigation/list-rows.ts'
+import { TaskRowMeta } from './rows/task-row-body.tsx'
 
 beforeEach(() => page.viewport(900, 600))
 
@@ -192,6 +193,22 @@ test('the focus follows a card to another column', async () => {
   const { bottom } = document.activeElement!.getBoundingClientRect()
   expect(bottom).toBeLessThanOrEqual(400 + 8)
   expect(row('Task 2').element().closest('[data-drop-key]')?.getAttribute('data-drop-key')).toBe('Review')
+})
+
+test('a card names its repository, however long the reason is for which it needs the person', async () => {
+  const row = { repoText: 'web-shop', task: {} } as DashboardTaskRow
+  const needs = [{ kind: 'retry-wait', label: 'Approval needed for Edit src/checkout/total.ts', tip: '' }] as const
+  await render(
+    <Around>
+      <div style={{ width: 220 }}>
+        <TaskRowMeta isCard row={row} live={null} status="Running" places={null} needs={needs} />
+      </div>
+    </Around>,
+  )
+  const name = page.getByText('web-shop').element()
+  const { left, right, top } = name.getBoundingClientRect()
+  expect(document.elementFromPoint((left + right) / 2, top + 4)).toBe(name)
+  expect(name.scrollWidth).toBeLessThanOrEqual(name.clientWidth)
 })
 
 test('the arrow keys lead from the heading of a lane into its rows, and on to the next lane', async () => {

@@ -22,14 +22,19 @@ interface TaskRowMetaProps {
 }
 
 /**
- * All that a row says below its title. Short of room the repository goes first, and the facts' words last. The style sheet
- * decides that by the width of the list: measuring each row would cost more than drawing it.
+ * All that a row says below its title. Short of room the repository goes first, which a card keeps, and the facts' words
+ * last. The style sheet decides that by the width of the list: measuring each row would cost more than drawing it.
  */
 export const TaskRowMeta = ({ row, live, status, places, chips, needs, isCard = false }: TaskRowMetaProps) => (
   <div className={styles.meta}>
+    {isCard && (
+      <div className={styles.belongs}>
+        {live}
+        {row.repoText && <RowMeta>{row.repoText}</RowMeta>}
+      </div>
+    )}
     <div className={styles.about}>
-      {live}
-      {isCard && row.repoText && <RowMeta>{row.repoText}</RowMeta>}
+      {!isCard && live}
       {status && <span className={styles.status}>{status}</span>}
       {places}
       {!isCard && row.repoText && <RowMeta className={styles.repo}>{row.repoText}</RowMeta>}
