@@ -87,6 +87,16 @@ test.each([
   },
   { name: 'squashed, and reverted there', steps: [onMain(squash(), revert('main'))], unlanded: all },
   {
+    name: 'squashed as two pull requests, of which the first was reverted there',
+    steps: [onMain(squash('topic~'), squash(), revert('main~'))],
+    unlanded: ['Second', 'First'],
+  },
+  {
+    name: 'one commit picked, the others squashed, and the first reverted there',
+    steps: [onMain(run('cherry-pick', 'topic'), squash('topic'), revert('main~'))],
+    unlanded: ['Third'],
+  },
+  {
     name: 'squashed, reverted there, and squashed again',
     steps: [onMain(squash(), revert('main'), changeAgain, revert('main'), squash())],
     unlanded: [],

@@ -120,7 +120,14 @@ async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, c
         copied: undone.copied.filter(isKept),
         squashedUpTo: isKept(undone.squashedUpTo) ? undone.squashedUpTo : undefined,
       }
-      arrivals = arrivals.map((arrival) => (arrival === undone ? kept : arrival))
+      const lost = [...undone.copied, undone.squashedUpTo].filter((one) => one !== undefined && !isKept(one))
+      const at = arrivals.indexOf(undone)
+      arrivals = arrivals.map((arrival, place) => {
+        if (place === at) return kept
+        // What was squashed on top of that would count it as landed.
+        const isWhole = place < at || lost.every((one) => isOlder(arrival.squashedUpTo, one))
+        return isWhole ? arrival : { ...arrival, squashedUpTo: undefined }
+      })
     }
     if (undone && copied.length === 0) continue
     const last = arrivals.findLast(({ squashedUpTo }) => squashedUpTo)?.squashedUpTo
