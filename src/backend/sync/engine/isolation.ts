@@ -36,8 +36,9 @@ export function createIsolation({ publishTo, worktreeDir }: IsolationOptions): I
   const isolate: Isolation = async (port, branch, { signal } = {}) => {
     const target = typeof publishTo === 'function' ? publishTo(branch) : publishTo
     const before = target === undefined ? null : await validatePublishTarget(port, branch, target, { signal })
-    const { path, tip } = await createScratchWorktree(port, branch, { worktreeDir, signal })
-    const git = inScratchWorktree(port, path)
+    const scratch = await createScratchWorktree(port, branch, { worktreeDir, signal })
+    const { path, tip } = scratch
+    const git = inScratchWorktree(port, scratch)
     let isKept = false
     return {
       git,

@@ -2,6 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
+import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { ownCheckoutSettings, parallelCheckout } from '#backend/git/providers/worktrees/parallel-checkout.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -38,6 +39,8 @@ export interface ScratchWorktree {
   path: string
   /** Where the branch was. */
   tip: string
+  /** Arguments for git, which commits there as the same person as where the branch is checked out. */
+  identity: readonly string[]
 }
 
 /**
@@ -49,8 +52,13 @@ const skipLargeFiles = (port: SyncGitPort): SyncGitPort => ({
   exec: (args, options) => port.exec(args, { ...options, env: { GIT_LFS_SKIP_SMUDGE: '1', ...options?.env } }),
 })
 
-export const inScratchWorktree = (port: SyncGitPort, path: string): SyncGitPort =>
-  skipLargeFiles(inWorktree(port, path))
+export function inScratchWorktree(
+  port: SyncGitPort,
+  { path, identity }: Pick<ScratchWorktree, 'path' | 'identity'>,
+): SyncGitPort {
+  const scratch = skipLargeFiles(inWorktree(port, path))
+  return { ...scratch, exec: (args, options) => scratch.exec([...identity, ...args], options) }
+}
 
 export async function createScratchWorktree(
   port: SyncGitPort,
@@ -64,21 +72,38 @@ export async function createScratchWorktree(
       'WORKTREE_PATH_OCCUPIED',
       `The scratch worktree path for this sync is already occupied: ${path}. A run that was interrupted may have left it behind, or another sync of the same branch may be using it right now. Neither is safe to take over unasked — establish which it is, then clear a leftover with removeSyncWorktree.`,
     )
-  const [tip, tuning] = await Promise.all([
+  const [tip, tuning, own] = await Promise.all([
     resolveRef(port, headsPrefix + branch, { signal }),
     readCheckoutTuning(port, { signal }),
+    readIdentityOf(port, branch, { signal }),
   ])
   try {
     // With `--force`, git forgets an earlier worktree of this path whose folder is gone.
     const add = [...withoutHooks, ...tuning, 'worktree', 'add', '--force', '--detach', path, tip]
     await skipLargeFiles(port).exec(add, { signal })
-    await assertScopedToWorktree(port, path, { signal })
-    await settleFiles(path, inScratchWorktree(port, path), { signal })
+    const [usual] = await Promise.all([
+      readIdentity(inWorktree(port, path), { signal }),
+      assertScopedToWorktree(port, path, { signal }),
+    ])
+    const identity = splitNul(own === usual ? '' : own).flatMap((entry) => ['-c', entry.replace('\n', '=')])
+    await settleFiles(path, inScratchWorktree(port, { path, identity }), { signal })
+    return { path, tip, identity }
   } catch (err) {
     await removeSyncWorktree(port, path, options).catch(() => {})
     throw err
   }
-  return { path, tip }
+}
+
+const identitySettings = '^(user|author|committer|gpg)\\.|^commit\\.gpgsign$'
+
+// Git fails where it finds none.
+const readIdentity = (port: SyncGitPort, options: OpOptions): Promise<string> =>
+  port.exec(['config', '--null', '--get-regexp', identitySettings], options).catch(() => '')
+
+/** A branch may have an identity of its own, and so may the worktree where it is checked out. */
+async function readIdentityOf(port: SyncGitPort, branch: string, options: OpOptions): Promise<string> {
+  const checkout = (await port.listWorktrees(options)).find(({ branchName }) => branchName === branch)
+  return checkout ? readIdentity(inWorktree(port, checkout.path), options) : ''
 }
 
 async function readCheckoutTuning(port: SyncGitPort, options: OpOptions): Promise<string[]> {

@@ -72,6 +72,17 @@ test.each(['rebase', 'merge'] as const)('a %s is prepared, looked at, applied, p
   expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
 })
 
+test('an update commits with the identity that a branch has of its own', async () => {
+  const { repository, path, sync } = await openTopic()
+  writeFiles(path, { '.git/own': '[user]\n\temail = own=1@example.com\n' })
+  await repository.git('config', 'includeIf.onbranch:topic.path', 'own')
+  for (const type of ['rebase', 'merge'] as const) {
+    const { resultSha } = await sync.run(path, { type, target: 'main' })
+    expect(await repository.git('show', '-s', '--format=%ce', resultSha!)).toBe('own=1@example.com')
+    await sync.abort(path, 'topic')
+  }
+})
+
 test('a branch is updated also where a file counts as changed for its line ends', async () => {
   const { path, sync } = await openTopic({ windows: 'a\r\n' })
   writeFiles(path, { '.git/info/attributes': 'windows text' })
