@@ -23,9 +23,17 @@ export function repoPathFromWebAddress(text: string): string | undefined {
   return (hasTwoNames(url.host) ? repository.slice(0, 2) : repository).join('/')
 }
 
+/** What stands before such a mark is a repository on any host: `_git` of Azure DevOps, and the files of Forgejo. */
+const markedRepository = /^(?:.*?\/_git\/[^/]+|\/[^/]+\/[^/]+(?=\/src\/(?:branch|commit|tag)\/))/
+
 /** What git clones, where somebody has copied the address of a page from their browser. */
 export function cloneAddressOf(text: string): string {
   const url = /^https?:\/\//i.test(text) && !/\.git\/*$/i.test(text) ? parseWebUrl(text) : undefined
-  const path = url && repoPathFromWebAddress(text)
-  return path && url.pathname.startsWith(`/${path}/`) ? `${url.origin}/${path}` : text
+  if (!url) return text
+  const marked = markedRepository.exec(url.pathname)?.[0]
+  if (marked) return url.origin + marked
+  const path = repoPathFromWebAddress(text)
+  // Elsewhere, what follows a question mark may belong to the repository.
+  const isPage = cloudProviderOfHost(url.host) !== undefined || url.pathname.startsWith(`/${path}/`)
+  return path && isPage ? `${url.origin}/${path}` : text
 }

@@ -125,7 +125,11 @@ test.each([
   ['https://github.com/ada/shop/pull/3', 'https://github.com/ada/shop'],
   ['https://github.com/ada/shop/tree/main/src', 'https://github.com/ada/shop'],
   ['https://gitlab.com/shop/web/cart/-/tree/main/src', 'https://gitlab.com/shop/web/cart'],
+  ['https://github.com/ada/shop?tab=readme-ov-file#setup', 'https://github.com/ada/shop'],
+  ['https://dev.azure.com/ada/My%20shop/_git/web/pullrequest/3', 'https://dev.azure.com/ada/My%20shop/_git/web'],
+  ['https://codeberg.org/ada/shop/src/branch/main/src', 'https://codeberg.org/ada/shop'],
   ['https://git.shop.test/shop/tree/main', 'https://git.shop.test/shop/tree/main'],
+  ['https://git.shop.test/ada/shop?in=old', 'https://git.shop.test/ada/shop?in=old'],
   ['https://github.com/ada/shop.git', 'https://github.com/ada/shop.git'],
   ['git@github.com:ada/shop.git', 'git@github.com:ada/shop.git'],
 ])('for %s git clones %s', (page, address) => {
