@@ -1,5 +1,5 @@
 import { request } from 'node:http'
-import { connect } from 'node:net'
+import { connect, isIP } from 'node:net'
 import { connect as connectSecurely } from 'node:tls'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
@@ -38,12 +38,14 @@ export async function probeHost(host: GitHost, limitMs: number): Promise<HostAns
       connection.destroy()
       resolve(answer)
     }
-    const timer = setTimeout(end, limitMs, 'silent')
     const answered = () => end('answers')
-    const connection = begin(host.protocol, place, answered)
-    connection.on('error', answered)
+    const connection = begin(host.protocol, place, answered).on('error', answered)
+    const timer = setTimeout(end, limitMs, 'silent')
   })
 }
+
+/** For a repository without a name. It begins with its length. */
+const emptyQuestion = '0016git-upload-pack /\0'
 
 interface Place {
   host: string
@@ -53,11 +55,16 @@ interface Place {
 function begin(protocol: GitHost['protocol'], place: Place, answered: () => void) {
   if (protocol === 'http') return request({ ...place, method: 'HEAD', agent: false }, answered).end()
   // Whether its certificate is good is for git to say.
-  if (protocol === 'https')
-    return connectSecurely({ ...place, servername: place.host, rejectUnauthorized: false }, answered)
+  if (protocol === 'https') {
+    // The name of a machine that is known by its address alone can't be told, and Node.js refuses to.
+    const servername = isIP(place.host) ? '' : place.host
+    return connectSecurely({ ...place, servername, rejectUnauthorized: false }, answered)
+  }
   // An SSH server speaks first.
   if (protocol === 'ssh') return connect(place).once('data', answered)
-  return connect(place, answered)
+  // Git's own server speaks when it is asked, and hangs up where there is no such repository.
+  const asked = connect(place, () => asked.write(emptyQuestion))
+  return asked.once('data', answered).once('close', answered)
 }
 
 /** The person's own settings may call it otherwise, or lead there through another machine. */
