@@ -58,6 +58,12 @@ export interface ReclaimTarget {
   worktreePath: string
 }
 
+const depthOf = ({ worktreePath }: ReclaimTarget) => worktreePath.split(/[\\/]/).length
+
+/** A worktree goes only after those that lie in it. */
+export const innerFirst = (targets: readonly ReclaimTarget[]): ReclaimTarget[] =>
+  targets.toSorted((one, other) => depthOf(other) - depthOf(one))
+
 export interface ReclaimOptions {
   /** The person accepted the loss, and that live sessions end. No lock is passed by it. */
   force?: boolean

@@ -101,7 +101,7 @@ export function createNewRepositories(
       })
     },
 
-    /** A page that still waits for one asks for it anew. */
+    /** The page that had asked for one has told its person that it failed. */
     async removeCutOffClones(): Promise<void> {
       for (const { id, details } of db.listCutOffWork<BegunClone>('clone')) {
         const { target } = details

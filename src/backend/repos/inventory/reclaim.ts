@@ -1,3 +1,4 @@
+import { posix } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import {
   agreementTo,
@@ -8,15 +9,16 @@ import {
   type AgreedLoss,
 } from '#common/git/agreed-loss.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
-import type {
-  ReclaimAnswer,
-  ReclaimedWorktree,
-  ReclaimOptions,
-  ReclaimSkip,
-  ReclaimTarget,
+import {
+  innerFirst,
+  type ReclaimAnswer,
+  type ReclaimedWorktree,
+  type ReclaimOptions,
+  type ReclaimSkip,
+  type ReclaimTarget,
 } from '#common/git/worktree-inventory.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { isAtOrBelow } from '#backend/git/paths.ts'
+import { isAtOrBelow, normalizePath } from '#backend/git/paths.ts'
 import { requireRepo } from '../catalog/registry.ts'
 import type { BranchInventoryService } from './branch-inventory.ts'
 import type { InventoryParts } from './parts.ts'
@@ -145,13 +147,16 @@ export function createWorktreeReclaim(
         const found = inspected.get(target)!
         return 'guard' in found ? found.guard : undefined
       }
-      const isInTurn = (target: ReclaimTarget) => options.deleteBranches === true && restsOnOthers(guardOf(target))
+      const outer = findOuter(chosen)
+      const isInTurn = (target: ReclaimTarget) =>
+        outer.has(normalizePath(target.worktreePath)) ||
+        (options.deleteBranches === true && restsOnOthers(guardOf(target)))
       const sideBySide = chosen.filter((target) => !isInTurn(target))
       const outcomes = new Map<ReclaimTarget, ReclaimedWorktree | ReclaimSkip>()
       await mapSettledWithConcurrency(sideBySide, removedAtOnce, async (target) =>
         outcomes.set(target, await remove(target, inspected.get(target)!, options)),
       )
-      for (const target of chosen) {
+      for (const target of innerFirst(chosen)) {
         if (isInTurn(target)) {
           const now = await inspectAll([target])
           inspected.set(target, now.get(target)!)
@@ -170,6 +175,16 @@ export function createWorktreeReclaim(
       return answer
     },
   }
+}
+
+/** The paths of those in which others of them lie, such as the ones of sub-agents. */
+function findOuter(targets: readonly ReclaimTarget[]): ReadonlySet<string> {
+  const paths = new Set(targets.map(({ worktreePath }) => normalizePath(worktreePath)))
+  const outer = new Set<string>()
+  for (const path of paths)
+    for (let above = posix.dirname(path); above !== posix.dirname(above); above = posix.dirname(above))
+      if (paths.has(above)) outer.add(above)
+  return outer
 }
 
 /** Its commits are on no remote and have not landed, so they may be safe only with the branch of another one that goes. */

@@ -37,13 +37,15 @@ async function holdsRepository(folder: string): Promise<boolean> {
 
 /**
  * Frees the path of a removed worktree, where another program has written since, such as a build that went on. It stays when
- * somebody has a repository or a worktree there by now, as below `shop` with one for `shop/cart`.
+ * somebody has a repository or a worktree there by now, as below `shop` with one for `shop/cart`, or when it can't be moved.
  */
 export async function moveStrayFilesAside(folder: string): Promise<string | undefined> {
   if (!(await isOccupied(folder)) || (await holdsRepository(folder))) return undefined
   const aside = asideOf(folder)
-  await rename(folder, aside)
-  return aside
+  return rename(folder, aside).then(
+    () => aside,
+    () => undefined,
+  )
 }
 
 /** Frees the path of a worktree of this repository that git has forgotten. It may hold unsaved work, so it is only renamed. */

@@ -124,6 +124,17 @@ test('a reclaim keeps what is dirty, locked or unpushed; force takes the named o
   expect(existsSync(join(clean.at, 'README.md'))).toBe(true)
 })
 
+test('a worktree goes together with those that lie in it', async () => {
+  const { git, repoId, repository, addWorktree } = await openWithRemote()
+  const outer = await addWorktree('outer')
+  const inner = join(outer.at, '.worktrees/inner')
+  await repository.git('-C', outer.at, 'worktree', 'add', '--quiet', '-b', 'inner', inner)
+  writeFiles(join(repository.path, '.git/info'), { exclude: '.worktrees/\n' })
+  const { removed, skipped } = await git.reclaimWorktrees([outer.target, { repoId, worktreePath: inner }])
+  expect([removed.map(({ worktreePath }) => worktreePath), skipped]).toEqual([[outer.at, inner], []])
+  expect(existsSync(outer.at)).toBe(false)
+})
+
 test("a live session keeps its worktree until the reclaim is forced, and an open task's lock even then", async () => {
   const { git, repoId, root, repository, addWorktree } = await openWithRemote()
   const [busy, held, stale] = [await addWorktree('busy'), await addWorktree('held'), await addWorktree('stale')]

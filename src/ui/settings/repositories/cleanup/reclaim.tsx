@@ -1,10 +1,11 @@
 import { Bot } from 'lucide-react'
-import type {
-  ReclaimAnswer,
-  ReclaimOptions,
-  ReclaimSkip,
-  ReclaimTarget,
-  WorktreeInventoryEntry,
+import {
+  innerFirst,
+  type ReclaimAnswer,
+  type ReclaimOptions,
+  type ReclaimSkip,
+  type ReclaimTarget,
+  type WorktreeInventoryEntry,
 } from '#common/git/worktree-inventory.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -39,7 +40,8 @@ export interface ReclaimProgress {
 /** Sends a request for a few worktrees at a time, and answers for those that were reached. */
 export const inSteps =
   (request: Reclaim['request'], tell: (progress: ReclaimProgress | undefined) => void): Reclaim['request'] =>
-  async (targets, options) => {
+  async (chosen, options) => {
+    const targets = innerFirst(chosen)
     const ending = new AbortController()
     const answer: ReclaimAnswer = { removed: [], skipped: [] }
     try {
