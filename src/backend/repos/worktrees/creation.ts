@@ -189,6 +189,8 @@ export function createWorktreeCreation(
     refuseOptionLike(plan.add.createBranch, plan.add.commitish)
     return queue.run(locationKey(plan.path), async () => {
       await turns.untilFree(plan.path)
+      // Otherwise the one after the start could take git's entry of the new worktree for that of the removed one.
+      await removed.finishAt(repo, plan.path)
       return createOrAdoptAlone(repo, repoId, plan)
     })
   }

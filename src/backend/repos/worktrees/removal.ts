@@ -30,6 +30,7 @@ export async function removeWorktree(
   const listedPath = worktree?.path ?? path
   const entry = await findAdminEntry(commonGitDir, path)
   if (!entry) {
+    await removed.finishAt(repo, listedPath)
     if (!(await exists(path))) return forgetWorktree(lib, repo, listedPath)
     if (worktree) await forgetWorktree(lib, repo, listedPath)
     throw notOurFolder(path)

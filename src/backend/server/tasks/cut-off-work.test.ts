@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { maxUnattendedAgents } from '#backend/agents/unattended/unattended-queue.ts'
@@ -50,6 +50,29 @@ test.each([
   expect(await page.locks()).toEqual([expect.stringContaining('cut-off')])
   expect([await prompts(1), next.db.getSessionsForTask('cut-off')]).toMatchObject([{ length: 1 }, { length: 1 }])
   expect([next.db.listTaskDrafts('cut-off'), next.db.listBegunWork('launch')]).toEqual([[], []])
+})
+
+test('what lay in a worktree whose removal was cut off comes back with one that is made before anybody has looked after it', async () => {
+  const page = await openTaskPage()
+  const { folder, at, repository } = page
+  const { place } = await page.prepare('topic')
+  writeFiles(join(repository.path, '.git/info'), { exclude: 'secrets/' })
+  writeFiles(place.worktreePath, { 'secrets/key': 'a' })
+  const entry = join(repository.path, '.git/worktrees', basename(place.worktreePath))
+  cpSync(entry, join(folder, 'entry'), { recursive: true })
+  await page.root.git.worktreeDelete(at.repoPath, at.repoId, place.worktreePath, { unlock: true })
+  await page.root.shutdown()
+  // Of a removal that was killed in the middle, git still has its part.
+  const store = join(folder, 'data/removed-worktrees')
+  const [kept] = readdirSync(store).filter((name) => !name.startsWith('.'))
+  rmSync(join(store, kept!, 'git'), { recursive: true })
+  cpSync(join(folder, 'entry'), entry, { recursive: true })
+
+  const next = await startAgain(page)
+  const made = { path: place.worktreePath, branch: place.branch! }
+  await next.git.worktreeCreateFromBranch(at.repoPath, at.repoId, made)
+  expect(readFileSync(join(place.worktreePath, 'secrets/key'), 'utf8')).toBe('a')
+  expect(await repository.git('-C', place.worktreePath, 'status', '--porcelain')).toBe('')
 })
 
 test('a clone that was cut off leaves nothing, and no other folder goes with it', async () => {

@@ -207,6 +207,23 @@ test('a removal that was cut off after the folder was moved is finished by the n
   expect(existsSync(join(store, kept!, 'files/.env'))).toBe(true)
 })
 
+test('what a crash has left half removed comes back also when it was removed once more', async () => {
+  const { at, repository, remove, restart, read, store, repoId, lib } = await openWorktree()
+  writeFiles(at, { '.env': 'KEY=a' })
+  const repo = lib.forRepo(repository.path)
+  await remove()
+  await vi.waitFor(() => expect(readdirSync(store).some((name) => existsSync(join(store, name, 'git')))).toBe(true))
+  const next = restart()
+  const [kept] = readdirSync(store).filter((name) => !name.startsWith('.'))
+  mkdirSync(join(repository.path, '.git/worktrees'), { recursive: true })
+  renameSync(join(store, kept!, 'git'), join(repository.path, '.git/worktrees/topic'))
+  const place = { repoId, path: at, worktree: await findRegisteredWorktree(repo, at) }
+  await removeWorktree({ lib, removed: next }, repo, place, { isForced: false, losesCommits: false, taskIds: [] })
+  await repository.git('worktree', 'add', '--quiet', at, 'topic')
+  await next.putBack(repo, { repoId, path: at, branch: 'topic' })
+  expect(read('.env')).toBe('KEY=a')
+})
+
 test('what lay only in a worktree goes after 30 days, and not because the clock is wrong for a while', async () => {
   const { at, remove, restart, putBack, read, listStore } = await openWorktree()
   const today = Date.now()

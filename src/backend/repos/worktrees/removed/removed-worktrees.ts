@@ -98,6 +98,8 @@ export function createRemovedWorktrees({
   const wanted = new Set<string>()
   /** The folders of this back end's own removals, which look after themselves. */
   const ours = new Set<string>()
+  /** The folders of cut-off removals that are finished. What git has at the path from then on is a new worktree's. */
+  const released = new Set<string>()
   const tidying = createKeyedQueue()
 
   const findRootInGit = async (repoPath: string) =>
@@ -271,8 +273,11 @@ export function createRemovedWorktrees({
   async function finishRemoval(kept: KeptWorktree): Promise<void> {
     if (!(await exists(filesOf(kept)))) return rm(kept.folder, { recursive: true, force: true })
     const repoPath = repoPathOf(kept)
-    if (!(await exists(gitEntryOf(kept))) && (await exists(repoPath)) && lib.isPathTrusted(repoPath))
+    const isReleased = released.has(kept.folder) || (await exists(gitEntryOf(kept)))
+    if (!isReleased && (await exists(repoPath)) && lib.isPathTrusted(repoPath)) {
       await lib.provider.worktrees.releaseWorktree(repoPath, kept.worktreePath, { moveTo: gitEntryOf(kept) })
+      released.add(kept.folder)
+    }
     tidyUp(kept)
   }
 
