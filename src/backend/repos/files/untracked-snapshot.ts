@@ -1,5 +1,6 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { UntrackedFolder } from '#common/git/status.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitStatus } from '#backend/git/records/status.ts'
@@ -46,7 +47,7 @@ export function createUntrackedFolderCountCache({ now = Date.now, ttlMs = 30_000
     now,
     fresh(repoPath, folder) {
       const known = repositories.get(repoPath)?.counts.get(folder)
-      return known && now() - known.at <= ttlMs ? known.count : undefined
+      return known && isRecent(known.at, ttlMs, now()) ? known.count : undefined
     },
     record(repoPath, folder, count, at) {
       const { counts, lastSeen } = entryOf(repoPath)

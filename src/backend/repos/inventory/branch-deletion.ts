@@ -2,6 +2,7 @@ import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { waitWithTimeout, withTimeout } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { goOnWithout, readingOf } from '#backend/git/providers/failed-reads.ts'
 import { getRef } from '#backend/git/providers/refs/ref-list.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
@@ -69,7 +70,7 @@ export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 
     const format = '--format=%(objectname)%09%(refname)'
     const tracked = parseTips((await runGit(parts.lib, repo.path, ['for-each-ref', format, remotesPrefix])).stdout)
     const known = listings.get(key)
-    const isCurrent = known && Date.now() - known.askedAt < listingLifetimeMs
+    const isCurrent = known && isRecent(known.askedAt, listingLifetimeMs)
     if (isCurrent && known.tracked.get(trackingRef) === tracked.get(trackingRef)) return known
     const answer = listTips(repo, remote)
     const listing: RemoteListing = { askedAt: Date.now(), tracked, tips: withTimeout(answer, askBudgetMs) }

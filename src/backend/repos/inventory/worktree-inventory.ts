@@ -10,6 +10,7 @@ import type {
   WorktreeInventoryEntry,
 } from '#common/git/worktree-inventory.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
@@ -154,7 +155,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
   return {
     async listWorktreeInventory({ forceRefresh = false } = {}): Promise<WorktreeInventory> {
       for (const [id, { inspectedAt }] of inspections)
-        if (forceRefresh || Date.now() - Date.parse(inspectedAt!) > inspectionLifetimeMs) inspections.delete(id)
+        if (forceRefresh || !isRecent(Date.parse(inspectedAt!), inspectionLifetimeMs)) inspections.delete(id)
       const repos = db.getRepos()
       const outcomes = await mapSettledWithConcurrency(repos, maxRepositoriesAtOnce, ({ id, name }) =>
         listRepository(id, name, forceRefresh),

@@ -3,6 +3,7 @@ import { LruCache } from '#common/collections/lru-cache.ts'
 import type { FetchIntent } from '#common/git/network.ts'
 import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
 import { workInReplica } from '../checkout/replica.ts'
@@ -63,7 +64,7 @@ function createPrFetchCache(now = Date.now) {
       outcomes.set([repoId, remote, branch].join('|'), { fetchedAt: now(), fetchOk }),
     read(repoId: string, remote: string, branch: string) {
       const outcome = outcomes.get([repoId, remote, branch].join('|'))
-      return outcome && now() - outcome.fetchedAt <= fetchValidMs ? outcome : undefined
+      return outcome && isRecent(outcome.fetchedAt, fetchValidMs, now()) ? outcome : undefined
     },
   }
 }

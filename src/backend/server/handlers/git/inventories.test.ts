@@ -388,6 +388,20 @@ test('a branch that was published after the last deletion can be deleted', async
   expect(await outcomeOf(git.deleteLocalBranch(repoId, 'two'))).toBe('ok')
 })
 
+test('what a remote has said counts no longer once the clock was set back', async () => {
+  const { git, repoId, repository, remote } = await openWithRemote()
+  for (const branch of ['one', 'two']) {
+    await repository.addBranch(branch, { [branch]: 'work' })
+    await repository.git('push', '--set-upstream', 'origin', branch)
+  }
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'one'))).toBe('ok')
+  using colleague = await cloneRepository(remote)
+  await colleague.git('push', 'origin', ':two')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'two'))).toBe('BRANCH_NOT_MERGED')
+})
+
 test('a remote that takes long to send all that was merged is still asked about the next branch', async () => {
   const { git, repoId, repository, remote, folder } = await openWithRemote()
   for (const branch of ['one', 'two']) {
