@@ -95,7 +95,7 @@ export interface RepoFacts {
   /** The local branches; none are known of a repository that is still to be cloned. */
   branchNames: string[]
   branchCount: number | null
-  /** The kind of git host, such as `github`. */
+  /** The git host: a `ProviderId`, or the kind of one that Orvane doesn't connect to, such as `gitea`. */
   provider: string | null
   defaultBranch: string | null
   description: string | null

@@ -1,6 +1,8 @@
 import { readdir, stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { cloneAddressOf } from '#common/providers/addresses/repository-pages.ts'
+import { providerIdOf } from '#common/providers/integration-ids.ts'
+import { integrationIdForRemote } from '#common/providers/remote-kinds.ts'
 import type { RepoFacts, RepoSourceInspection } from '#common/repositories/catalog.ts'
 import { isCloneAddress } from '#common/repositories/remote-name.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
@@ -42,7 +44,9 @@ export async function inspectRepoSource(
 
 function providerOf(url: string): string | null {
   const { domain, path } = parseGitUrl(url)
-  return matchRemoteProvider(builtInRemoteProviders, url, domain, path)?.id ?? null
+  const id = matchRemoteProvider(builtInRemoteProviders, url, domain, path)?.id
+  const integrationId = id && integrationIdForRemote({ id, domain })
+  return integrationId ? providerIdOf(integrationId) : (id ?? null)
 }
 
 async function readFacts(checkout: Checkout): Promise<RepoFacts> {

@@ -19,7 +19,8 @@ const plainRules = { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_
 
 /** Only an address's last segment counts here, whatever the host, and as git does it, the way that it is spelt there. */
 export function cloneFolderName(url: string): string {
-  const { name } = repoNameFromRemote(url, plainRules)
+  // `work:shop`, with a host from SSH's settings.
+  const name = repoNameFromRemote(url, plainRules).name.replace(/^.*:/s, '')
   return url.includes('%') ? name : decodeURIComponent(name)
 }
 

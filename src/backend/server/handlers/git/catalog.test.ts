@@ -109,6 +109,10 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   expect(await git.inspectCloneTarget({ url: 'git@host:a/Größe.git' })).toMatchObject({
     target: join(folder, 'code/Größe'),
   })
+  expect(await git.inspectCloneTarget({ url: 'work:web.git' })).toMatchObject({ target: join(folder, 'code/web') })
+  expect(await app.inspectRepoSource('https://dev.azure.com/ana/web/_git/cart')).toMatchObject({
+    facts: { name: 'cart', provider: 'azure' },
+  })
   expect(await git.inspectCloneTarget({ ...options, url: 'https://host/a/b' })).toMatchObject({
     reason: 'different-repo',
   })

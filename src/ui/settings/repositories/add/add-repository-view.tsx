@@ -120,8 +120,6 @@ function useResolve(state: AddRepositoryState, send: Send): void {
   }, [source])
 }
 
-const lastName = (url: string) => /([^/\\:]+?)(?:\.git)?[/\\]*$/.exec(url)?.[1] ?? url
-
 function useCloneTarget(state: AddRepositoryState) {
   const { git } = useBackendClient()
   const clone = state.step === 'card' && state.inspection.kind === 'clone' ? state.inspection : undefined
@@ -337,7 +335,6 @@ function CardFields({ state: { inspection, values, cloneParent }, cloneTarget, s
   const { facts } = inspection
   const isTracked = inspection.kind === 'local' && inspection.alreadyTracked
   const problem = prefixProblem(values.prefix, facts.branchNames)
-  const folderName = inspection.kind === 'clone' ? lastName(inspection.url) : ''
   return (
     <>
       <PathRow
@@ -390,7 +387,7 @@ function CardFields({ state: { inspection, values, cloneParent }, cloneTarget, s
         <FolderField
           label={t('repo.clone.destination')}
           value={cloneParent}
-          {...cloneTargetNotice(t, { cloneTarget, folderName })}
+          {...cloneTargetNotice(t, { cloneTarget, folderName: facts.name })}
           onChange={(parentPath) => send({ type: 'clone-parent-changed', parentPath })}
         />
       )}
