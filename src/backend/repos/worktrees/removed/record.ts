@@ -32,7 +32,8 @@ export interface KeptWorktree extends RemovedRecord {
   folder: string
 }
 
-export const filesOf = ({ folder }: KeptWorktree): string => join(folder, 'files')
+const filesFolder = 'files'
+export const filesOf = ({ folder }: KeptWorktree): string => join(folder, filesFolder)
 /** What git knew of the worktree, above all its index. */
 export const gitEntryOf = ({ folder }: KeptWorktree): string => join(folder, 'git')
 
@@ -41,6 +42,8 @@ export const keepingFolder = 'removed-worktrees'
 export const keepingFolderInGit = 'orvane-removed-worktrees'
 
 const recordFile = 'record.json'
+/** By then, whoever made a folder has long written its record. */
+const recordedAfterMs = 60 * 60_000
 /** Given up for the record of a worktree that is removed because the disk is full. */
 const spareFile = '.spare'
 const spareBytes = 64 * 1024
@@ -84,6 +87,17 @@ export async function changeRecord({ folder, ...record }: KeptWorktree, change: 
   // It may have been let go of meanwhile.
   if ((await unlessMissing(lstat(file))) !== undefined)
     await replaceFile(file, JSON.stringify({ ...record, ...change }, undefined, 2), 0o600)
+}
+
+/** Takes away what a crash has left of folders that were being made, or removed after their files. */
+export async function removeRemains(root: string): Promise<void> {
+  for (const name of (await unlessMissing(readdir(root))) ?? []) {
+    const folder = join(root, name)
+    const parts = await readdir(folder).catch(() => undefined)
+    if (!parts || parts.includes(recordFile) || parts.includes(filesFolder)) continue
+    const { mtimeMs } = await lstat(folder)
+    if (Date.now() - mtimeMs > recordedAfterMs) await rm(folder, { recursive: true, force: true })
+  }
 }
 
 /** The latest first. */

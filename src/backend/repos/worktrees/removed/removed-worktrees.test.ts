@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -240,6 +241,14 @@ test('what lay only in a worktree goes after 30 days, and not because the clock 
   expect(listStore()).toEqual([])
   await putBack()
   expect(read('.env')).toBeUndefined()
+})
+
+test('folders without a record that a crash has left go, but for one that is being made and one that holds files', async () => {
+  const { store, restart } = await openWorktree()
+  writeFiles(store, { 'old/git/index': '', 'new/git/index': '', 'full/files/.env': 'KEY=a' })
+  for (const name of ['old', 'full']) utimesSync(join(store, name), 0, 0)
+  await restart().sweep()
+  expect(readdirSync(store).sort()).toEqual(['.spare', 'full', 'new'])
 })
 
 test('what a repository keeps itself goes in time also after it has left the catalogue', async () => {

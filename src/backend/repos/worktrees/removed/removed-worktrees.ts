@@ -25,6 +25,7 @@ import {
   keptCommitsRef,
   listKept,
   prepareRoot,
+  removeRemains,
   writeRecord,
   type KeptWorktree,
   type RemovedRecord,
@@ -331,6 +332,7 @@ export function createRemovedWorktrees({
       )
     }
     for (const root of roots) {
+      await removeRemains(root).catch((err: unknown) => logger.warn('remains could not be removed', { root, err }))
       for (const kept of await listOwn(root)) {
         if (ended.signal.aborted) return
         const isOver = await isOverForSure(kept)
@@ -339,7 +341,9 @@ export function createRemovedWorktrees({
           .run(kept.folder, async () => {
             if (!isOver) return finishRemoval(kept)
             await dropCommits(kept)
-            await removeSlowly(Buffer.from(kept.folder), async () => {})
+            // After a crash, the record says that the rest is to go, too.
+            for (const part of [filesOf(kept), gitEntryOf(kept), kept.folder])
+              await removeSlowly(Buffer.from(part), async () => {})
           })
           .catch((err: unknown) => logger.warn('a removed worktree could not be looked after', { kept, err }))
       }
