@@ -21,6 +21,7 @@ import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
 import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
 import { useGuidedOnboarding } from '#ui/onboarding/guide/guided-onboarding.ts'
 import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { useFlows } from '#ui/shell/frame/flows.ts'
@@ -31,14 +32,14 @@ import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { usePreloadedTaskPage } from '#ui/tasks/launch/use-start-launch.ts'
 import { DashboardListRegion } from './filters/list-region.tsx'
 import { HomeComposer } from './home/home-composer.tsx'
-import { HomeLists } from './home/home-lists.tsx'
+import { HomeLists, type ListHandlers } from './home/home-lists.tsx'
 import { taskListGroupings, type TaskListGrouping } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
 import { archivedShown } from './page/archived-shown.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
 import { listHidden } from './page/list-hidden.ts'
-import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
+import { ViewOptions, type TaskListView } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { findNextRegion, focusRegionAttribute } from './panels/panel-focus.ts'
@@ -103,6 +104,43 @@ const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSe
     [q, searchIn, filters, anyOf],
   )
 
+/** The same object until something in it changes, as the list is drawn anew for another one. */
+function useListView(search: DashboardSearch): TaskListView {
+  const { view, groupBy, together, sort } = search
+  const tasks = useTaskSearch(search)
+  return useMemo(
+    () => ({
+      layout: view === 'columns' ? 'columns' : 'rows',
+      groupBy: groupingOf(groupBy),
+      together: together === true,
+      sort: sortOf(sort),
+      search: tasks,
+    }),
+    [view, groupBy, together, sort, tasks],
+  )
+}
+
+/** They stay the same, so that no step of the router draws thousands of tasks anew. */
+function useListHandlers(page: ReturnType<typeof useDashboardPage>, panels: ReturnType<typeof useOpenPanels>) {
+  const latest = useLatest({ page, panels })
+  return useMemo(
+    (): ListHandlers => ({
+      onUncover: () => latest.current.panels.showList(),
+      onPreview: ({ id }) => latest.current.panels.toggle(id),
+      onOpenGroup: (taskIds) => latest.current.panels.openAll(taskIds),
+      onStep: ({ id }) => latest.current.panels.replaceActive(id),
+      onSearch: (next) => latest.current.page.change(toAddress(next)),
+      onView: ({ layout, together, ...changes }) =>
+        latest.current.page.change({
+          ...changes,
+          ...(layout && { view: layout }),
+          ...(together !== undefined && { together: together || undefined }),
+        }),
+    }),
+    [latest],
+  )
+}
+
 /** Known only once the list is there: a composer that moves while somebody looks at it is worse than a late welcome. */
 function useHasNoTasks(): boolean {
   const { data: tasks } = useTasks()
@@ -132,13 +170,8 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   useImportOnboardingRepos()
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   useStarterTabs()
-  const view = {
-    layout: search.view === 'columns' ? ('columns' as const) : ('rows' as const),
-    groupBy: groupingOf(search.groupBy),
-    together: search.together === true,
-    sort: sortOf(search.sort),
-    search: useTaskSearch(search),
-  }
+  const view = useListView(search)
+  const handlers = useListHandlers(page, panels)
   const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   // A board and the archive need the room. From there, a new task has a form of its own.
@@ -188,29 +221,11 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                     view={view}
                     isSettled={page.isSettled}
                     isCovered={isListHidden}
-                    onUncover={panels.showList}
+                    isReady={page.isReady}
                     openIds={panels.open}
                     activeId={panels.active}
-                    onPreview={({ id }) => panels.toggle(id)}
-                    onOpenGroup={compact ? null : panels.openAll}
-                    onStep={({ id }) => panels.replaceActive(id)}
-                    onSort={(sort) => page.change({ sort })}
-                    onSearch={(next) => page.change(toAddress(next))}
-                    toolbar={(shown, onSearch) =>
-                      page.isReady && (
-                        <ListToolbar
-                          view={{ ...view, search: shown }}
-                          onSearch={onSearch}
-                          onChange={({ layout, together, ...changes }) =>
-                            page.change({
-                              ...changes,
-                              ...(layout && { view: layout }),
-                              ...(together !== undefined && { together: together || undefined }),
-                            })
-                          }
-                        />
-                      )
-                    }
+                    hasRoom={!compact}
+                    handlers={handlers}
                   />
                 )}
               </>

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
 import { ArchiveRestore } from 'lucide-react'
-import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { ArchiveOrder } from '#common/task-query/archive-search.ts'
 import { noHits } from '#common/task-query/search-request.ts'
@@ -56,7 +56,7 @@ import { useHeldUnreadRows, useRunningPresence } from '../model/presence/running
 import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
 import { archivedShown } from '../page/archived-shown.ts'
-import type { TaskListView } from '../page/list-toolbar.tsx'
+import { ListToolbar, type TaskListChanges, type TaskListView } from '../page/list-toolbar.tsx'
 import { useRevealedTask } from '../page/use-revealed-task.ts'
 import { useTypedSearch } from '../page/use-typed-search.ts'
 import { useStoredFlags } from '../panels/stored-flags.ts'
@@ -84,24 +84,31 @@ interface TasksProps {
   isSettled: boolean
   /** Nothing of the list is to be seen. */
   isCovered: boolean
-  onUncover: () => void
+  /** Changes of the view are taken. */
+  isReady: boolean
   /** The tasks that are open beside the list. */
   openIds: readonly string[]
-  /** Opens a task there, or closes it. */
-  onPreview: (row: DashboardTaskRow) => void
-  /** Opens several; null where one is all there is room for. */
-  onOpenGroup: ((taskIds: readonly string[]) => void) | null
   /** The one of them in which the person works. */
   activeId: string | null
-  /** Shows a task in its place. */
+  /** There is room for several. */
+  hasRoom: boolean
+  /** The same for as long as the page is there. */
+  handlers: ListHandlers
+}
+
+export interface ListHandlers {
+  onUncover: () => void
+  /** Opens a task beside the list, or closes it. */
+  onPreview: (row: DashboardTaskRow) => void
+  onOpenGroup: (taskIds: readonly string[]) => void
+  /** Shows a task in place of the active one. */
   onStep: (row: DashboardTaskRow) => void
-  onSort: (sort: TaskSortMode) => void
-  /** Chooses what is listed, and how. */
-  toolbar: (search: TaskSearch, onSearch: (search: TaskSearch) => void) => ReactNode
   onSearch: (search: TaskSearch) => void
+  onView: (changes: TaskListChanges) => void
 }
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
+const isFoldedAtFirst = (key: string) => foldedAtFirst.has(readCellKey(key)?.bucketKey ?? key)
 const noRows: readonly DashboardTaskRow[] = []
 /** Nothing there wants the person, and nobody has put it in an order. */
 const archiveOrders: Record<TaskSortMode, ArchiveOrder> = {
@@ -113,10 +120,10 @@ const archiveOrders: Record<TaskSortMode, ArchiveOrder> = {
 }
 
 /** All tasks, in groups. */
-function Tasks(props: TasksProps) {
-  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar } = props
+const Tasks = memo(function Tasks(props: TasksProps) {
+  const { scroller, tabId, view, openIds, activeId, handlers } = props
   const { layout, sort } = view
-  const { search, isTyping, change: onSearch, settle } = useTypedSearch(view.search, props.onSearch)
+  const { search, isTyping, change: onSearch, settle } = useTypedSearch(view.search, handlers.onSearch)
   const t = useTranslation()
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
@@ -133,7 +140,17 @@ function Tasks(props: TasksProps) {
   const { data: repositories = noRepositories } = useRepos()
   const runningPresence = useRunningPresence(rows)
   const tabOrder = useDashboardViewTaskOrder(tabId)
-  const { keys: orderKeys } = tabOrder
+  const { viewId, keys: orderKeys, status: orderStatus } = tabOrder
+  const listOrder = useMemo(
+    () => ({
+      ...(viewId !== undefined && { viewId }),
+      ...(orderKeys && { keys: orderKeys }),
+      status: orderStatus,
+      sort,
+      setSort: (next: TaskSortMode) => handlers.onView({ sort: next }),
+    }),
+    [viewId, orderKeys, orderStatus, sort, handlers],
+  )
   const names = useQueryNames()
   const answer = useShownSearchAnswer(search, isTyping)
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
@@ -153,11 +170,7 @@ function Tasks(props: TasksProps) {
     holdThroughRunning: false,
   })
   const isBoard = layout === 'columns'
-  const folds = useStoredFlags(
-    'home',
-    groupBy,
-    (key) => !isBoard && foldedAtFirst.has(readCellKey(key)?.bucketKey ?? key),
-  )
+  const folds = useStoredFlags('home', groupBy, isBoard ? undefined : isFoldedAtFirst)
 
   const order = useMemo(() => taskRowComparator(sort, orderKeys), [sort, orderKeys])
   // Whatever is typed into the search leaves them in their order.
@@ -247,7 +260,7 @@ function Tasks(props: TasksProps) {
     isCovered: props.isCovered || showsArchived,
     uncover() {
       archivedShown.set(false)
-      if (props.isCovered) props.onUncover()
+      if (props.isCovered) handlers.onUncover()
     },
     context: names,
     clearSearch: isSearching ? () => onSearch({}) : null,
@@ -265,7 +278,9 @@ function Tasks(props: TasksProps) {
         onBlur={settle}
       >
         <h2>{title}</h2>
-        {rows.length > 0 && toolbar(search, onSearch)}
+        {rows.length > 0 && props.isReady && (
+          <ListToolbar view={{ ...view, search }} onSearch={onSearch} onChange={handlers.onView} />
+        )}
         {hasArchived && (
           <Button
             variant="ghost"
@@ -306,11 +321,11 @@ function Tasks(props: TasksProps) {
           hasHeaders={hasHeaders}
           openIds={openSet}
           activeId={activeId}
-          onStep={onStep}
-          order={{ ...tabOrder, sort, setSort: onSort }}
+          onStep={handlers.onStep}
+          order={listOrder}
           memoryKey={`home ${layout} ${showsArchived}`}
-          onPreview={onPreview}
-          onOpenGroup={props.onOpenGroup}
+          onPreview={handlers.onPreview}
+          onOpenGroup={props.hasRoom ? handlers.onOpenGroup : null}
         />
       )}
       {showsArchived && isBoard && archive.hasMore && (
@@ -334,7 +349,7 @@ function Tasks(props: TasksProps) {
       />
     </section>
   )
-}
+})
 
 /** Whoever looks for old work must not take it for gone. */
 function emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched }: EmptyListFacts): PlainMessageKey {

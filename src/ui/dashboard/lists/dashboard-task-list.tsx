@@ -1,5 +1,5 @@
 import { useNavigate, useRouter } from '@tanstack/react-router'
-import { useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import { memo, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -73,7 +73,7 @@ export interface DashboardTaskListProps {
 }
 
 /** Tasks in groups: walked through, picked and dealt with by mouse, finger and keyboard. */
-export function DashboardTaskList(props: DashboardTaskListProps) {
+export const DashboardTaskList = memo(function DashboardTaskList(props: DashboardTaskListProps) {
   const { sections, groupBy, layout, scroller, folds, hasHeaders, openIds, onPreview } = props
   const t = useTranslation()
   const navigate = useNavigate()
@@ -420,7 +420,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       {actions.dialog}
     </KeyboardZone>
   )
-}
+})
 
 let lastOpenedId: string | undefined
 

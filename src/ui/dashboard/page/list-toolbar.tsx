@@ -24,7 +24,7 @@ export interface TaskListView {
   search: TaskSearch
 }
 
-type TaskListChanges = Partial<Omit<TaskListView, 'layout' | 'search'>> & { layout?: DashboardLayout }
+export type TaskListChanges = Partial<Omit<TaskListView, 'layout' | 'search'>> & { layout?: DashboardLayout }
 
 interface ListToolbarProps {
   view: TaskListView

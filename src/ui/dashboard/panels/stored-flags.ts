@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { readStoredLayout, storeLayout } from '#ui/components/panes/stored-layout.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
@@ -10,9 +11,18 @@ export interface StoredFlags {
   expand: (key: string) => void
 }
 
-/** Which of several groups are folded. */
+/** Which of several groups are folded. The same object until one is folded or unfolded. */
 export function useStoredFlags(scope: string, id: string, defaultFor?: (key: string) => boolean): StoredFlags {
   const flags = usePageValue(changed)
+  return useMemo(() => storedFlags(flags, scope, id, defaultFor), [flags, scope, id, defaultFor])
+}
+
+function storedFlags(
+  flags: ReadonlyMap<string, boolean>,
+  scope: string,
+  id: string,
+  defaultFor?: (key: string) => boolean,
+): StoredFlags {
   const storageKey = (key: string) => `${scope}:${id}:${key}`
   function isCollapsed(key: string): boolean {
     const stored = readStoredLayout(storageKey(key))
