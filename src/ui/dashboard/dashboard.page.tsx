@@ -107,16 +107,14 @@ const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSe
 /** The same object until something in it changes, as the list is drawn anew for another one. */
 function useListView(search: DashboardSearch): TaskListView {
   const { view, groupBy, together, sort } = search
-  const tasks = useTaskSearch(search)
   return useMemo(
     () => ({
       layout: view === 'columns' ? 'columns' : 'rows',
       groupBy: groupingOf(groupBy),
       together: together === true,
       sort: sortOf(sort),
-      search: tasks,
     }),
-    [view, groupBy, together, sort, tasks],
+    [view, groupBy, together, sort],
   )
 }
 
@@ -171,6 +169,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   useStarterTabs()
   const view = useListView(search)
+  const taskSearch = useTaskSearch(search)
   const handlers = useListHandlers(page, panels)
   const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
@@ -219,6 +218,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                     scroller={scroller}
                     tabId={page.tab?.id}
                     view={view}
+                    search={taskSearch}
                     isSettled={page.isSettled}
                     isCovered={isListHidden}
                     isReady={page.isReady}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { ariaKeyShortcuts } from '#ui/components/primitives/hotkeys/combo-text.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { isMacPlatform, matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
@@ -9,7 +9,8 @@ import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { QuerySuggestionInput, type QuerySuggestionInputProps } from './query/query-input.tsx'
 
 /** Where a person types what the dashboard is to show: words, and filters as `repo:web is:starred`. */
-export function DashboardSearchField({ onKeyDown, className, ...props }: Omit<QuerySuggestionInputProps, 'ref'>) {
+export const DashboardSearchField = memo(function DashboardSearchField(props: Omit<QuerySuggestionInputProps, 'ref'>) {
+  const { onKeyDown, className, ...others } = props
   const t = useTranslation()
   const field = useRef<HTMLInputElement>(null)
   const [isTipOpen, setTipOpen] = useState(false)
@@ -30,7 +31,7 @@ export function DashboardSearchField({ onKeyDown, className, ...props }: Omit<Qu
             aria-label={t('dashboard.search.label')}
             aria-keyshortcuts={combo ? ariaKeyShortcuts(combo, isMacPlatform()) : undefined}
             placeholder={t('dashboard.search.label')}
-            {...props}
+            {...others}
             ref={field}
             onKeyDown={(event) => {
               onKeyDown?.(event)
@@ -46,4 +47,4 @@ export function DashboardSearchField({ onKeyDown, className, ...props }: Omit<Qu
       </TooltipContent>
     </Tooltip>
   )
-}
+})

@@ -40,7 +40,7 @@ import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
 import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
-import { readCellKey } from '../model/grouping/sections.ts'
+import { createSectionKeeper, readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from '../model/grouping/task-sections.ts'
 import {
   applyDashboardFilters,
@@ -80,6 +80,8 @@ interface TasksProps {
   /** The tab, which keeps the order that the person gives its tasks. */
   tabId: string | undefined
   view: TaskListView
+  /** What the person is known to look for. */
+  search: TaskSearch
   /** False while another tab or search is on its way. */
   isSettled: boolean
   /** Nothing of the list is to be seen. */
@@ -123,7 +125,7 @@ const archiveOrders: Record<TaskSortMode, ArchiveOrder> = {
 const Tasks = memo(function Tasks(props: TasksProps) {
   const { scroller, tabId, view, openIds, activeId, handlers } = props
   const { layout, sort } = view
-  const { search, isTyping, change: onSearch, settle } = useTypedSearch(view.search, handlers.onSearch)
+  const { search, isTyping, change: onSearch, settle } = useTypedSearch(props.search, handlers.onSearch)
   const t = useTranslation()
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
@@ -156,7 +158,8 @@ const Tasks = memo(function Tasks(props: TasksProps) {
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
   // Whoever searches is told what the archive has, too.
   const archive = useArchiveSearch(
-    { search, order: archiveOrders[sort] },
+    // What is being typed would leave a read behind with each letter.
+    { search: isTyping ? props.search : search, order: archiveOrders[sort] },
     { isWanted: showsArchived || isSearching, isTyping },
   )
   const { findings } = archive
@@ -170,6 +173,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     holdThroughRunning: false,
   })
   const isBoard = layout === 'columns'
+  const [keepSections] = useState(createSectionKeeper<DashboardTaskRow>)
   const folds = useStoredFlags('home', groupBy, isBoard ? undefined : isFoldedAtFirst)
 
   const order = useMemo(() => taskRowComparator(sort, orderKeys), [sort, orderKeys])
@@ -206,12 +210,13 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     }
     const groupsShown = { taskGroups, ...(isSearching && { taskGroupSelection: searchedTaskGroups(search) }) }
     return {
-      sections:
+      sections: keepSections(
         groupBy === 'groups'
           ? groupTaskRowsByTaskGroup(listed, order, { ...groupsShown, placements })
           : together
             ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
             : groupTaskRows(listed, groupBy, sort, order, options),
+      ),
       places: hiddenSearchPlaces(listed, search, showsArchived ? (findings?.places ?? noHits) : asyncSearchHits),
       total: showsArchived ? archivedNow : all.length,
       archivedCount: isSearching && findings ? findings.total : archivedNow,
@@ -242,6 +247,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     isBoard,
     together,
     taskGroups,
+    keepSections,
   ])
   useLayoutEffect(() => {
     // Whoever has restored the last one goes on among the others.
@@ -279,7 +285,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
       >
         <h2>{title}</h2>
         {rows.length > 0 && props.isReady && (
-          <ListToolbar view={{ ...view, search }} onSearch={onSearch} onChange={handlers.onView} />
+          <ListToolbar view={view} search={search} onSearch={onSearch} onChange={handlers.onView} />
         )}
         {hasArchived && (
           <Button

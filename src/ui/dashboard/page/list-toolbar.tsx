@@ -1,11 +1,13 @@
+import { memo, useCallback } from 'react'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useQueryText } from '../filters/query/use-query-text.ts'
 import { DashboardSearchField } from '../filters/search-field.tsx'
-import { useTaskFilterSource } from '../filters/use-filter-source.ts'
+import { useTaskFilterSource, type FilterSource } from '../filters/use-filter-source.ts'
 import { ViewOptionsMenu, type ViewOptionsProps } from '../filters/view-options-menu.tsx'
 import { ViewOptionsSheet } from '../filters/view-options-sheet.tsx'
 import { taskGroupings, type TaskListGrouping } from '../model/grouping/task-sections.ts'
@@ -21,13 +23,13 @@ export interface TaskListView {
   together: boolean
   groupBy: TaskListGrouping
   sort: TaskSortMode
-  search: TaskSearch
 }
 
-export type TaskListChanges = Partial<Omit<TaskListView, 'layout' | 'search'>> & { layout?: DashboardLayout }
+export type TaskListChanges = Partial<Omit<TaskListView, 'layout'>> & { layout?: DashboardLayout }
 
 interface ListToolbarProps {
   view: TaskListView
+  search: TaskSearch
   onSearch: (search: TaskSearch) => void
   onChange: (changes: TaskListChanges) => void
 }
@@ -36,12 +38,56 @@ interface ListToolbarProps {
 const groupsAlone = 'none'
 
 /** Which tasks are shown, and in which order. */
-export function ListToolbar({ view, onSearch, onChange }: ListToolbarProps) {
-  const { groupBy, layout, sort, together, search } = view
+export const ListToolbar = memo(function ListToolbar({ view, search, onSearch, onChange }: ListToolbarProps) {
+  const { filters, anyOf } = search
+  const source = useTaskFilterSource(useQueryNames(), search, view.sort)
+  const latest = useLatest(search)
+  const update = useCallback((change: SearchUpdate) => onSearch(change(latest.current)), [latest, onSearch])
+  return (
+    <div className={styles.toolbar}>
+      <TaskSearchField search={search} source={source} onSearch={onSearch} />
+      <TaskViewOptions
+        view={view}
+        filters={filters}
+        anyOf={anyOf}
+        source={source}
+        onSearch={update}
+        onChange={onChange}
+      />
+    </div>
+  )
+})
+
+type SearchUpdate = (search: TaskSearch) => TaskSearch
+
+interface TaskSearchFieldProps {
+  search: TaskSearch
+  source: FilterSource
+  onSearch: (search: TaskSearch) => void
+}
+
+/** It owns the text, so that a letter draws nothing else. */
+function TaskSearchField({ search, source, onSearch }: TaskSearchFieldProps) {
+  const query = useQueryText(search, source.context, onSearch)
+  return <DashboardSearchField {...query} source={source} className={styles.search} />
+}
+
+interface TaskViewOptionsProps extends Pick<TaskSearch, 'filters' | 'anyOf'> {
+  view: TaskListView
+  source: FilterSource
+  onSearch: (update: SearchUpdate) => void
+  onChange: (changes: TaskListChanges) => void
+}
+
+const noFilters: readonly string[] = []
+const noAlternatives: NonNullable<TaskSearch['anyOf']> = []
+
+/** Nothing of them follows the words that somebody types. */
+const TaskViewOptions = memo(function TaskViewOptions(props: TaskViewOptionsProps) {
+  const { view, filters = noFilters, anyOf = noAlternatives, source, onSearch, onChange } = props
+  const { groupBy, layout, sort, together } = view
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
-  const source = useTaskFilterSource(useQueryNames(), search, sort)
-  const query = useQueryText(search, source.context, onSearch)
   const hasGroups = groups.length > 0
   const areGroupsAlone = hasGroups && groupBy === 'groups'
   const showsGroups = hasGroups && (together || areGroupsAlone)
@@ -53,44 +99,40 @@ export function ListToolbar({ view, onSearch, onChange }: ListToolbarProps) {
     // Whoever sees their groups goes on seeing them.
     else onChange({ groupBy: taskGroupings.find((each) => each === value) ?? groupBy, together: showsGroups })
   }
-  const { filters = [], anyOf = [], ...words } = search
   return (
-    <div className={styles.toolbar}>
-      <DashboardSearchField {...query} source={source} className={styles.search} />
-      <ViewOptions
-        layout={layout}
-        onLayoutChange={(next) => onChange({ layout: next })}
-        list={{
-          groupBy: {
-            value: grouping,
-            options: [
-              ...taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
-              ...(hasGroups ? [{ value: groupsAlone, label: t('dashboard.groupBy.groupsAlone') }] : []),
-            ],
-            onChange: chooseGrouping,
-          },
-          yourGroups: hasGroups
-            ? { on: showsGroups, colors: groups.map(({ color }) => color), onChange: showGroups }
-            : undefined,
-          sort: {
-            value: sort,
-            options: taskSortModes.map((value) => ({ value, label: t(`dashboard.sort.${value}`) })),
-            onChange: (value) => onChange({ sort: taskSortModes.find((each) => each === value) ?? sort }),
-          },
-          filterCount: filters.length + anyOf.length,
-          filters: () => ({
-            groups: source.groups(),
-            selected: filters,
-            onChange: (next) => onSearch({ ...search, filters: next }),
-            anyOf,
-            onClearAll: () => onSearch(words),
-            context: source.context,
-          }),
-        }}
-      />
-    </div>
+    <ViewOptions
+      layout={layout}
+      onLayoutChange={(next) => onChange({ layout: next })}
+      list={{
+        groupBy: {
+          value: grouping,
+          options: [
+            ...taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
+            ...(hasGroups ? [{ value: groupsAlone, label: t('dashboard.groupBy.groupsAlone') }] : []),
+          ],
+          onChange: chooseGrouping,
+        },
+        yourGroups: hasGroups
+          ? { on: showsGroups, colors: groups.map(({ color }) => color), onChange: showGroups }
+          : undefined,
+        sort: {
+          value: sort,
+          options: taskSortModes.map((value) => ({ value, label: t(`dashboard.sort.${value}`) })),
+          onChange: (value) => onChange({ sort: taskSortModes.find((each) => each === value) ?? sort }),
+        },
+        filterCount: filters.length + anyOf.length,
+        filters: () => ({
+          groups: source.groups(),
+          selected: filters,
+          onChange: (next) => onSearch((search) => ({ ...search, filters: next })),
+          anyOf,
+          onClearAll: () => onSearch(({ filters: _filters, anyOf: _anyOf, ...words }) => words),
+          context: source.context,
+        }),
+      }}
+    />
   )
-}
+})
 
 const layouts: readonly DashboardLayout[] = ['rows', 'columns', 'graph']
 

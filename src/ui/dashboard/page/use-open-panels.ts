@@ -47,7 +47,11 @@ type DashboardPage = Pick<ReturnType<typeof useDashboardPage>, 'search' | 'readS
 
 /** What the address names, without what is gone: `asked` as it is drawn, `readAsked` as the person left it last. */
 function useOpenItems({ search, readSearch }: DashboardPage) {
-  const named = useMemo(() => openItemsState(search), [search])
+  const { item, items, pinned } = search
+  const named = useMemo(
+    () => openItemsState({ ...(item && { item }), ...(items && { items }), ...(pinned && { pinned }) }),
+    [item, items, pinned],
+  )
   const { data: tasks } = useTasks()
   const links = usePageValue(openItemLinks)
   const launches = usePendingLaunches()

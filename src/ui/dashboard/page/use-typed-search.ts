@@ -1,6 +1,7 @@
 import { replaceEqualDeep } from '@tanstack/react-query'
-import { startTransition, useEffect, useEffectEvent, useState } from 'react'
+import { startTransition, useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 
 /** Somebody who types a word makes shorter pauses between its letters. */
@@ -23,6 +24,16 @@ export interface TypedSearch {
   settle: () => void
 }
 
+/** Rows are filtered and drawn anew for another object, also where it asks for the same. */
+function createSearchKeeper() {
+  let last: { key: string; search: TaskSearch } | undefined
+  return (search: TaskSearch): TaskSearch => {
+    const key = keyOf(search)
+    if (last?.key !== key) last = { key, search }
+    return last.search
+  }
+}
+
 const keyOf = ({ filters = [], q = '', ...rest }: TaskSearch): string => taskFilterStateKey({ ...rest, filters, q })
 
 /**
@@ -39,6 +50,8 @@ export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch
     typed = goesOn ? { ...typed, seen: key, sent: null } : null
     setTyped(typed)
   }
+  const [keep] = useState(createSearchKeeper)
+  const shown = keep(typed?.search ?? asked)
   const settle = useEffectEvent(() => {
     if (!typed || typed.sent === keyOf(typed.search)) return
     setTyped({ ...typed, sent: keyOf(typed.search) })
@@ -49,14 +62,19 @@ export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch
     const timer = setTimeout(settle, pauseMs)
     return () => clearTimeout(timer)
   }, [stored])
-  return {
-    search: typed?.search ?? asked,
-    isTyping: typed !== null && typed.sent !== keyOf(typed.search),
-    change(next) {
+  const latest = useLatest({ shown, key, sent: typed?.sent ?? null })
+  const change = useCallback(
+    (next: TaskSearch) => {
+      const { shown: before, key: seen, sent } = latest.current
       // The field has its letter before the list is drawn. What is equal stays the same, and nothing is counted anew for it.
-      const search = replaceEqualDeep(typed?.search ?? asked, next)
-      startTransition(() => setTyped({ search, seen: key, sent: typed?.sent ?? null }))
+      startTransition(() => setTyped({ search: replaceEqualDeep(before, next), seen, sent }))
     },
+    [latest],
+  )
+  return {
+    search: shown,
+    isTyping: typed !== null && typed.sent !== keyOf(typed.search),
+    change,
     settle: () => settle(),
   }
 }

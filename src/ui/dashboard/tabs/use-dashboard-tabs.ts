@@ -1,7 +1,8 @@
-import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { hashKey, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { repeatRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -30,7 +31,8 @@ export function useTabEdits(): TabEdits {
         reportTaskFailure('dashboard.tabs.saveFailed', err)
         throw err
       })
-      await queryClient.invalidateQueries({ queryKey: queryKeys.dashboardViews() })
+      const views = queryClient.getQueryCache().get(hashKey(queryKeys.dashboardViews()))
+      if (views) await repeatRead(views)
     })
     // The next page finds what was changed last.
     window.addEventListener('pagehide', edits.flush)

@@ -93,6 +93,15 @@ export const cancelRead = async (queryClient: QueryClient, queryKey: QueryKey): 
   // The client would compare the keys of all reads with this one, on each event that brings a value.
   queryClient.getQueryCache().get(hashKey(queryKey))?.cancel({ revert: true })
 
+/**
+ * Makes one read anew, also while an older answer is on its way. A failure is shown to whoever uses the read. (The
+ * library's `invalidateQueries` compares the keys of all reads twice, and a page has thousands.)
+ */
+export async function repeatRead(query: Query): Promise<void> {
+  query.invalidate()
+  if (!query.isDisabled() && !query.isStatic()) await query.fetch(undefined, { cancelRefetch: true }).catch(() => {})
+}
+
 let isChangeImmediate = false
 notifyManager.setScheduler((notify) => (isChangeImmediate ? notify() : defaultScheduler(notify)))
 

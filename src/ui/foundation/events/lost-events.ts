@@ -1,4 +1,4 @@
-import type { Query, QueryClient } from '@tanstack/react-query'
+import { notifyManager, type Query, type QueryClient } from '@tanstack/react-query'
 import {
   EventCatalog,
   eventNames,
@@ -8,6 +8,7 @@ import {
   type RecoveryFamily,
   type RecoveryOperation,
 } from '#contract/events.ts'
+import { repeatRead } from '../cache/query-client.ts'
 import { recoveryFamilies } from '../cache/query-keys.ts'
 
 export interface FamilyRecovery {
@@ -55,11 +56,15 @@ export function recoverFamily(
   const { match } = recoveryFamilies[family]
   const predicate = (query: Query) =>
     match(query.queryKey) && isMeant(query) && (operation !== 'refetch-refused' || wasRefused(query))
-  void queryClient.invalidateQueries({ predicate })
-  if (operation !== 'refetch-all') return
-  // What was only ever written by hand has nothing to be read with.
-  const isReadable = (query: Query) => predicate(query) && query.options.queryFn !== undefined
-  void queryClient.refetchQueries({ type: 'inactive', predicate: isReadable })
+  const found = queryClient.getQueryCache().findAll({ predicate })
+  notifyManager.batch(() => {
+    for (const query of found) {
+      // What was only ever written by hand has nothing to be read with.
+      const isReadable = query.isActive() || (operation === 'refetch-all' && query.options.queryFn !== undefined)
+      if (isReadable) void repeatRead(query)
+      else query.invalidate()
+    }
+  })
 }
 
 const wasRefused = ({ state }: Query) => state.status === 'error' || state.data === null

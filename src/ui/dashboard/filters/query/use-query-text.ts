@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import type { TaskQueryContext } from '#common/task-query/context.ts'
 import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
 import { renderTaskQuery } from '#common/task-query/render.ts'
 import type { TaskFilterState } from '#common/task-query/tokens.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import type { TaskSearch } from '#ui/dashboard/model/search/task-filters.ts'
 import { applyFilterQuery } from './apply-query.ts'
 
@@ -36,16 +37,18 @@ export function useQueryText(
     shown = place < 0 ? null : { ...draft, seen: key, sent: draft.sent.slice(place + 1) }
     setDraft(shown)
   }
+  const latest = useLatest((typed: string) => {
+    const { text: _text, ...next } = applyFilterQuery(typed, filters, context, filters, anyOf)
+    const nextKey = taskFilterStateKey(next)
+    const sent = shown?.sent ?? []
+    const isNew = nextKey !== (sent.at(-1) ?? key)
+    setDraft({ text: typed, seen: key, sent: isNew ? [...sent, nextKey] : sent })
+    if (isNew) onChange(next)
+  })
   return {
     value: shown?.text ?? renderTaskQuery(state, context),
-    onValueChange(typed) {
-      const { text: _text, ...next } = applyFilterQuery(typed, filters, context, filters, anyOf)
-      const nextKey = taskFilterStateKey(next)
-      const sent = shown?.sent ?? []
-      const isNew = nextKey !== (sent.at(-1) ?? key)
-      setDraft({ text: typed, seen: key, sent: isNew ? [...sent, nextKey] : sent })
-      if (isNew) onChange(next)
-    },
-    onBlur: () => setDraft(null),
+    // They stay the same, so that the field isn't drawn again when the list follows it.
+    onValueChange: useCallback((typed) => latest.current(typed), [latest]),
+    onBlur: useCallback(() => setDraft(null), []),
   }
 }

@@ -40,3 +40,26 @@ export function sectionsByKey<Row>(
     .toSorted(([one], [other]) => rank(one) - rank(other) || one.localeCompare(other))
     .map(([key, items]) => ({ key, items }))
 }
+
+const areSame = <Item>(one: readonly Item[] = [], other: readonly Item[] = []): boolean =>
+  one === other || (one.length === other.length && one.every((item, index) => item === other[index]))
+
+const isSameSection = <Row>(one: DashboardSection<Row>, other: DashboardSection<Row> | undefined): boolean =>
+  one.key === other?.key &&
+  one.label === other.label &&
+  areSame(one.labelParts, other.labelParts) &&
+  one.within?.outerKey === other.within?.outerKey &&
+  one.within?.bucketKey === other.within?.bucketKey &&
+  (one.outer === undefined) === (other.outer === undefined) &&
+  areSame(one.outer?.members, other.outer?.members) &&
+  areSame(one.items, other.items)
+
+/** Answers the sections of before while the same rows stand in them: for others, thousands of tasks are drawn anew. */
+export function createSectionKeeper<Row>() {
+  let last: readonly DashboardSection<Row>[] = []
+  return (sections: readonly DashboardSection<Row>[]): readonly DashboardSection<Row>[] => {
+    const isSame = sections.length === last.length && sections.every((each, index) => isSameSection(each, last[index]))
+    if (!isSame) last = sections
+    return last
+  }
+}
