@@ -52,6 +52,18 @@ describe('opening', () => {
     database.close()
   })
 
+  test('the tables of a text index are not counted, as it would go through all of them once they are large', () => {
+    const path = join(folder, 'a.db')
+    const database = open(path, [
+      { name: 'one', sql: 'CREATE TABLE t (a); CREATE VIRTUAL TABLE f USING fts5 (b); ANALYZE' },
+    ])
+    database.db.exec("INSERT INTO t VALUES (1); INSERT INTO f VALUES ('word'); ANALYZE")
+    database.close()
+    const { db } = open(path)
+    expect(db.prepare('SELECT tbl FROM sqlite_stat1').all()).toEqual([{ tbl: 't' }, { tbl: 'migrations' }])
+    db.close()
+  })
+
   test('each migration runs once, a skipped one never, and a failing one leaves those before it', () => {
     const path = join(folder, 'a.db')
     const migrations = [

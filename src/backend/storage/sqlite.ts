@@ -78,6 +78,8 @@ const defaultBusyTimeoutMs = 2000
 const countTablesEveryMs = 60 * 60_000
 /** Looks at all tables, and not only at those that this connection has read. */
 const countAllTables = 'PRAGMA optimize = 0x10002'
+/** Tables in which a text index keeps its own. */
+const ofTextIndexes = "SELECT name FROM pragma_table_list WHERE type = 'shadow'"
 
 export function openSqliteConnection(path: string, options: SqliteConnectionOptions = {}): SqliteConnection {
   if (!options.readOnly && !isInMemory(path)) keepToOwner(path)
@@ -97,8 +99,7 @@ export function openSqliteDatabase(options: SqliteDatabaseOptions): SqliteDataba
     }
     const transaction = createTransaction(db)
     migrate(db, transaction, migrations)
-    countTables(db, countAllTables)
-    const counting = setInterval(() => countTables(db), countTablesEveryMs).unref()
+    const counting = keepTablesCounted(db)
     const close = () => {
       clearInterval(counting)
       closeDatabase(db)
@@ -198,7 +199,26 @@ function migrate(db: SqliteConnection, transaction: Transaction, migrations: rea
 function closeDatabase(db: SqliteConnection): void {
   if (!db.isOpen) return
   countTables(db)
+  forgetCounts(db)
   db.close()
+}
+
+/**
+ * A text index that is small in one moment is huge in the next, and a connection that has once counted it as small goes through
+ * all of it at each change. So none is counted while it is open.
+ */
+function keepTablesCounted(db: SqliteConnection): NodeJS.Timeout | undefined {
+  if (db.prepare(ofTextIndexes).get()) return undefined
+  countTables(db, countAllTables)
+  return setInterval(() => countTables(db), countTablesEveryMs).unref()
+}
+
+function forgetCounts(db: SqliteConnection): void {
+  try {
+    db.exec(`DELETE FROM sqlite_stat1 WHERE tbl IN (${ofTextIndexes})`)
+  } catch {
+    // No table was counted yet, or another connection holds the file.
+  }
 }
 
 /** How large tables are decides how they are searched. Only those are counted that have changed much. */

@@ -85,11 +85,12 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await interfaceOf(window)
     await see(window, 'document.title').toBe('Tasks - Orvane')
 
-    await see(window, `document.activeElement?.getAttribute('role')`).toBe('textbox')
-    // The page takes this one, though the browser would open a window.
+    const focused = `document.activeElement?.getAttribute('role')`
+    await see(window, focused).toBe('textbox')
+    // The page takes this one and leads to its form for a new task, though the browser would open a window.
+    await evaluate(window.page, 'document.activeElement.blur()')
     await press(window, 'n', 'KeyN', control)
-    await see(window, `!!document.querySelector('[data-slot=launcher]')`).toBe(true)
-    await press(window, 'Escape')
+    await see(window, focused).toBe('textbox')
 
     await evaluate(window.page, 'globalThis.isOld = true')
     await evaluate(window.page, `addEventListener('keydown', (event) => event.preventDefault(), { once: true })`)

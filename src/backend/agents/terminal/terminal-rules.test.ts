@@ -474,9 +474,10 @@ describe('typing', () => {
     const sent = service.send(session, 'Delete the tests', { promptId: 'p' })
     await pass(100)
     type('no wait')
+    const dictated = service.prefillTerminalInput(session.id, ' please')
     await pass(1000)
-    await sent
-    expect(typed).toEqual(['Delete the tests', '\r', 'no wait'])
+    await Promise.all([sent, dictated])
+    expect(typed).toEqual(['Delete the tests', '\r', 'no wait', ' please'])
     hook({ type: 'prompt_submitted', prompt: 'Delete the tests' })
     expect(service.isInputOccupied(session)).toBe(true)
   })

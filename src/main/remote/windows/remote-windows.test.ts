@@ -59,7 +59,7 @@ function openRemoteWindows({
       return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
     },
   }
-  const attempts = { liveSiblingFor: () => undefined }
+  const attempts = { liveSiblingFor: () => undefined, abandonedLockOwner: () => undefined }
   const manager = createConnectionManager({
     getSaved: () => [far, near],
     ways: async () => ({ resolverFor: () => resolver, attempts, availableBuildId: () => '' }) as object as Ways,

@@ -88,6 +88,8 @@ async function paste(session: TerminalSession, { prompt, attachments }: PromptPa
   const files = await attachmentParts(session, attachments).catch((err: unknown) =>
     services.logger.warn('attachToTerminal: attachment copy failed', { sessionId, err }),
   )
+  // What the person has typed since the last prompt still waits, and comes first.
+  await run.keysReleased
   if (!files || mayBeAsking(await readActivity(session)) || !session.takesInput) return false
   // Right behind a word, the program would take a file's name for a part of it, and not read the file.
   const space = files.length > 0 && run.draftLine.dirty ? ' ' : ''
@@ -102,6 +104,7 @@ export async function submitTerminalInput(session: TerminalSession): Promise<boo
   const { run, services } = session
   if (!session.takesInput || !run.inputQueue.isOpen) return false
   const isSubmitted = await run.inputQueue.enqueue(async () => {
+    await run.keysReleased
     await sleep(services.times.enterAfterMs)
     if (mayBeAsking(await readActivity(session)) || !session.takesInput) return false
     writeOwnInput(session, '\r')
