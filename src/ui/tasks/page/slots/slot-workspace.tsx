@@ -59,7 +59,8 @@ export function SlotWorkspace(props: SlotWorkspaceProps) {
                       <SizedGroup id="task-side" orientation="vertical">
                         {[
                           holds('worktree') && { id: 'worktree', content: slotView('worktree') },
-                          holds('resource') && { id: 'resource', content: slotView('resource') },
+                          // The files of a worktree need the room, also above the terminals.
+                          holds('resource') && { id: 'resource', size: '30%', content: slotView('resource') },
                         ]}
                       </SizedGroup>
                     ),
