@@ -23,7 +23,7 @@ export const worktreeDeletion = {
   'dashboard.cleanup.fate.clean': 'Nothing is lost.',
   'dashboard.cleanup.fate.statusUnavailable': "Its state can't be read, so it may hold work.",
   'dashboard.cleanup.keptFiles':
-    'Files that git doesn’t have stay on the disk for 30 days, and come back with the worktree.',
+    'Files that git doesn’t have stay on the disk for 30 days, and come back once their task or branch has a worktree again.',
   'dashboard.cleanup.keptLarge': 'Of {worktree}, {names} take up {size} until then.',
   'dashboard.cleanup.keptLargeAtLeast': 'Of {worktree}, {names} take up at least {size} until then.',
   'dashboard.cleanup.loss.branchLoss': { one: '{count} unpushed commit', other: '{count} unpushed commits' },

@@ -23,7 +23,7 @@ export const worktreeDeletion: TranslationOf<typeof english> = {
   'dashboard.cleanup.fate.clean': 'No se pierde nada.',
   'dashboard.cleanup.fate.statusUnavailable': 'No se puede leer su estado, así que puede tener trabajo.',
   'dashboard.cleanup.keptFiles':
-    'Los archivos que git no tiene se quedan en el disco 30 días y vuelven con el worktree.',
+    'Los archivos que git no tiene se quedan en el disco 30 días y vuelven cuando su tarea o su rama tiene otra vez un worktree.',
   'dashboard.cleanup.keptLarge': 'De {worktree}, {names} ocupan {size} hasta entonces.',
   'dashboard.cleanup.keptLargeAtLeast': 'De {worktree}, {names} ocupan al menos {size} hasta entonces.',
   'dashboard.cleanup.loss.branchLoss': { one: '{count} commit sin subir', other: '{count} commits sin subir' },
