@@ -17,6 +17,8 @@ interface PreviewPanelProps {
   item: DashboardItem
   /** Off where the title stands above the panel already. */
   showsTitle?: boolean
+  /** Off while nobody knows it. */
+  showsStatus?: boolean
   /** Says why there is no more to show. */
   notice?: ReactNode
   /** Reads the comments again whenever it changes. */
@@ -24,7 +26,13 @@ interface PreviewPanelProps {
 }
 
 /** An issue or a pull request with its text, what people say of it, and what can be done with it on its host. */
-export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }: PreviewPanelProps) {
+export function PreviewPanel({
+  item,
+  showsTitle = true,
+  showsStatus = true,
+  notice,
+  refreshSignal,
+}: PreviewPanelProps) {
   const record = itemRecord(item)
   const { description, url } = record
   const isTold = isToldByHost(record)
@@ -36,7 +44,7 @@ export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }:
         <PreviewHeaderChips item={item} />
         {item.kind === 'issue' && <GitHubIssueMenu entry={item.issue} />}
       </div>
-      <PreviewMetaLine item={item} />
+      <PreviewMetaLine item={item} showsStatus={showsStatus} />
       {notice}
       {item.kind === 'pr' && <BranchLine {...item.pr.pullRequest} />}
       {item.kind === 'pr' && <ReviewLines pullRequest={item.pr.pullRequest} status={item.statusToken} />}

@@ -104,6 +104,7 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
       {item ? (
         <ItemPreview
           item={item}
+          hasStatus={link.status !== null}
           isResolving={isResolving}
           retrying={refresh.isPending}
           onRetry={readAgain}
@@ -127,6 +128,8 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
 
 interface ItemPreviewProps {
   item: DashboardItem
+  /** Its link keeps what the host has said before. */
+  hasStatus?: boolean
   /** Its host has not answered yet. */
   isResolving?: boolean
   retrying?: boolean
@@ -134,12 +137,14 @@ interface ItemPreviewProps {
   refreshSignal?: unknown
 }
 
-function ItemPreview({ item, isResolving = false, retrying = false, onRetry, refreshSignal }: ItemPreviewProps) {
+function ItemPreview({ item, hasStatus = false, isResolving = false, ...reading }: ItemPreviewProps) {
+  const { retrying = false, onRetry, refreshSignal } = reading
   const isTold = isToldByHost(itemRecord(item))
   return (
     <PreviewPanel
       item={item}
       showsTitle={false}
+      showsStatus={isTold || hasStatus}
       refreshSignal={refreshSignal}
       notice={!isTold && !isResolving && onRetry && <UntoldNotice item={item} retrying={retrying} onRetry={onRetry} />}
     />

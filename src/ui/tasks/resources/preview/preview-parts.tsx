@@ -85,17 +85,19 @@ const hostStates: ReadonlyMap<string, PullRequestStatus> = new Map([
 ])
 
 /** How the item stands, where it lies, and when it last changed. */
-export function PreviewMetaLine({ item }: { item: DashboardItem }) {
+export function PreviewMetaLine({ item, showsStatus = true }: { item: DashboardItem; showsStatus?: boolean }) {
   const t = useTranslation()
   const { kind, repo, statusCategory, statusToken, updatedAt } = item
   const known = hostStates.get(statusToken)
   const now = useNow()
   return (
     <div className={styles.meta}>
-      <span className={styles.status}>
-        <ResourceKindIcon kind={kind} token={statusToken} category={statusCategory} size={14} />
-        {known ? t(`taskDetail.pr.${known}`) : statusToken}
-      </span>
+      {showsStatus && (
+        <span className={styles.status}>
+          <ResourceKindIcon kind={kind} token={statusToken} category={statusCategory} size={14} />
+          {known ? t(`taskDetail.pr.${known}`) : statusToken}
+        </span>
+      )}
       {repo && <span className={styles.repo}>{repo}</span>}
       <span className={styles.updated}>{messageAgeText(t, updatedAt, now)}</span>
     </div>
