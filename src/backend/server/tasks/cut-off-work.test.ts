@@ -95,7 +95,8 @@ test('setup commands that end with the back end are run by the next one, from th
   )
   const { place } = await page.prepare('set up')
   const at = (name: string) => join(place.worktreePath, name)
-  await until(() => existsSync(at('second')))
+  // The shell makes the file before it writes the line.
+  await until(() => existsSync(at('second')) && readFileSync(at('second'), 'utf8') !== '')
   await startAgain(page)
   writeFiles(place.worktreePath, { go: '' })
   await until(() => existsSync(at('third')))
