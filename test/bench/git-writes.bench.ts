@@ -9,6 +9,7 @@ import { createStatusReads } from '#backend/repos/service/status.ts'
 import { createWorktreeCreation } from '#backend/repos/worktrees/creation.ts'
 import { createWorktreeListing } from '#backend/repos/worktrees/listing.ts'
 import { createPathTurns } from '#backend/repos/worktrees/path-turns.ts'
+import { createRemovedWorktrees } from '#backend/repos/worktrees/removed/removed-worktrees.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '../kit/folders.ts'
 import type { TestRepository } from '../kit/repositories.ts'
@@ -88,8 +89,16 @@ async function measureCreateWorktree(
     getEnvironment: async () => ({}),
     logger,
   })
+  const releases: (() => unknown)[] = []
+  const onRelease = (release: () => unknown) => void releases.push(release)
   const creation = createWorktreeCreation(
-    { lib, db, logger, credentials, removed: undefined as never },
+    {
+      lib,
+      db,
+      logger,
+      credentials,
+      removed: createRemovedWorktrees({ lib, db, dataDir: folder.path, logger, onRelease }),
+    },
     createWorktreeListing({ lib, events }),
     createPathTurns(),
   )
@@ -102,6 +111,7 @@ async function measureCreateWorktree(
       }),
     (round) => repository.git('worktree', 'add', '--quiet', '-b', `bare-${round}`, join(folder.path, `bare-${round}`)),
   )
+  for (const release of releases) release()
   db.close()
   return { what: 'a worktree created and announced, against git worktree add', ...times, wanted: { atMost: 1.2 } }
 }
