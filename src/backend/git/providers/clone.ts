@@ -46,6 +46,7 @@ async function storeAddress(folder: string, url: string): Promise<void> {
   )
 }
 
+const unfinishedPrefix = (target: string) => `.${basename(target)}.clone-`
 const cutOffClone = /^\..+\.clone-[\da-f-]{36}$/
 
 /** Nothing is there but what a clone has left that was cut off, as by a power failure. */
@@ -56,11 +57,10 @@ export const isFreeForClone = (names: readonly string[]): boolean => names.every
  * takes space, and nothing else.
  */
 export async function removeCutOffClones(target: string): Promise<boolean> {
-  const prefix = `.${basename(target)}.clone-`
   const found: string[] = []
   for (const parent of [dirname(target), target])
     for (const name of await readdir(parent).catch((): string[] => []))
-      if (name.startsWith(prefix)) found.push(join(parent, name))
+      if (name.startsWith(unfinishedPrefix(target))) found.push(join(parent, name))
   await Promise.allSettled(found.map((folder) => removeWhenFree(folder)))
   return found.length > 0
 }
@@ -73,7 +73,7 @@ async function fillWhole(target: string, clone: (folder: string) => Promise<unkn
   const isThere = existsSync(target)
   const parent = isThere ? target : dirname(target)
   await removeCutOffClones(target)
-  const folder = join(parent, `.${basename(target)}.clone-${randomUUID()}`)
+  const folder = join(parent, unfinishedPrefix(target) + randomUUID())
   try {
     await clone(folder)
     if (isThere) await moveContents(folder, target)

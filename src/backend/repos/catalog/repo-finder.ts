@@ -17,9 +17,8 @@ export function createRepoFinder(db: AppDatabase): (path: string) => RepoRecord 
   }
 
   function findAmongGone(path: string) {
-    const [worktree] = db.findWorktreesAround(path)
-    const isThere = worktree?.path && locationKey(worktree.path) === locationKey(path)
-    return isThere ? db.getRepos().find(({ id }) => id === worktree.repoId) : undefined
+    const worktree = db.findWorktreeAt(path)
+    return worktree && db.getRepos().find(({ id }) => id === worktree.repoId)
   }
 
   return (path) => (db.isClosed() ? undefined : ((byKey ??= read()).get(locationKey(path)) ?? findAmongGone(path)))

@@ -15,7 +15,7 @@ import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { copyWholeIndex, placeIndex } from './whole-index.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
-import { indexLockOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
+import { indexLockOf, lockMarkOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
   awaitSign,
   changeFolderPrefix,
@@ -25,7 +25,6 @@ import {
   journalOf,
   keepChangeFolder,
   listChangeFolders,
-  lockMarkOf,
   removeChangeFolder,
   renewalMs,
   writeOwner,
@@ -237,7 +236,7 @@ export function createCheckoutWriter({
     if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
     await mkdir(`${folder}/kept`)
     await writeOwner(folder)
-    await writeFile(`${folder}/lock`, `${folder}/lock`)
+    await writeFile(lockMarkOf(folder), lockMarkOf(folder))
     return folder
   }
 
@@ -408,7 +407,7 @@ export function createCheckoutWriter({
       const folder = await makeFolder(place)
       let isLocked = false
       let isDone = false
-      const lock = async () => (isLocked ||= await takeIndexLock(gitDir, `${folder}/lock`))
+      const lock = async () => (isLocked ||= await takeIndexLock(gitDir, lockMarkOf(folder)))
       const locked: ChangeRefusal = { is: 'refused', because: 'index-locked', path: indexLockOf(gitDir) }
       try {
         if (attempt === freeAttempts && !(await lock())) return locked
@@ -423,7 +422,7 @@ export function createCheckoutWriter({
       } finally {
         // What could not be taken back, such as a file that a program holds open, is left locked, as after a crash.
         const isHalf = !isDone && (await isThere(journalOf(folder)))
-        if (isLocked && !isHalf) await releaseIndexLock(gitDir, `${folder}/lock`)
+        if (isLocked && !isHalf) await releaseIndexLock(gitDir, lockMarkOf(folder))
         if (isHalf) {
           active.delete(folder)
           finishLater(worktreePath, place)
@@ -507,7 +506,7 @@ export function createCheckoutWriter({
           const folder = await makeFolder(place, { hasFiles: false })
           try {
             return await provider.indexRefresher.refreshAfter(worktreePath, async () => {
-              if (!(await takeIndexLock(place.gitDir, `${folder}/lock`))) throw indexLocked(indexLockOf(place.gitDir))
+              if (!(await takeIndexLock(place.gitDir, lockMarkOf(folder)))) throw indexLocked(indexLockOf(place.gitDir))
               return workInOwnIndex({ place, folder, thread, git: (env) => gitIn(place.root, env) }, work)
             })
           } finally {

@@ -10,6 +10,9 @@ const longestPauseMs = 8
 
 export const indexLockOf = (gitDir: string) => `${gitDir}/index.lock`
 
+/** In the folder of a change: the lock that it takes is a second name of this. */
+export const lockMarkOf = (folder: string) => `${folder}/lock`
+
 /** Takes git's own lock, by a second name of `mark`, so that nobody takes it for another's. False when it stays taken. */
 export async function takeIndexLock(gitDir: string, mark: string): Promise<boolean> {
   const lock = indexLockOf(gitDir)

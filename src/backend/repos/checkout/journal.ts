@@ -11,7 +11,7 @@ import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
-import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
+import { holdsIndexLock, lockMarkOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
 import { copyOperation } from './operation-files.ts'
 import { closeOwnIndex, ownIndexOf, workerOf } from './own-index.ts'
@@ -155,8 +155,6 @@ export async function finishCutOffChange(
 
 /** The process that makes the change. */
 export const ownerOf = (folder: string) => `${folder}/owner.json`
-
-export const lockMarkOf = (folder: string) => `${folder}/lock`
 
 export const journalOf = (folder: string) => `${folder}/journal.json`
 

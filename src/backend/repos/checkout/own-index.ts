@@ -5,7 +5,7 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { explainLockInHook } from '../errors/lock-in-hook.ts'
-import { guardIndexLock, holdsIndexLock, indexLockOf, releaseIndexLock } from './index-lock.ts'
+import { guardIndexLock, holdsIndexLock, indexLockOf, lockMarkOf, releaseIndexLock } from './index-lock.ts'
 import type { Place } from './place.ts'
 import type { RunGit } from './ref-moves.ts'
 import type { SwapThread } from './swap-thread.ts'
@@ -42,7 +42,7 @@ export async function workInOwnIndex<Result>(
 ): Promise<Result> {
   const { place, folder, git } = where
   let timer: NodeJS.Timeout | undefined
-  const endGuard = guardIndexLock(place.gitDir, `${folder}/lock`, () => writeFileSync(lossMarkOf(folder), ''))
+  const endGuard = guardIndexLock(place.gitDir, lockMarkOf(folder), () => writeFileSync(lossMarkOf(folder), ''))
   const record = (pid: number, startIdentity: string) =>
     writeFileSync(workerOf(folder), JSON.stringify({ pid, startIdentity }))
   try {
@@ -74,7 +74,7 @@ export async function workInOwnIndex<Result>(
 /** Whatever git has left in its index becomes the checkout's, and the lock is let go. */
 export async function closeOwnIndex({ place, folder, git, thread }: OwnIndexPlace): Promise<void> {
   const { gitDir, hashLength } = place
-  const [index, mark] = [ownIndexOf(folder), `${folder}/lock`]
+  const [index, mark] = [ownIndexOf(folder), lockMarkOf(folder)]
   const [before, now] = await Promise.all([`${folder}/before`, index].map((file) => unlessMissing(stat(file))))
   const isChanged = now !== undefined && (now.mtimeMs !== before?.mtimeMs || now.size !== before.size)
   const wasLost = (await unlessMissing(stat(lossMarkOf(folder)))) !== undefined

@@ -44,10 +44,7 @@ export function listWantedCheckouts(
     if (all.length > 0) wanted.set(key, { paths: all, workingTree: workingTree || known.workingTree })
   }
 
-  const isGone = (path: string) => {
-    const [worktree] = db.findWorktreesAround(path)
-    return worktree?.goneAt != null && locationKey(worktree.path!) === locationKey(path)
-  }
+  const isGone = (path: string) => db.findWorktreeAt(path)?.goneAt != null
   for (const paths of inUse) for (const path of paths) want(checkoutKey(path), [path], false)
   for (const { key, paths } of busy.hot()) if (wanted.has(key) || !paths.some(isGone)) want(key, paths, true)
   for (const { key, paths } of listed.hot()) if (wanted.has(key)) want(key, paths, false)

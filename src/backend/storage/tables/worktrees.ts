@@ -40,6 +40,8 @@ export interface WorktreeStore {
   listLiveWorktrees(repoId?: string): Worktree[]
   /** Those in whose folder the path lies, or did, the innermost first. */
   findWorktreesAround(path: string): Worktree[]
+  /** The one whose folder it is, or was. */
+  findWorktreeAt(path: string): Worktree | undefined
   /** The branches of the worktrees that tasks have or had there. */
   listBranchesOfTasks(repoId: string): string[]
   /** Records a worktree as it was found on disk. Who created it first stays known. */
@@ -125,14 +127,20 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
 
   const now = () => new Date().toISOString()
 
+  function findWorktreesAround(path: string): Worktree[] {
+    const folders = foldersAround(path)
+    const keys = new Set(folders.map((folder) => locationKey(folder)))
+    return selectAt.all(JSON.stringify(folders)).filter((worktree) => keys.has(locationKey(worktree.path!)))
+  }
+
   return {
     getWorktree: (id) => selectOne.get(id),
     listWorktrees: (repoId) => (repoId === undefined ? selectAll.all() : selectOfRepo.all(repoId)),
     listLiveWorktrees: (repoId) => (repoId === undefined ? selectLive.all() : selectLiveOfRepo.all(repoId)),
-    findWorktreesAround(path) {
-      const folders = foldersAround(path)
-      const keys = new Set(folders.map((folder) => locationKey(folder)))
-      return selectAt.all(JSON.stringify(folders)).filter((worktree) => keys.has(locationKey(worktree.path!)))
+    findWorktreesAround,
+    findWorktreeAt(path) {
+      const [innermost] = findWorktreesAround(path)
+      return innermost && locationKey(innermost.path!) === locationKey(path) ? innermost : undefined
     },
     listBranchesOfTasks: (repoId) => selectBranches.all(repoId).map(({ branch }) => branch),
     upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId = null }) {

@@ -15,7 +15,7 @@ export interface OpOptions {
 }
 
 /** Git answers 1 for what isn't there; any other failure is one. */
-const orNull = (read: Promise<string>): Promise<string | null> =>
+export const orNull = (read: Promise<string>): Promise<string | null> =>
   read.then(
     (output) => output.trim() || null,
     (err: unknown) => {

@@ -9,7 +9,7 @@ import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { scratchWorktreesFolder } from '#backend/repos/library/git-library.ts'
 import { branchFileName } from '#backend/repos/network/sync-lock.ts'
-import { inWorktree, resolveRef, type OpOptions } from './git-port.ts'
+import { inWorktree, orNull, resolveRef, type OpOptions } from './git-port.ts'
 import { withoutHooks } from './history-steps.ts'
 import { SyncError } from './sync-error.ts'
 
@@ -96,13 +96,14 @@ export async function createScratchWorktree(
 
 const identitySettings = '^(user|author|committer|gpg)\\.|^commit\\.gpgsign$'
 
-// Git fails where it finds none.
-const readIdentity = (port: SyncGitPort, options: OpOptions): Promise<string> =>
-  port.exec(['config', '--null', '--get-regexp', identitySettings], options).catch(() => '')
+const readIdentity = async (port: SyncGitPort, options: OpOptions): Promise<string> =>
+  (await orNull(port.exec(['config', '--null', '--get-regexp', identitySettings], options))) ?? ''
 
 /** A branch may have an identity of its own, and so may the worktree where it is checked out. */
 async function readIdentityOf(port: SyncGitPort, branch: string, options: OpOptions): Promise<string> {
-  const checkout = (await port.listWorktrees(options)).find(({ branchName }) => branchName === branch)
+  const checkout = (await port.listWorktrees(options)).find(
+    ({ branchName, prunable }) => branchName === branch && !prunable,
+  )
   return checkout ? readIdentity(inWorktree(port, checkout.path), options) : ''
 }
 

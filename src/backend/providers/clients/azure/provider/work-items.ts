@@ -17,14 +17,10 @@ import type { AzureList } from '../model/wire.ts'
 import { toAzureWorkItemRecord } from '../model/work-items.ts'
 import { fetchFieldCatalogue, fetchTypeStates, fetchWorkItemTypes } from '../rest/metadata-requests.ts'
 import type { AzureRestContext, CreateRestContext } from '../rest/rest-context.ts'
-import {
-  type AzureProjectScope,
-  queryWorkItemIds,
-  readWorkItems,
-  workItemsPerRequest,
-} from '../rest/work-item-requests.ts'
-import { searchPartitionedWorkItemIds, workItemSearchLimit } from '../wiql/partitions.ts'
+import { type AzureProjectScope, readWorkItems, workItemsPerRequest } from '../rest/work-item-requests.ts'
+import { workItemSearchLimit } from '../wiql/partitions.ts'
 import { buildWorkItemQueries, type WorkflowType } from '../wiql/work-item-query.ts'
+import { findWorkItemIds } from '../reads/work-item-ids.ts'
 import { requireProject } from '../rest/repository-address.ts'
 
 const defaultPageSize = 100
@@ -113,13 +109,7 @@ export function azureWorkItemOperations(createRestApiContext: CreateRestContext)
         { state, sort, relationships, assignees: input.assigneeLogins, author: input.authorLogin },
         [{ project, types: selection?.types.length ? selection.types : undefined }],
       )
-      const found = await searchPartitionedWorkItemIds(
-        partitions,
-        sort,
-        true,
-        (query, top, asOf) => queryWorkItemIds(rest, namespace, query, top, asOf),
-        rest.signal,
-      )
+      const found = await findWorkItemIds(rest, namespace, partitions, sort)
       const ids = found.slice(0, workItemSearchLimit)
       const pageSize = clampPageSize(input.pageSize, defaultPageSize, workItemsPerRequest)
       const pageIds = ids.slice((page - 1) * pageSize, page * pageSize)

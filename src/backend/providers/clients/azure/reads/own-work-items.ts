@@ -13,9 +13,10 @@ import type { ProvidersApi } from '#backend/providers/clients/facade/providers-a
 import { classifyAzureIssueStates, readStatesOfTypes, type StatesByType } from '../metadata/classification.ts'
 import { projectOfWorkItem, toAzureWorkItemRecord } from '../model/work-items.ts'
 import { queryWorkItemIds, readWorkItems, workItemsPerRequest } from '../rest/work-item-requests.ts'
-import { searchPartitionedWorkItemIds, workItemSearchLimit } from '../wiql/partitions.ts'
+import { workItemSearchLimit } from '../wiql/partitions.ts'
 import { buildQueryBeyondTypes, buildWorkItemQueries, type ProjectWorkflow } from '../wiql/work-item-query.ts'
 import { type AzureFacadeCall, withAzureCall } from './facade-call.ts'
+import { findWorkItemIds } from './work-item-ids.ts'
 
 /** By project, the names of work item types. */
 export type WorkItemTypesByProject = Map<string, Set<string>>
@@ -46,13 +47,7 @@ export function getOwnAzureWorkItems(
     const { rest, metadata } = call
     const workflows = state === 'all' ? undefined : await readOwnWorkflows(call, namespace, known, relationships)
     const queries = buildWorkItemQueries({ state, relationships, sort }, workflows?.projects)
-    const found = await searchPartitionedWorkItemIds(
-      queries,
-      sort,
-      true,
-      (query, top, asOf) => queryWorkItemIds(rest, namespace, query, top, asOf),
-      rest.signal,
-    )
+    const found = await findWorkItemIds(rest, namespace, queries, sort)
     const ids = found.slice(0, workItemSearchLimit)
     const size = clampPageSize(pageSize, defaultPageSize, workItemsPerRequest)
 
