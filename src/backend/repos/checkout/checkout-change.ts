@@ -292,6 +292,7 @@ export function createCheckoutWriter({
     const known = new Set(besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path])))
     const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path) && !known.has(path))
     if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
+    await thread.run('allocateFiles', { folder, steps }, { files: steps.length, indexBytes: 0 })
     return { steps, size, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
   }
 

@@ -9,6 +9,7 @@ import {
   rmdirSync,
   symlinkSync,
   unlinkSync,
+  writeFileSync,
   type BigIntStats,
   type PathLike,
 } from 'node:fs'
@@ -120,6 +121,28 @@ export function swapFiles(swap: Swap): { stats: Map<string, BigIntStats> } | { r
     if (err instanceof Refused) return { refused: err.refusal }
     throw err
   }
+}
+
+/**
+ * Ext4 finds a new file its room on the disk when that takes the place of another, which takes longer than all else of a swap.
+ * So each takes the place of a file of ours first, before anybody waits.
+ */
+export function allocateFiles({ folder, steps }: Pick<Swap, 'folder' | 'steps'>): void {
+  if (process.platform !== 'linux') return
+  const replaced = `${folder}/replaced`
+  writeFileSync(replaced, '')
+  for (const { path, seen, next } of steps) {
+    if (seen === null || next === null || kindOf(next) !== 'file') continue
+    const ready = placeOf(`${folder}/next`, path)
+    renameSync(ready, replaced)
+    try {
+      linkSync(replaced, ready)
+    } catch {
+      // Without second names it is no ext4.
+      return renameSync(replaced, ready)
+    }
+  }
+  unlinkSync(replaced)
 }
 
 const isKept = (swap: Swap, step: number, seen: string) => {

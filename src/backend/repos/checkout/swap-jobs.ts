@@ -16,6 +16,7 @@ import {
   type PlacedFile,
 } from './index-file.ts'
 import {
+  allocateFiles,
   factsOf,
   findLateWords,
   holdFiles,
@@ -215,6 +216,6 @@ function findLostEntries({ folder, gitDir, hashLength }: TakenBackJob): string[]
 }
 
 /** Work on many files at once, which would hold up the event loop. */
-export const swapJobs = { planSwap, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }
+export const swapJobs = { planSwap, allocateFiles, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }
 
 export type SwapJobs = typeof swapJobs

@@ -11,7 +11,7 @@ if (at === 'swap') {
   let renamed = 0
   fs.renameSync = (...names) => {
     rename(...names)
-    if (++renamed === 2) die()
+    if (fs.existsSync(`${path}/.git/index.lock`) && ++renamed === 2) die()
   }
   syncBuiltinESMExports()
 }
