@@ -4,6 +4,7 @@ import { devNull } from 'node:os'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { signRenewalMs } from '#backend/foundation/processes/work-owner.ts'
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
@@ -17,7 +18,7 @@ import { copyWholeIndex, placeIndex } from './whole-index.ts'
 import { indexLocked } from '../errors/to-git-command-error.ts'
 import { indexLockOf, lockMarkOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
-  awaitSign,
+  awaitOwner,
   changeFolderPrefix,
   doneMarkOf,
   finishCutOffChange,
@@ -26,7 +27,6 @@ import {
   keepChangeFolder,
   listChangeFolders,
   removeChangeFolder,
-  renewalMs,
   writeOwner,
   type Journal,
 } from './journal.ts'
@@ -197,7 +197,7 @@ export function createCheckoutWriter({
   const renewal = setInterval(() => {
     const now = new Date()
     for (const folder of active) void utimes(lockMarkOf(folder), now, now).catch(() => {})
-  }, renewalMs).unref()
+  }, signRenewalMs).unref()
 
   const gitIn =
     (
@@ -546,7 +546,7 @@ export function createCheckoutWriter({
       const folders = gitDir ? await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri }) : []
       const others = folders.filter((folder) => !active.has(folder))
       if (others.length === 0) return
-      await Promise.all(others.map(awaitSign))
+      await Promise.all(others.map(awaitOwner))
       await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
     },
     dispose() {

@@ -1,15 +1,16 @@
 import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { hostname } from 'node:os'
 import { z } from 'zod'
-import { once } from '#common/collections/once.ts'
 import { parseJson } from '#common/json/read.ts'
-import { isRecent } from '#common/schedules/recent.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
-import { checkProcessLiveness, readOwnIdentity } from '#backend/foundation/processes/identity.ts'
-import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
-import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
-import { sleep } from '#backend/foundation/processes/sleep.ts'
+import {
+  awaitSign,
+  describeOwnWork,
+  hasEnded,
+  isElsewhere,
+  isSilent,
+  parseWorkOwner,
+} from '#backend/foundation/processes/work-owner.ts'
 import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, lockMarkOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
@@ -21,8 +22,6 @@ import type { SwapThread } from './swap-thread.ts'
 import { placeIndex } from './whole-index.ts'
 
 const facts = z.string().nullable()
-
-const identitySchema = z.object({ pid: z.number(), startIdentity: z.string(), system: z.string().optional() })
 
 const journalSchema = z.object({
   version: z.literal(1),
@@ -50,36 +49,20 @@ export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | '
   return (await Promise.all(lists)).flat()
 }
 
-/** Where process ids count: another container or machine may work in the same folder, and has ids of its own. */
-const ownSystem = once(() => `${process.platform} ${hostname()} ${ownPidNamespace()}`)
+export const writeOwner = async (folder: string) => writeFile(ownerOf(folder), JSON.stringify(await describeOwnWork()))
 
-export async function writeOwner(folder: string): Promise<void> {
-  const identity = (await readOwnIdentity()) ?? { pid: process.pid, startIdentity: '' }
-  await writeFile(ownerOf(folder), JSON.stringify({ ...identity, system: ownSystem() }))
-}
+const readOwner = async (file: string) => parseWorkOwner((await unlessMissing(readOutsideText(file))) ?? '')
 
 /** Whoever works on a change shows it by the time of its lock. */
-export const renewalMs = 3000
-const longestSilenceMs = 20_000
-const lookPauseMs = 200
-
-const readOwner = async (file: string) =>
-  identitySchema.safeParse(parseJson((await unlessMissing(readOutsideText(file))) ?? '')).data
-
-const isElsewhere = (owner: z.infer<typeof identitySchema> | undefined) =>
-  !owner || (owner.system ?? ownSystem()) !== ownSystem()
-
 const readSign = async (folder: string) =>
   ((await unlessMissing(stat(lockMarkOf(folder)))) ?? (await unlessMissing(stat(folder))))?.mtimeMs
 
-const isSilent = (sign: number | undefined) => sign !== undefined && !isRecent(sign, longestSilenceMs)
-
-/** A container that has restarted counts its processes anew: whether somebody still works on a half change shows in a while. */
-export async function awaitSign(folder: string): Promise<void> {
-  if (!isElsewhere(await readOwner(ownerOf(folder)))) return
-  const seen = await readSign(folder)
+/** Until it is known whether somebody elsewhere still works on a half change. */
+export async function awaitOwner(folder: string): Promise<void> {
+  const owner = await readOwner(ownerOf(folder))
+  if (owner && !isElsewhere(owner)) return
   const isHalf = async () => (await isThere(journalOf(folder))) && !(await isThere(doneMarkOf(folder)))
-  while (!isSilent(seen) && (await isHalf()) && (await readSign(folder)) === seen) await sleep(lookPauseMs)
+  await awaitSign(async () => ((await isHalf()) ? readSign(folder) : undefined))
 }
 
 /** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
@@ -87,10 +70,8 @@ async function isAbandoned(folder: string): Promise<boolean> {
   const [owner, worker] = await Promise.all([ownerOf(folder), workerOf(folder)].map(readOwner))
   if (!owner || isElsewhere(owner)) return isSilent(await readSign(folder))
   // A commit that waits for its hooks is made all the same.
-  const isAtWork = worker && (await checkProcessLiveness(worker)).liveness !== 'dead'
-  if (isAtWork || (worker?.startIdentity === '' && isPidTaken(worker.pid))) return false
-  if (owner.pid === process.pid) return true
-  return owner.startIdentity ? (await checkProcessLiveness(owner)).liveness === 'dead' : !isPidTaken(owner.pid)
+  if (worker && !(await hasEnded(worker))) return false
+  return owner.pid === process.pid || hasEnded(owner)
 }
 
 /**

@@ -5,18 +5,27 @@ import { expect, test } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
+import { describeOwnWork } from '#backend/foundation/processes/work-owner.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 import { markAsSignInFailure, recognizeAuthFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
 import { createFetchCooldown } from './fetch-cooldown.ts'
 import { createGitCredentials } from './git-credentials.ts'
 import { providerCredentialEnv } from './provider-credentials.ts'
-import { acquireSyncLock, releaseSyncLock } from './sync-lock.ts'
+import { acquireSyncLock, isSyncLocked, releaseSyncLock } from './sync-lock.ts'
 
 const { logger } = createRecordingLogger()
 
 test.each([
   { name: 'a dead owner', content: () => JSON.stringify({ pid: spawnSync('true').pid, timestamp: 0 }) },
+  {
+    name: 'an owner whose process id is another one by now',
+    content: async () => JSON.stringify({ ...(await describeOwnWork()), pid: process.ppid, startIdentity: 'earlier' }),
+  },
+  {
+    name: 'an owner in another container, silent for long',
+    content: async () => JSON.stringify({ ...(await describeOwnWork()), system: 'elsewhere', timestamp: 0 }),
+  },
   { name: 'unreadable content', content: () => 'not json' },
   { name: 'nothing in it since a kill', content: () => '' },
 ])('of many that find a sync lock with $name, one takes it over', async ({ content }) => {
@@ -27,7 +36,7 @@ test.each([
     `Sync operation already in progress (pid ${process.pid})`,
   )
   const lock = join(locks, readdirSync(locks)[0]!)
-  writeFileSync(lock, content())
+  writeFileSync(lock, await content())
   utimesSync(lock, 0, 0)
 
   const attempts = await Promise.allSettled(Array.from({ length: 20 }, () => acquireSyncLock(folder.path, 'feature/x')))
@@ -35,6 +44,20 @@ test.each([
   await acquireSyncLock(folder.path, 'feature_x')
   await Promise.all(['feature/x', 'feature_x'].map((branch) => releaseSyncLock(folder.path, branch)))
   expect(readdirSync(locks)).toEqual([])
+})
+
+test('the lock of another container holds while it is renewed, whatever process has its id here', async () => {
+  using folder = temporaryFolder()
+  await acquireSyncLock(folder.path, 'main')
+  const locks = join(folder.path, 'orvane/sync/locks')
+  const lock = join(locks, readdirSync(locks)[0]!)
+  writeFileSync(lock, JSON.stringify({ pid: spawnSync('true').pid, startIdentity: '', system: 'elsewhere' }))
+  const renewal = setInterval(() => utimesSync(lock, new Date(), new Date()), 20)
+  await expect(acquireSyncLock(folder.path, 'main')).rejects.toThrow('Sync operation already in progress')
+  clearInterval(renewal)
+  // It is no longer ours to remove.
+  await releaseSyncLock(folder.path, 'main')
+  expect(await isSyncLocked(folder.path, 'main')).toBe(true)
 })
 
 test('a sign-in that asked pauses automatic fetches, longer each time, until something succeeds', () => {
