@@ -31,7 +31,7 @@ export interface TaskGroupingOptions {
   blockedTerminalTaskIds?: ReadonlySet<string>
   placements?: ReadonlyMap<string, Placement>
   keepEmptyStages?: boolean
-  /** The empty sections of tasks that are set aside. */
+  /** For a board of archived tasks: also the empty sections of tasks that are set aside, all of them behind the archive. */
   keepDispositionStages?: boolean
   /** Only these repositories have sections. */
   repoSelection?: ReadonlySet<string>
@@ -74,7 +74,7 @@ export function groupTaskRows(
         sectionsByKey(
           rows,
           placed(({ stage }) => stage),
-          { order: [...taskStages, 'archived'], keepEmpty },
+          { order: keepDispositionStages ? ['archived', ...taskStages] : [...taskStages, 'archived'], keepEmpty },
         ),
       )
     }
