@@ -14,6 +14,10 @@ export function pullRequestStatus({ state, merged, draft }: PullRequestMarks): P
   return draft ? 'draft' : 'open'
 }
 
+/** For whoever shows it: undefined while nobody has read how it stands. */
+export const toldPullRequestStatus = (marks: PullRequestMarks): PullRequestStatus | undefined =>
+  marks.state || marks.merged || marks.draft ? pullRequestStatus(marks) : undefined
+
 export const isOpenStatus = (status: PullRequestStatus): status is 'open' | 'draft' =>
   status === 'open' || status === 'draft'
 

@@ -54,7 +54,7 @@ export function WhenFields({ id, state, sourceError, siteError, onChange }: When
         <div className={styles.sources}>
           <span className={styles.hint}>{t('automations.editor.connect')}</span>
           {(['github', 'jira'] as const).map((each) => (
-            <Button key={each} size="xs" onClick={({ currentTarget }) => openConnectDialog(each, currentTarget)}>
+            <Button key={each} size="xs" onClick={({ currentTarget }) => openConnectDialog(each, currentTarget, null)}>
               {t('providers.connect.title', { provider: providerNames[each] })}
             </Button>
           ))}

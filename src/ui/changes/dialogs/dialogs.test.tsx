@@ -244,6 +244,7 @@ test.each([
   await button('Open').click()
   // Whoever sends the form has it checked again.
   await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(page.getByLabelText('Title')).toHaveFocus()
   await button('Create pull request').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(writePullRequest.mock.calls).toMatchObject([[{ repo, headRef: 'wheels', baseRef: 'main', title: 'Wheels' }]])

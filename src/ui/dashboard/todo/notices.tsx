@@ -64,7 +64,7 @@ export function ProviderFailures({ failures, onRetry, isRetrying, onFilterOut }:
         <Button
           variant="quiet"
           size="xs"
-          onClick={({ currentTarget }) => openConnectDialog(failure.providerId, currentTarget)}
+          onClick={({ currentTarget }) => openConnectDialog(failure.providerId, currentTarget, null)}
         >
           {t('dashboard.todo.providerFailure.signIn')}
         </Button>

@@ -27,9 +27,7 @@ test.each([
     const connection = { tokenId: 'old', type: 'pat', accountName: 'Ada', status: 'auth-failed', ...place }
     await openTestWindow({
       pages: {
-        dashboard: () => (
-          <ConnectDialog request={{ providerId, opener: null, onConnected: () => {} }} onClose={() => {}} />
-        ),
+        dashboard: () => <ConnectDialog request={{ providerId, opener: null, onConnected: null }} onClose={() => {}} />,
       },
       client: {
         provider: {
@@ -53,7 +51,7 @@ test('whoever connects a second organization is told that lists show one at a ti
   await openTestWindow({
     pages: {
       dashboard: () => (
-        <ConnectDialog request={{ providerId: 'azure', opener: null, onConnected: () => {} }} onClose={() => {}} />
+        <ConnectDialog request={{ providerId: 'azure', opener: null, onConnected: null }} onClose={() => {}} />
       ),
     },
     client: { provider: { listProviders: async () => [azure] } as never },
@@ -65,7 +63,7 @@ test('whoever leaves out the address that goes with a token is asked for it, and
   await openTestWindow({
     pages: {
       dashboard: () => (
-        <ConnectDialog request={{ providerId: 'bitbucket', opener: null, onConnected: () => {} }} onClose={() => {}} />
+        <ConnectDialog request={{ providerId: 'bitbucket', opener: null, onConnected: null }} onClose={() => {}} />
       ),
     },
     client: { provider: { listProviders: async () => [] } as never },

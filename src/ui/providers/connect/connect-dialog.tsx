@@ -69,7 +69,7 @@ export function ConnectDialog({ request: { providerId, opener, onConnected }, on
             onConnected={() => {
               toast.success({ title: t('providers.connect.done', { provider }) })
               onClose()
-              onConnected()
+              onConnected?.()
             }}
             onClose={onClose}
           />

@@ -5,8 +5,8 @@ export interface ConnectRequest {
   providerId: ProviderId
   /** Gets the focus back. */
   opener: HTMLElement | null
-  /** Goes on with what the person came for. */
-  onConnected: () => void
+  /** Goes on with what the person came for; null where that was all. */
+  onConnected: (() => void) | null
 }
 
 export const connectRequest = createPageValue<ConnectRequest | null>(null)
@@ -15,5 +15,5 @@ export const connectRequest = createPageValue<ConnectRequest | null>(null)
 export const openConnectDialog = (
   providerId: ProviderId,
   opener: HTMLElement | null,
-  onConnected: () => void = () => {},
+  onConnected: ConnectRequest['onConnected'],
 ): void => connectRequest.set({ providerId, opener, onConnected })

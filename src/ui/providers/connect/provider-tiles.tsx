@@ -41,7 +41,7 @@ function ProviderTile({ providerId, summary }: { providerId: ProviderId; summary
       type="button"
       className={styles.tile}
       data-state={trouble ? 'trouble' : connected ? 'connected' : undefined}
-      onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}
+      onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget, null)}
     >
       <ProviderMark providerId={providerId} size={20} />
       <span className={styles.tileText}>

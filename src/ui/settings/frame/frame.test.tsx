@@ -39,7 +39,7 @@ function ActionsPage() {
     <Subpage
       title="Edit “Plan”"
       dirty={title !== 'Plan'}
-      save={save}
+      save={title ? save : null}
       ancestors={[{ label: 'Back', onSelect: () => void navigate({ to: '/settings/actions' as string }) }]}
     >
       <input aria-label="Title" value={title} onChange={(event) => setTitle(event.target.value)} />
@@ -92,6 +92,14 @@ test('a subpage with edits is left only when the person agrees, whichever way th
   await userEvent.keyboard('{Escape}')
   await stay()
   await expect.element(screen.getByLabelText('Title')).toHaveValue('Plan more')
+
+  // What can't be saved as it is may only be left or gone on with.
+  await screen.getByLabelText('Title').fill('')
+  await screen.getByRole('button', { name: 'Back' }).click()
+  await expect.element(ask.getByRole('button', { name: 'Keep editing' })).toHaveFocus()
+  expect(ask.getByRole('button', { name: 'Save' }).query()).toBeNull()
+  await stay()
+  await screen.getByLabelText('Title').fill('Plan more')
 
   save.mockResolvedValueOnce(false)
   await screen.getByRole('button', { name: 'Back' }).click()

@@ -20,15 +20,12 @@ export interface SubpagePlacement {
 export const SubpageContext = createContext<SubpagePlacement | null>(null)
 
 /** Reports a subpage's edits for as long as it is open. */
-export function useSubpage(
-  onChange: (state: SubpageState) => void,
-  { dirty, save }: { dirty: boolean; save?: (() => Promise<boolean>) | undefined },
-): void {
-  const canSave = save !== undefined
+export function useSubpage(onChange: (state: SubpageState) => void, { dirty, save }: SubpageState): void {
+  const canSave = save !== null
   const runSave = useEffectEvent(async () => (await save?.()) ?? false)
   const report = useEffectEvent(onChange)
   useEffect(() => {
-    report({ dirty, save: () => runSave() })
+    report({ dirty, save: canSave ? () => runSave() : null })
     return dirty ? holdUnsavedWork() : undefined
   }, [dirty, canSave])
   useEffect(() => () => report(cleanSubpage), [])
@@ -71,12 +68,13 @@ export interface SubpageProps extends SubpageWays {
   title: string
   /** It holds edits that would be lost. */
   dirty?: boolean
-  save?: (() => Promise<boolean>) | undefined
+  /** Left out while they can't be saved: then nobody is offered to. */
+  save?: (() => Promise<boolean>) | null
   children: ReactNode
 }
 
 /** A view inside a settings page, such as an editor. It takes the place of the page's title, and is never left with unsaved edits. */
-export function Subpage({ title, dirty = false, save, children, ancestors }: SubpageProps) {
+export function Subpage({ title, dirty = false, save = null, children, ancestors }: SubpageProps) {
   const placement = use(SubpageContext)
   if (!placement) throw new Error('A Subpage stands on a settings page')
   useSubpage(placement.onSubpageChange, { dirty, save })

@@ -21,6 +21,7 @@ export function UnsavedConfirm({ guard }: { guard: UnsavedGuard }) {
     else throw new Error(t('settings.unsaved.incomplete'))
   })
   const isAsking = usePageValue(guard.departure) !== null
+  const canSave = guard.canSave()
   return (
     <Dialog open={isAsking} onOpenChange={(open) => !open && guard.answer(false)}>
       <DialogContent role="alertdialog" showCloseButton={false}>
@@ -33,10 +34,14 @@ export function UnsavedConfirm({ guard }: { guard: UnsavedGuard }) {
           <Button variant="ghost" onClick={() => guard.answer(true)}>
             {t('settings.unsaved.discard')}
           </Button>
-          <Button onClick={() => guard.answer(false)}>{t('settings.unsaved.stay')}</Button>
-          <Button variant="primary" autoFocus loading={status.state === 'saving'} onClick={() => void run()}>
-            {t('settings.unsaved.save')}
+          <Button autoFocus={!canSave} onClick={() => guard.answer(false)}>
+            {t('settings.unsaved.stay')}
           </Button>
+          {canSave && (
+            <Button variant="primary" autoFocus loading={status.state === 'saving'} onClick={() => void run()}>
+              {t('settings.unsaved.save')}
+            </Button>
+          )}
         </DialogFooter>
       </DialogContent>
     </Dialog>

@@ -2,11 +2,11 @@ import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 
 export interface SubpageState {
   dirty: boolean
-  /** Answers whether everything was saved. */
-  save: () => Promise<boolean>
+  /** Answers whether everything was saved. Null while what is there can't be saved. */
+  save: (() => Promise<boolean>) | null
 }
 
-export const cleanSubpage: SubpageState = { dirty: false, save: async () => false }
+export const cleanSubpage: SubpageState = { dirty: false, save: null }
 
 interface Departure {
   go: () => void
@@ -17,6 +17,7 @@ interface Departure {
 export interface UnsavedGuard {
   report: (subpage: SubpageState) => void
   isDirty: () => boolean
+  canSave: () => boolean
   save: () => Promise<boolean>
   /** Runs `go` at once, or when the person has agreed to leave; else `stay`. */
   request: (go: () => void, stay?: () => void) => void
@@ -31,7 +32,8 @@ export function createUnsavedGuard(): UnsavedGuard {
   return {
     report: (next) => void (subpage = next),
     isDirty: () => subpage.dirty,
-    save: () => subpage.save(),
+    canSave: () => subpage.save !== null,
+    save: async () => (await subpage.save?.()) ?? false,
     request(go, stay = () => {}) {
       if (!subpage.dirty) return go()
       departure.read()?.stay()

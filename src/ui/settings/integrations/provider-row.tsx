@@ -45,7 +45,7 @@ export function ProviderRow({ providerId, summary }: ProviderRowProps) {
           {t('settings.providers.visibility.choose')}
         </Button>
       )}
-      <Button size="sm" onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}>
+      <Button size="sm" onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget, null)}>
         {t(connected ? 'settings.providers.manage' : 'providers.connect.submit')}
       </Button>
       {summary && <ReadConnections summary={summary} />}

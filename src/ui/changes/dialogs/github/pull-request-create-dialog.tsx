@@ -196,7 +196,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
         </Field>
       </div>
       <Field label={t('githubPullRequests.titleLabel')} htmlFor={`${id}-title`}>
-        <Input id={`${id}-title`} value={title} onChange={(event) => setTitle(event.target.value)} />
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the person came to write it, and the fields above it are filled in */}
+        <Input id={`${id}-title`} autoFocus value={title} onChange={(event) => setTitle(event.target.value)} />
       </Field>
       <Field label={t('githubPullRequests.bodyLabel')} htmlFor={`${id}-body`} optional>
         <TextArea id={`${id}-body`} rows={6} value={body} onChange={(event) => setBody(event.target.value)} />

@@ -102,7 +102,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       title={before?.name ?? t('agentInstall.add')}
       ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}
       dirty={isEdited && !isFinished}
-      save={save}
+      save={isCustomAgentFormReady(form) ? save : null}
     >
       <form
         className={styles.form}

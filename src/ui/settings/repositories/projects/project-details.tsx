@@ -52,13 +52,15 @@ export function NewProject({ onBack, onCreated }: NewProjectProps) {
       title={t('settings.projects.new')}
       ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}
       dirty={!isSuccess && (isReady || repoIds.length > 0)}
-      {...(isReady && {
-        save: () =>
-          mutateAsync().then(
-            () => true,
-            () => false,
-          ),
-      })}
+      save={
+        isReady
+          ? () =>
+              mutateAsync().then(
+                () => true,
+                () => false,
+              )
+          : null
+      }
     >
       <form
         className={styles.form}

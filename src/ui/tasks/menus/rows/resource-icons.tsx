@@ -15,7 +15,7 @@ import {
   type LucideIcon,
 } from 'lucide-react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
+import { pullRequestStatus, toldPullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import type { ResourceTone } from '../resource-row-model.ts'
 import styles from './rows.module.css'
@@ -43,7 +43,7 @@ const pullRequestIcons: Record<PullRequestStatus, LucideIcon> = {
 
 interface ResourceKindIconProps {
   kind: ResourceIconKind
-  /** The state of a pull request or issue. */
+  /** The state of a pull request or issue; without one it has no colour. */
   token?: string | null | undefined
   /** Of an issue's state: a tracker's states have free names. */
   category?: string | null | undefined
@@ -58,6 +58,7 @@ export function ResourceKindIcon({ kind, token, category, size = 16, className }
 }
 
 function lookOf(kind: ResourceIconKind, token: string | null | undefined, category: string | null | undefined) {
+  if ((kind === 'pr' || kind === 'issue') && !token && !category) return { Icon: linkIcons[kind] }
   if (kind === 'pr') {
     const state = pullRequestStatus({ state: token, draft: token === 'draft' })
     return { Icon: pullRequestIcons[state], state }
@@ -80,7 +81,7 @@ export function ResourceIcon({
   const kind = toneOfResource(resource)
   if (resource.kind !== 'link') return <ResourceKindIcon kind={kind} {...look} />
   const { draft, merged, providerState, status } = resource
-  const token = resource.linkKind === 'pr' ? pullRequestStatus({ state: status, draft, merged }) : status
+  const token = resource.linkKind === 'pr' ? toldPullRequestStatus({ state: status, draft, merged }) : status
   const category = typeof providerState?.category === 'string' ? providerState.category : undefined
   return <ResourceKindIcon kind={kind} token={token} category={category} {...look} />
 }

@@ -1,6 +1,6 @@
 import { isProviderId, providerNames } from '#common/providers/provider-ids.ts'
 import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
-import { pullRequestStatus } from '#common/tasks/link-status.ts'
+import { pullRequestStatus, toldPullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource, NoteResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ResourceRowModel } from '../resource-row-model.ts'
@@ -93,9 +93,8 @@ function noteTipRows(t: Translator, { addedBy, origin }: NoteResource) {
 export function linkStateText(t: Translator, { draft, linkKind, merged, status }: LinkResource): string | undefined {
   // Trackers name their states themselves.
   if (linkKind !== 'pr' && status !== 'opened' && status !== 'closed') return status ?? undefined
-  // One that was never read has no state to tell.
-  if (status === null && !merged && !draft) return undefined
-  return t(`taskDetail.pr.${pullRequestStatus({ state: status, draft, merged })}`)
+  const told = toldPullRequestStatus({ state: status, draft, merged })
+  return told && t(`taskDetail.pr.${told}`)
 }
 
 /** Says where a link leads, with its state if that doesn't stand beside it. Empty for an address that was never read. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { FileResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
@@ -45,6 +46,16 @@ test.each([
   const url = 'https://github.com/ada/shop/issues/41'
   const link = { kind: 'link', linkKind: 'issue', provider: 'github', identifier: '41', url, status, headBranch: null }
   expect(rowOf({ ...link, title: 'Off by a cent', label: null } as Partial<TaskResourceRecord>).meta).toBe(meta)
+})
+
+test.each([
+  { linkKind: 'pr', status: null, state: undefined },
+  { linkKind: 'issue', status: null, state: undefined },
+  { linkKind: 'pr', status: 'closed', state: 'closed' },
+  { linkKind: 'issue', status: 'opened', state: 'open' },
+] as const)('the icon of a link to a $linkKind shows its state $status once a host has told it', async (link) => {
+  const { container } = await render(rowOf({ kind: 'link', url: 'https://github.com/ada/shop/pull/4', ...link }).icon)
+  expect(container.querySelector('svg')?.dataset.state).toBe(link.state)
 })
 
 const terminal = (more: Partial<ListedTerminal>) =>

@@ -36,7 +36,7 @@ export function ProviderReadNotice(props: ProviderReadNoticeProps) {
           <Button
             variant="quiet"
             size="xs"
-            onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}
+            onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget, null)}
           >
             {t('providers.connect.submit')}
           </Button>
@@ -49,7 +49,11 @@ export function ProviderReadNotice(props: ProviderReadNoticeProps) {
       <p role="alert" className={styles.readFailed}>
         <TriangleAlert aria-hidden className={iconClass('sm')} />
         {t('dashboard.todo.providerFailure.auth', { provider })}
-        <Button variant="quiet" size="xs" onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}>
+        <Button
+          variant="quiet"
+          size="xs"
+          onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget, null)}
+        >
           {t('dashboard.todo.providerFailure.signIn')}
         </Button>
       </p>
