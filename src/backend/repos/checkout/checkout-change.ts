@@ -162,14 +162,17 @@ const firstRetryMs = 1000
 const longestRetryMs = 60_000
 
 /** Hooks and watchers of the checkout have nothing to do with a draft, and a submodule is somebody else's. */
+const withoutHooks = ['-c', `core.hooksPath=${devNull}`]
 const draftConfigs = [
-  `core.hooksPath=${devNull}`,
-  'core.fsmonitor=false',
-  'core.splitIndex=false',
-  'core.safecrlf=false',
-  'diff.autoRefreshIndex=true',
-  'submodule.recurse=false',
-].flatMap((each) => ['-c', each])
+  ...withoutHooks,
+  ...[
+    'core.fsmonitor=false',
+    'core.splitIndex=false',
+    'core.safecrlf=false',
+    'diff.autoRefreshIndex=true',
+    'submodule.recurse=false',
+  ].flatMap((each) => ['-c', each]),
+]
 
 interface Prepared {
   steps: FileStep[]
@@ -259,13 +262,17 @@ export function createCheckoutWriter({
     const [before, draft] = [`${folder}/before`, `${folder}/draft`]
     const drafting = { configs: draftConfigs, cancellation: signal }
     const inPlace = gitIn(root, { ...env, GIT_INDEX_FILE: draft }, drafting)
-    await copyWholeIndex(gitIn(root), gitDir, before)
-    await copyIndex(before, draft)
+    const copyIndexes = async () => {
+      await copyWholeIndex(gitIn(root), gitDir, before)
+      await copyIndex(before, draft)
+      thread.expect({ files: 0, indexBytes: 2 * ((await unlessMissing(stat(draft)))?.size ?? 0) })
+    }
     const next = `${folder}/next`
     const staging = { ...env, GIT_INDEX_FILE: draft, GIT_DIR: gitDir, GIT_WORK_TREE: next }
     const [current, filters] = await Promise.all([
-      change.whileOn === undefined ? undefined : readHead(inPlace),
+      change.whileOn === undefined ? undefined : readHead(gitIn(root)),
       readFilters(provider, root),
+      copyIndexes(),
     ])
     if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
     const configs = [...draftConfigs, ...filters.flatMap(([key, value]) => ['-c', `${key}=${value}`])]
@@ -341,11 +348,14 @@ export function createCheckoutWriter({
       // Whose code a checkout holds is told by its refs, and the hook of their move may start what has just come.
       const next = head ?? whileOn
       const to = next !== undefined && isBranch(next) ? refs.find(({ ref }) => ref === next)?.to : next
-      const runsHook = to && steps.length > 0 && (await isThere(`${hooks}/reference-transaction`))
       const branch = next?.startsWith(headsPrefix) ? next.slice(headsPrefix.length) : undefined
-      const refGit = runsHook ? gitIn(root, undefined, { bringing: { revision: to, branch } }) : git
+      const bringing = to && steps.length > 0 ? { revision: to, branch } : undefined
+      // Where no hook can run, nobody has to find out whose code that would be.
+      const configs = (await isThere(`${hooks}/reference-transaction`)) ? undefined : withoutHooks
+      const refGit = gitIn(root, undefined, { bringing, configs })
       try {
-        await assertUnmoved(git, refs)
+        // Else that is looked at last.
+        if (head === undefined) await assertUnmoved(git, refs)
         await moveRefs(refGit, moves, reason).catch(async (err: unknown) => {
           // A hook may fail after the refs have moved.
           if ((await findElsewhere(git, moves)) !== undefined) throw err

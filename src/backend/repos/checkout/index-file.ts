@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
+import { once } from '#common/collections/once.ts'
 
 /** An entry of git's index, with one character for each byte of the path. */
 export interface IndexEntry {
@@ -13,16 +14,28 @@ export interface IndexEntry {
   isSkipped: boolean
 }
 
+/** Most work is about few of many thousand entries, so that they are read one by one. */
 export interface IndexFile {
   bytes: Buffer
   hashLength: number
-  entries: IndexEntry[]
+  /** Where each entry begins, and where the last one ends. */
+  starts: Uint32Array
+  /** In order. */
+  readonly entries: IndexEntry[]
+  readEntry: (number: number) => IndexEntry
+  /** Some paths have several entries. */
+  hasConflicts: boolean
+  /** An entry has only what its path hasn't in common with the one before. */
+  hasSharedPaths: boolean
 }
 
-export const headerLength = 12
+const headerLength = 12
 /** What `lstat` said of the file: ten numbers of four bytes. */
 export const statsLength = 40
 const modeAt = 24
+const damagedText = 'The index of git is damaged'
+const lengthMask = 0xfff
+const stageMask = 0x3000
 const extended = 0x4000
 export const assumeUnchanged = 0x8000
 const skipWorktree = 0x4000
@@ -32,35 +45,64 @@ const second = 1_000_000_000n
 
 /** A missing index is an empty one. */
 export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
-  const entries: IndexEntry[] = []
-  if (bytes.length === 0) return { bytes, hashLength, entries }
-  if (bytes.toString('latin1', 0, 4) !== 'DIRC') throw new Error('The index of git is damaged')
-  const version = bytes.readUInt32BE(4)
-  const count = bytes.readUInt32BE(8)
-  let path = ''
-  for (let at = headerLength; entries.length < count;) {
+  const isEmpty = bytes.length === 0
+  const [version, count] = isEmpty ? [2, 0] : [bytes.readUInt32BE(4), bytes.readUInt32BE(8)]
+  const isWhole = isEmpty || (bytes.toString('latin1', 0, 4) === 'DIRC' && count * statsLength < bytes.length)
+  if (!isWhole) throw new Error(damagedText)
+  const starts = new Uint32Array(count + 1)
+  /** Only of an index with shared ones: they are read in turn. */
+  const paths: string[] = []
+  let hasConflicts = false
+  let at = headerLength
+  for (let number = 0; number < count; number++) {
+    starts[number] = at
     const flagsAt = at + statsLength + hashLength
-    const flags = bytes.readUInt16BE(flagsAt)
-    const hasMore = (flags & extended) !== 0
-    let from = flagsAt + (hasMore ? 4 : 2)
+    // Much sooner than `readUInt16BE` in a loop that runs once.
+    const flags = (bytes[flagsAt]! << 8) | bytes[flagsAt + 1]!
+    hasConflicts ||= (flags & stageMask) !== 0
+    let from = flagsAt + (flags & extended ? 4 : 2)
     if (version >= 4) {
-      // A path begins with what it has in common with the one before.
       let dropped = bytes[from]! & 127
       while (bytes[from++]! & 128) dropped = ((dropped + 1) << 7) | (bytes[from]! & 127)
-      path = path.slice(0, path.length - dropped)
-    } else path = ''
-    const end = bytes.indexOf(0, from)
-    path += bytes.toString('latin1', from, end)
-    entries.push({
-      path,
-      at,
-      mode: bytes.readUInt32BE(at + modeAt),
+      const last = paths.at(-1) ?? ''
+      const end = bytes.indexOf(0, from)
+      paths.push(last.slice(0, last.length - dropped) + bytes.latin1Slice(from, end))
+      at = end + 1
+    } else {
+      const length = flags & lengthMask
+      const end = length < lengthMask ? from + length : bytes.indexOf(0, from)
+      at += (end - at + 8) & ~7
+    }
+  }
+  starts[count] = at
+  if (at > bytes.length && !isEmpty) throw new Error(damagedText)
+
+  const readEntry = (number: number): IndexEntry => {
+    const start = starts[number]!
+    const flagsAt = start + statsLength + hashLength
+    const flags = bytes.readUInt16BE(flagsAt)
+    const hasMore = (flags & extended) !== 0
+    const from = flagsAt + (hasMore ? 4 : 2)
+    return {
+      path: paths[number] ?? bytes.latin1Slice(from, bytes.indexOf(0, from)),
+      at: start,
+      mode: bytes.readUInt32BE(start + modeAt),
       stage: (flags >> 12) & 3,
       isSkipped: hasMore && (bytes.readUInt16BE(flagsAt + 2) & skipWorktree) !== 0,
-    })
-    at = version >= 4 ? end + 1 : at + ((from - at + (end - from) + 8) & ~7)
+    }
   }
-  return { bytes, hashLength, entries }
+  const listEntries = once(() => Array.from({ length: count }, (_, number) => readEntry(number)))
+  return {
+    bytes,
+    hashLength,
+    starts,
+    hasConflicts,
+    hasSharedPaths: version >= 4,
+    readEntry,
+    get entries() {
+      return listEntries()
+    },
+  }
 }
 
 export interface IndexDifference {
@@ -69,18 +111,41 @@ export interface IndexDifference {
   next: IndexEntry | undefined
 }
 
+/** Entries that are compared at once: nearly all are the same. */
+const blockSize = 64
+
+/** How many entries from here on are the same to the byte, of those that are compared at once. */
+function countSame(before: IndexFile, old: number, next: IndexFile, now: number): number {
+  for (const size of [blockSize, 1]) {
+    const [start, end] = [before.starts[old], before.starts[old + size]]
+    const [from, to] = [next.starts[now], next.starts[now + size]]
+    if (end === undefined || to === undefined || end - start! !== to - from!) continue
+    if (before.bytes.compare(next.bytes, from, to, start, end) === 0) return size
+  }
+  return 0
+}
+
 /** The paths whose content or mode differ. What is in conflict on either side always does. */
 export function compareIndexes(before: IndexFile, next: IndexFile): IndexDifference[] {
   const found: IndexDifference[] = []
+  const [oldCount, nowCount] = [before, next].map(({ starts }) => starts.length - 1) as [number, number]
+  const canSkip = ![before, next].some(({ hasConflicts, hasSharedPaths }) => hasConflicts || hasSharedPaths)
   const contentOf = ({ bytes, hashLength }: IndexFile, { at }: IndexEntry) =>
     bytes.subarray(at + statsLength, at + statsLength + hashLength)
-  const group = ({ entries }: IndexFile, at: number) => {
+  const group = (index: IndexFile, at: number, path: string) => {
     let end = at + 1
-    while (entries[end]?.path === entries[at]?.path && end < entries.length) end++
+    while (index.hasConflicts && end < index.starts.length - 1 && index.readEntry(end).path === path) end++
     return end
   }
-  for (let old = 0, now = 0; old < before.entries.length || now < next.entries.length;) {
-    const [one, other] = [before.entries[old], next.entries[now]]
+  for (let old = 0, now = 0; old < oldCount || now < nowCount;) {
+    const same = canSkip ? countSame(before, old, next, now) : 0
+    if (same > 0) {
+      old += same
+      now += same
+      continue
+    }
+    const one = old < oldCount ? before.readEntry(old) : undefined
+    const other = now < nowCount ? next.readEntry(now) : undefined
     const isSame = one?.path === other?.path
     const isGone = !isSame && one !== undefined && (other === undefined || one.path < other.path)
     const isNew = !isSame && !isGone
@@ -96,8 +161,8 @@ export function compareIndexes(before: IndexFile, next: IndexFile): IndexDiffere
         before: isNew ? undefined : one,
         next: isGone ? undefined : other,
       })
-    if (!isNew) old = group(before, old)
-    if (!isGone) now = group(next, now)
+    if (!isNew) old = group(before, old, one!.path)
+    if (!isGone) now = group(next, now, other!.path)
   }
   return found
 }
@@ -122,19 +187,27 @@ export function findTakenBack(before: IndexFile, changed: IndexFile, now: IndexF
 }
 
 /** For a copy that `storeStats` completes: with the marks, git would overlook what somebody edited. */
-export function dropMarks({ bytes, hashLength, entries }: IndexFile): void {
-  for (const { at, mode, isSkipped } of entries) {
+export function dropMarks({ bytes, hashLength, starts }: IndexFile): void {
+  for (const at of starts.subarray(0, -1)) {
     const flagsAt = at + statsLength + hashLength
-    bytes.writeUInt16BE(bytes.readUInt16BE(flagsAt) & ~assumeUnchanged, flagsAt)
+    bytes[flagsAt]! &= ~(assumeUnchanged >> 8)
     // A folder that a sparse checkout leaves out may have a single entry.
-    if (isSkipped && mode !== folderMode)
-      bytes.writeUInt16BE(bytes.readUInt16BE(flagsAt + 2) & ~skipWorktree, flagsAt + 2)
+    if ((bytes[flagsAt]! & (extended >> 8)) !== 0 && bytes.readUInt32BE(at + modeAt) !== folderMode)
+      bytes[flagsAt + 2]! &= ~(skipWorktree >> 8)
   }
 }
 
-/** Whether a file is as new as the index, by the second: git doesn't trust its times then, and reads it. */
-export const isRacy = ({ bytes }: IndexFile, { at, mode, stage, isSkipped }: IndexEntry, indexTime: bigint): boolean =>
-  stage === 0 && !isSkipped && mode !== submoduleMode && bytes.readUInt32BE(at + 8) >= Number(indexTime / second)
+/** The files that are as new as the index, by the second: git doesn't trust their times then, and reads them. */
+export function findRacy({ bytes, starts, readEntry }: IndexFile, indexTime: bigint): string[] {
+  const found: string[] = []
+  const time = Number(indexTime / second)
+  for (let number = 0; number < starts.length - 1; number++) {
+    if (bytes.readUInt32BE(starts[number]! + 8) < time) continue
+    const { path, mode, stage, isSkipped } = readEntry(number)
+    if (stage === 0 && !isSkipped && mode !== submoduleMode) found.push(path)
+  }
+  return found
+}
 
 /** Whether a file is the one that git has seen. If not, it may be edited. */
 export function isAsSeen({ bytes }: IndexFile, { at }: IndexEntry, stats: BigIntStats): boolean {
@@ -144,6 +217,25 @@ export function isAsSeen({ bytes }: IndexFile, { at }: IndexEntry, stats: BigInt
   const holds = (value: bigint, field: number) =>
     bytes.readUInt32BE(at + field * 4) === Number(BigInt.asUintN(32, value))
   return times.every((value, field) => field < first || holds(value, field)) && holds(stats.size, 9)
+}
+
+/** Paths are asked for in the order of the index, more or less. */
+function createFinder({ starts, readEntry }: IndexFile): (path: string) => IndexEntry | undefined {
+  const count = starts.length - 1
+  let next = 0
+  return (path) => {
+    let [from, to] = [0, count]
+    for (let at = Math.min(next, count - 1); from < to; at = (from + to) >> 1) {
+      const entry = readEntry(at)
+      if (entry.path === path) {
+        next = at + 1
+        return entry
+      }
+      if (entry.path < path) from = at + 1
+      else to = at
+    }
+    return undefined
+  }
 }
 
 export interface PlacedFile {
@@ -157,14 +249,14 @@ export interface PlacedFile {
  * that the entry is the file: one that has further changes must go on showing them. Git reads a file of which nothing is
  * known.
  */
-export function storeStats(
-  { bytes, hashLength, entries }: IndexFile,
-  files: ReadonlyMap<string, PlacedFile | undefined>,
-): void {
+export function storeStats(index: IndexFile, files: ReadonlyMap<string, PlacedFile | undefined>): void {
   if (files.size === 0) return
-  for (const { path, at, stage } of entries) {
-    if (stage > 0 || !files.has(path)) continue
-    const file = files.get(path)
+  const { bytes, hashLength } = index
+  const find = createFinder(index)
+  for (const [path, file] of files) {
+    const entry = find(path)
+    if (!entry || entry.stage > 0) continue
+    const { at } = entry
     if (!file) {
       bytes.fill(0, at, at + modeAt).fill(0, at + modeAt + 4, at + statsLength)
       continue

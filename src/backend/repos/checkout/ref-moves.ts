@@ -85,9 +85,9 @@ export const isBranch = (head: string) => head.startsWith('refs/')
 
 /** Makes something else what is checked out. Fails where somebody has committed on no branch since it was `from`. */
 export async function checkOut(git: RunGit, head: string, reason: string, from?: string): Promise<void> {
-  const to = isBranch(head) ? (await readRefs(git, [head])).get(head) : head
   const seen = from === undefined || isBranch(from) ? [] : [from]
-  if (!isBranch(head) || (seen.length > 0 && to))
-    await git(['update-ref', '--no-deref', '-m', reason, 'HEAD', to!, ...seen])
+  const findCommit = async () => (seen.length > 0 ? (await readRefs(git, [head])).get(head) : undefined)
+  const to = isBranch(head) ? await findCommit() : head
+  if (to !== undefined) await git(['update-ref', '--no-deref', '-m', reason, 'HEAD', to, ...seen])
   if (isBranch(head)) await git(['symbolic-ref', '-m', reason, 'HEAD', head])
 }

@@ -6,9 +6,9 @@ import { maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import {
   compareIndexes,
   dropMarks,
+  findRacy,
   findTakenBack,
   isAsSeen,
-  isRacy,
   parseIndex,
   storeStats,
   submoduleMode,
@@ -145,10 +145,10 @@ function findDoubtful(
   edited: Iterable<string>,
   settled: ReadonlySet<string> = new Set(),
 ): string[] {
-  if (old.entries.length === 0) return []
+  if (old.bytes.length === 0) return []
   const { atime, mtime, mtimeNs } = statSync(`${folder}/before`, { bigint: true })
-  const racy = old.entries.filter((entry) => isRacy(old, entry, mtimeNs) && !settled.has(entry.path))
-  const doubtful = new Set([...edited, ...racy.map(({ path }) => path)])
+  const racy = findRacy(old, mtimeNs).filter((path) => !settled.has(path))
+  const doubtful = new Set([...edited, ...racy])
   if (doubtful.size > 0) {
     dropMarks(old)
     // Most gits compare times by the second, and would miss an edit of the same size.

@@ -8,12 +8,19 @@ const workerIdleMs = 60_000
 const filesAtOnce = 100
 const indexBytesAtOnce = 1024 * 1024
 
+interface JobSize {
+  files: number
+  indexBytes: number
+}
+
 export interface SwapThread {
+  /** Such a job will come soon: a thread takes a while to start. */
+  expect(size: JobSize): void
   /** Runs a job here when it is small, else in a thread. On Windows, a file that somebody holds open is waited for. */
   run<Name extends keyof SwapJobs>(
     name: Name,
     input: Parameters<SwapJobs[Name]>[0],
-    size: { files: number; indexBytes: number },
+    size: JobSize,
   ): Promise<ReturnType<SwapJobs[Name]>>
   dispose(): void
 }
@@ -51,20 +58,29 @@ export function createSwapThread(): SwapThread {
     }
   }
 
+  const isSmall = ({ files, indexBytes }: JobSize) =>
+    files <= filesAtOnce && indexBytes <= indexBytesAtOnce && process.platform !== 'win32'
+  const open = () => {
+    running ??= start()
+    running.idle.refresh()
+    return running.worker
+  }
+
   return {
-    async run(name, input, { files, indexBytes }) {
+    expect(size) {
+      if (!isSmall(size)) open()
+    },
+    async run(name, input, size) {
       type Job = (given: typeof input) => ReturnType<SwapJobs[typeof name]>
-      if (files <= filesAtOnce && indexBytes <= indexBytesAtOnce && process.platform !== 'win32')
-        return (swapJobs[name] as Job)(input)
-      const { worker, idle } = (running ??= start())
-      idle.refresh()
+      if (isSmall(size)) return (swapJobs[name] as Job)(input)
+      const worker = open()
       const id = ++lastId
       const answer = Promise.withResolvers<unknown>()
       waiting.set(id, answer)
       // A program that has nothing else to do must not end in the midst of a change.
       worker.ref()
       worker.postMessage({ id, name, input } satisfies SwapRequest, [])
-      return answer.promise as Promise<ReturnType<Job>>
+      return (await answer.promise) as Promise<ReturnType<Job>>
     },
     dispose() {
       isDisposed = true

@@ -1,11 +1,8 @@
-import { assumeUnchanged, headerLength, parseIndex, statsLength, submoduleMode } from '../checkout/index-file.ts'
+import { assumeUnchanged, parseIndex, statsLength, submoduleMode } from '../checkout/index-file.ts'
 
 /** It holds only what changed since another file beside it. */
-export function isSplitIndex(bytes: Buffer, hashLength: number, { entries } = parseIndex(bytes, hashLength)): boolean {
-  const last = entries.at(-1)
-  const from = last ? bytes.indexOf(0, last.at + statsLength + hashLength + 2) : headerLength
-  return bytes.includes('link', Math.max(headerLength, from), 'latin1')
-}
+export const isSplitIndex = (bytes: Buffer, hashLength: number, { starts } = parseIndex(bytes, hashLength)): boolean =>
+  bytes.includes('link', starts.at(-1)!, 'latin1')
 
 /** Whether any entry is marked to be overlooked, or is a submodule. Nothing for an index that is split. */
 export function findMarks(bytes: Buffer, hashLength: number): { hidden: boolean; submodules: boolean } | undefined {
