@@ -5,7 +5,8 @@ import { failureText } from './failure-output.ts'
 
 const conflicts =
   /^CONFLICT \(|Automatic merge failed|Resolve all conflicts manually|^error: could not (?:apply|revert) /m
-const wouldOverwrite = /would be (?:overwritten|removed) by|untracked working tree files would be/
+const wouldOverwrite =
+  /would be (?:overwritten|removed) by|untracked working tree files would be|not uptodate\. Cannot merge/
 const unmergedFiles =
   /you have unmerged files|: needs merge$|You must edit all merge conflicts|unresolved conflict|resolve your current index first/m
 const unstagedChanges = /You have unstaged changes/

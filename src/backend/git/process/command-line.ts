@@ -60,7 +60,7 @@ export function parseGitCommandLine(args: readonly GitArgument[]): GitCommandLin
 
 const readOnlyVerbs = words(`
   blame cat-file check-attr check-ignore check-mailmap check-ref-format cherry count-objects describe diff diff-files
-  diff-index diff-tree for-each-ref fsck grep hash-object help log ls-files ls-remote ls-tree merge-base merge-tree
+  diff-index diff-tree fmt-merge-msg for-each-ref fsck grep hash-object help log ls-files ls-remote ls-tree merge-base merge-tree
   name-rev patch-id range-diff rev-list rev-parse shortlog show show-branch show-ref status var verify-commit
   verify-tag version`)
 

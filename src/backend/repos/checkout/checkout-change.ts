@@ -144,6 +144,8 @@ export interface ChangeOptions {
   env?: NodeJS.ProcessEnv
   /** Ends the preparation. */
   signal?: AbortSignal
+  /** Where the caller knows it. */
+  place?: Place
 }
 
 /** Nothing was changed. */
@@ -410,7 +412,7 @@ export function createCheckoutWriter({
     change: CheckoutChange,
     options: ChangeOptions,
   ): Promise<ChangeOutcome> {
-    const place = await locate(worktreePath)
+    const place = options.place ?? (await locate(worktreePath))
     const { gitDir } = place
     await lateWords.settle(gitDir)
     await finish(place)

@@ -64,9 +64,12 @@ export async function followRevision(
 /** What a merge does where the branch has no commits of its own. False where the person's settings ask for more than that. */
 export async function fastForward(lib: GitLibrary, repo: RepositoryHandle, to: string, how: string): Promise<boolean> {
   const wishes = String.raw`^(merge\.(ff|verifysignatures)|pull\.ff|branch\..*\.mergeoptions)$`
-  const { stdout } = await runGit(lib, repo.path, ['config', '--get-regexp', wishes], { errors: 'ignore' })
-  if (stdout || (await repo.pausedOps.hasPausedOperation())) return false
-  if (!(await repo.commits.isAncestorOf('HEAD', to))) return false
+  const [{ stdout }, isPaused, isBehind] = await Promise.all([
+    runGit(lib, repo.path, ['config', '--get-regexp', wishes], { errors: 'ignore' }),
+    repo.pausedOps.hasPausedOperation(),
+    repo.commits.isAncestorOf('HEAD', to),
+  ])
+  if (stdout || isPaused || !isBehind) return false
   return moveHead(lib, repo, { to, reason: `${how}: Fast-forward`, hook: 'post-merge' })
 }
 

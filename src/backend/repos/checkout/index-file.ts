@@ -32,15 +32,16 @@ export interface IndexFile {
 const headerLength = 12
 /** What `lstat` said of the file: ten numbers of four bytes. */
 export const statsLength = 40
-const modeAt = 24
+export const modeAt = 24
 const damagedText = 'The index of git is damaged'
-const lengthMask = 0xfff
+export const lengthMask = 0xfff
 const stageMask = 0x3000
-const extended = 0x4000
+export const extended = 0x4000
 export const assumeUnchanged = 0x8000
-const skipWorktree = 0x4000
+export const skipWorktree = 0x4000
+export const intentToAdd = 0x2000
 export const submoduleMode = 0o160000
-const folderMode = 0o40000
+export const folderMode = 0o40000
 const second = 1_000_000_000n
 
 /** A missing index is an empty one. */
@@ -66,7 +67,7 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
       while (bytes[from++]! & 128) dropped = ((dropped + 1) << 7) | (bytes[from]! & 127)
       const last = paths.at(-1) ?? ''
       const end = bytes.indexOf(0, from)
-      paths.push(last.slice(0, last.length - dropped) + bytes.latin1Slice(from, end))
+      paths.push(last.slice(0, last.length - dropped) + bytes.toString('latin1', from, end))
       at = end + 1
     } else {
       const length = flags & lengthMask
@@ -84,7 +85,7 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
     const hasMore = (flags & extended) !== 0
     const from = flagsAt + (hasMore ? 4 : 2)
     return {
-      path: paths[number] ?? bytes.latin1Slice(from, bytes.indexOf(0, from)),
+      path: paths[number] ?? bytes.toString('latin1', from, bytes.indexOf(0, from)),
       at: start,
       mode: bytes.readUInt32BE(start + modeAt),
       stage: (flags >> 12) & 3,
@@ -219,23 +220,15 @@ export function isAsSeen({ bytes }: IndexFile, { at }: IndexEntry, stats: BigInt
   return times.every((value, field) => field < first || holds(value, field)) && holds(stats.size, 9)
 }
 
-/** Paths are asked for in the order of the index, more or less. */
-function createFinder({ starts, readEntry }: IndexFile): (path: string) => IndexEntry | undefined {
-  const count = starts.length - 1
-  let next = 0
-  return (path) => {
-    let [from, to] = [0, count]
-    for (let at = Math.min(next, count - 1); from < to; at = (from + to) >> 1) {
-      const entry = readEntry(at)
-      if (entry.path === path) {
-        next = at + 1
-        return entry
-      }
-      if (entry.path < path) from = at + 1
-      else to = at
-    }
-    return undefined
+/** The first entry whose path doesn't come before this one. */
+export function findPlace({ starts, readEntry }: IndexFile, path: string): number {
+  let [from, to] = [0, starts.length - 1]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (readEntry(middle).path < path) from = middle + 1
+    else to = middle
   }
+  return from
 }
 
 export interface PlacedFile {
@@ -251,12 +244,16 @@ export interface PlacedFile {
  */
 export function storeStats(index: IndexFile, files: ReadonlyMap<string, PlacedFile | undefined>): void {
   if (files.size === 0) return
-  const { bytes, hashLength } = index
-  const find = createFinder(index)
+  const { bytes, hashLength, starts, readEntry } = index
+  const isAt = (number: number, path: string) => number < starts.length - 1 && readEntry(number).path === path
+  let next = 0
   for (const [path, file] of files) {
-    const entry = find(path)
-    if (!entry || entry.stage > 0) continue
-    const { at } = entry
+    // Nearly all are given in the order of the index.
+    const number = isAt(next, path) ? next : findPlace(index, path)
+    if (!isAt(number, path)) continue
+    next = number + 1
+    const { at, stage } = readEntry(number)
+    if (stage > 0) continue
     if (!file) {
       bytes.fill(0, at, at + modeAt).fill(0, at + modeAt + 4, at + statsLength)
       continue

@@ -5,7 +5,7 @@ import type { PathLike } from 'node:fs'
 import { posix } from 'node:path'
 import { readOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { copyIndex } from '#backend/git/process/copy-index.ts'
+import { copyIndex, maxIndexBytes } from '#backend/git/process/copy-index.ts'
 import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
@@ -15,10 +15,12 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { CheckoutChange, CheckoutFolder, Draft } from './checkout-change.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
+import { parseIndex } from './index-file.ts'
 import { copyOperation, keepsRefsInTables } from './operation-files.ts'
 import { readFilters, readOwnSettings, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
 import { isBranch, readRefs, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
+import { collapseIndex } from './sparse-index.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { bringTree, throwUnlessDone } from './tree-moves.ts'
@@ -54,12 +56,14 @@ export async function workInReplica<Result>(
     })
     const isLast = attempt === maxAttempts
     const { to, change } = await replica.readChange()
-    const outcome = await lib.checkouts.change(repo.path, change).catch(async (err: unknown) => {
-      if (!(await replica.isOutdated())) throw err
-      if (isLast)
-        throw commandFailed('Somebody goes on committing there, so nothing was changed. Try again in a while.')
-      return undefined
-    })
+    const outcome = await lib.checkouts
+      .change(repo.path, change, { place: folder.place })
+      .catch(async (err: unknown) => {
+        if (!(await replica.isOutdated())) throw err
+        if (isLast)
+          throw commandFailed('Somebody goes on committing there, so nothing was changed. Try again in a while.')
+        return undefined
+      })
     if (outcome?.is === 'done') {
       if (hook && from !== to) await replica.tell(hook, to)
       return result
@@ -77,7 +81,7 @@ interface Copied {
 
 async function createReplica(
   lib: GitLibrary,
-  { place: { root, gitDir }, folder }: CheckoutFolder,
+  { place: { root, gitDir, hashLength }, folder }: CheckoutFolder,
   needed: readonly string[],
 ) {
   const [path, ownGitDir] = [`${folder}/files`, `${folder}/git`]
@@ -145,8 +149,13 @@ async function createReplica(
   if (isSparse) {
     await mkdir(`${ownGitDir}/info`)
     const paths = [...changes.edited, ...changes.staged, ...changes.conflicted, ...needed]
-    await writeFile(`${ownGitDir}/info/sparse-checkout`, coneOf(paths), 'latin1')
-    await inside(['sparse-checkout', 'reapply'])
+    const folders = new Set(paths.flatMap((each) => [...ancestorsOf(each)]))
+    const cone = coneOf(folders)
+    await writeFile(`${ownGitDir}/info/sparse-checkout`, cone ?? '/*\n', 'latin1')
+    const whole = await readOutsideFile(`${ownGitDir}/index`, { maxBytes: maxIndexBytes })
+    const index = cone && (await collapseIndex(inside, head, parseIndex(whole, hashLength), folders))
+    if (index) await writeFile(`${ownGitDir}/index`, index)
+    else await inside(['sparse-checkout', 'reapply'])
   }
   await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
   await settleFiles(path, { exec: inside })
@@ -224,10 +233,9 @@ async function createReplica(
  * Git merges and replays the other files in the index alone, and lays down those that get conflicts. The whole folders of
  * the paths, since git compares each file of the checkout with each single path.
  */
-function coneOf(paths: Iterable<string>): string {
-  const folders = new Set([...paths].flatMap((path) => [...ancestorsOf(path)]))
+function coneOf(folders: ReadonlySet<string>): string | undefined {
   // The list has one a line.
-  if ([...folders].some((folder) => folder.includes('\n'))) return '/*\n'
+  if ([...folders].some((folder) => folder.includes('\n'))) return undefined
   const escaped = [...folders].map((folder) => folder.replaceAll(/[\\*?[]/g, String.raw`\$&`)).toSorted()
   return ['/*', '!/*/', ...escaped.flatMap((folder) => [`/${folder}/`, `!/${folder}/*/`])].join('\n') + '\n'
 }
