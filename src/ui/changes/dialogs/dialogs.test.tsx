@@ -73,7 +73,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   let isReachable = true
   let lacksRequirements = false
   const open = (opener: HTMLElement) =>
-    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef: 'main', opener })
+    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef: 'main', toMerge: false, opener })
   const { queryClient } = await openTestWindow({
     hosts: [githubDialogs],
     pages: { dashboard: () => <Opener open={open} /> },

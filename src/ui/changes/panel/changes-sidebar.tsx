@@ -8,6 +8,7 @@ import {
   type RefObject,
 } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
@@ -25,6 +26,7 @@ import { useCommentCounts, useFileComments } from '../review/list/comment-counts
 import { CommentsMode } from '../review/list/comments-mode.tsx'
 import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
 import { changeCommitDraft, commitDraftOf, openCommitForm } from './commit/commit-drafts.ts'
+import { commitBlockText } from './commit/commit-failure.ts'
 import { CommitActionButton } from './commit/commit-button.tsx'
 import { CommitForm } from './commit/commit-form.tsx'
 import { findFilesStep } from '../sync/status/next-step.ts'
@@ -71,6 +73,7 @@ export function ChangesSidebar(props: ChangesSidebarProps) {
 export function PanelBody(props: PanelBodyProps) {
   const { taskId, worktree, mode, onModeChange, state, dispatch, files, selection, select, edits, list, onOpen } = props
   const { path: worktreePath, resourceId } = worktree
+  const t = useTranslation()
   const status = useWorktreeStatus(worktreePath)
   const { actions, questions } = useWorkingTree(worktreePath, status, edits ?? null)
   const { isOpen: isCommitting } = usePageValue(commitDraftOf(resourceId))
@@ -190,7 +193,8 @@ export function PanelBody(props: PanelBodyProps) {
                 <CommitActionButton
                   ref={commitButton}
                   branch={branch}
-                  offers={commitOffer(status)}
+                  isNext={findFilesStep(status) === 'commit'}
+                  obstacle={findCommitObstacle(t, status)}
                   onClick={startCommit}
                 />
               </footer>
@@ -203,10 +207,13 @@ export function PanelBody(props: PanelBodyProps) {
   )
 }
 
-function commitOffer(status: StatusAnswer) {
+/** What keeps a commit from being made or amended, before anybody writes a message for it. */
+function findCommitObstacle(t: Translator, status: StatusAnswer): string | null {
+  const { operation, aheadOfBase } = status
   const step = findFilesStep(status)
-  if (step === 'commit') return step
-  return step === null && status.aheadOfBase === 0 ? 'none' : 'amend'
+  if (step === 'resolve') return commitBlockText(t, { reason: 'conflicts' })
+  if (operation) return commitBlockText(t, { reason: 'operation', operation })
+  return step === null && aheadOfBase === 0 ? t('changesOverlay.treeEmptyWorking') : null
 }
 
 const modeOf = (mode: ChangesPanelMode, { treeMode }: ChangesPanelState): ChangesPanelMode =>

@@ -5,7 +5,7 @@ import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useSyncDetect } from '../data/sync-reads.ts'
 import { operationNameKeys, useWorktreeStatus } from '../data/worktree-git-state.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
-import { PullRequestButton, RemoteStepButton } from './step-buttons.tsx'
+import { ArchiveTaskButton, PullRequestButton, RemoteStepButton } from './step-buttons.tsx'
 import { useWorktreeUpdate } from './update/use-worktree-update.tsx'
 import { useBranchRoad, type BranchRoadFacts } from './use-branch-road.ts'
 
@@ -28,7 +28,7 @@ export function NextStepButton(props: NextStepButtonProps) {
 }
 
 function LoadedStep({ shownPaths, onResolve, ...facts }: BranchRoadFacts & NextStepButtonProps) {
-  const { next, actions, pullRequest } = useBranchRoad(facts)
+  const { next, actions, pullRequest, doneTask } = useBranchRoad(facts)
   const { status, worktree } = facts
   const updates = useWorktreeUpdate()
   const conflict = status.conflicted.find(({ path }) => !shownPaths.includes(path))
@@ -38,6 +38,7 @@ function LoadedStep({ shownPaths, onResolve, ...facts }: BranchRoadFacts & NextS
       {(next === 'propose' || next === 'merge') && pullRequest && (
         <PullRequestButton pullRequest={pullRequest} isNext size="sm" />
       )}
+      {next === 'archive' && doneTask && <ArchiveTaskButton task={doneTask} size="sm" />}
       {next === 'update' && <ReviewConflictsButton onClick={() => updates.update(worktree, 'rebase')} />}
       {next === 'resolve' && conflict && <ReviewConflictsButton onClick={() => onResolve(conflict.path)} />}
       {next === 'continue' && <ContinueButton path={worktree.path} status={status} />}

@@ -1,9 +1,11 @@
 import { providerNames } from '#common/providers/provider-ids.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { Button, type ButtonSize } from '#ui/components/primitives/button/button.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
 import { findPullRequestConnection, useReadGitHub } from '#ui/providers/data/connections/connection-choice.ts'
+import { menuRequest } from '#ui/dashboard/menus/requests/menu-requests.ts'
 import { openPullRequestDialog } from '../dialogs/github/open-dialogs.ts'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import type { BranchPullRequest } from './status/branch-pull-request.ts'
@@ -52,6 +54,16 @@ export function RemoteStepButton({ actions, isNext, size = 'xs' }: StepButtonPro
   )
 }
 
+/** The way out of a task whose work has landed. */
+export function ArchiveTaskButton({ task, size = 'xs' }: { task: TaskSummary; size?: ButtonSize }) {
+  const t = useTranslation()
+  return (
+    <Button size={size} variant="primary" onClick={() => menuRequest.set({ kind: 'archive', tasks: [task] })}>
+      {t('taskDetail.header.archive')}
+    </Button>
+  )
+}
+
 interface PullRequestButtonProps extends StepButtonProps {
   pullRequest: BranchPullRequest
 }
@@ -82,7 +94,7 @@ export function PullRequestButton({ pullRequest, isNext, size = 'xs' }: PullRequ
     <Button
       size={size}
       variant={variant}
-      onClick={({ currentTarget: opener }) => openPullRequestDialog({ ...manage, opener })}
+      onClick={({ currentTarget: opener }) => openPullRequestDialog({ ...manage, toMerge: isMergeable, opener })}
     >
       {t(isMergeable ? 'sync.pullRequest.merge' : 'sync.pullRequest.manage')}
     </Button>

@@ -11,7 +11,7 @@ import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
 import { useWorktreeStatuses } from '../data/worktree-reads.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
 import { RenameBranchDialog } from './rename-branch-dialog.tsx'
-import { RemoteStepButton } from './step-buttons.tsx'
+import { ArchiveTaskButton, RemoteStepButton } from './step-buttons.tsx'
 import { SyncMenu } from './sync-menu.tsx'
 import { PausedOperationNotice, PullRequestRow, ReadProblem, RemoteRow, SyncRow, TargetRow } from './sync-rows.tsx'
 import { useUpdateRequests } from './update/update-requests.ts'
@@ -70,7 +70,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const { path, repoId } = worktree
   const t = useTranslation()
   const road = useBranchRoad({ taskId, worktree, status, detection, detectFailed: detectError !== null })
-  const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, next } = road
+  const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, doneTask, next } = road
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
   const operations = useOperationActions(path, { showsFiles: true })
@@ -129,6 +129,7 @@ function LoadedSyncArea(props: LoadedProps) {
           actions={
             <>
               {next === 'remote' && <RemoteStepButton actions={actions} isNext />}
+              {next === 'archive' && doneTask && <ArchiveTaskButton task={doneTask} />}
               {menu}
             </>
           }

@@ -105,8 +105,19 @@ test.each<{ name: string; facts: Partial<Parameters<typeof findNextStep>[0]>; ne
     facts: { pullRequest: unproposed, layout: { kind: 'one-line', oneLine: 'merged' } },
     next: null,
   },
+  {
+    name: 'a merged one takes its task along once that is done',
+    facts: { isTaskDone: true, layout: { kind: 'one-line', oneLine: 'merged' } },
+    next: 'archive',
+  },
 ])('$name', ({ facts, next }) => {
-  const road = { status: clean, summary: { mergeTarget }, layout: { kind: 'full' }, pullRequest: null } as const
+  const road = {
+    status: clean,
+    summary: { mergeTarget },
+    layout: { kind: 'full' },
+    pullRequest: null,
+    isTaskDone: false,
+  } as const
   expect(findNextStep({ ...road, remote: { upstream: 'origin/topic', next: null }, ...facts })).toBe(next)
 })
 

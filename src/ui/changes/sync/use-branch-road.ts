@@ -1,5 +1,9 @@
 import type { StatusAnswer } from '#common/git/status.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { stageStateOf } from '#ui/dashboard/stages/stage-request.ts'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
+import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import type { BranchComparison } from '../data/sync-reads.ts'
 import { useBranchPullRequest, type BranchPullRequest } from './status/branch-pull-request.ts'
@@ -25,7 +29,17 @@ export interface BranchRoad {
   actions: SyncActions
   ownPullRequests: readonly OwnPullRequest[]
   pullRequest: BranchPullRequest | null
+  /** Absent while the task is for more than what has landed. */
+  doneTask: TaskSummary | undefined
   next: NextStep | null
+}
+
+function useDoneTask(taskId: string | null): TaskSummary | undefined {
+  const { data: task } = useTask(taskId ?? undefined)
+  const { data: stages } = useTaskStages()
+  if (task?.status !== 'active') return undefined
+  const record = stages?.find((each) => each.taskId === taskId)
+  return stageStateOf(task, record).effective === 'done' ? task : undefined
 }
 
 /** How far a branch is between its first change and its merge, and what comes next. */
@@ -39,6 +53,7 @@ export function useBranchRoad(facts: BranchRoadFacts): BranchRoad {
   const actions = useSyncActions(worktree, status, detection)
   const { remote } = actions
   const pullRequest = useBranchPullRequest(worktree, taskId, remote.upstream)
+  const doneTask = useDoneTask(taskId)
   const summary = summarizeBranch(status, detection, { detectFailed })
   const layout = chooseSyncLayout({
     status,
@@ -59,6 +74,14 @@ export function useBranchRoad(facts: BranchRoadFacts): BranchRoad {
     actions,
     ownPullRequests,
     pullRequest: shown,
-    next: findNextStep({ status, summary, layout, remote, pullRequest: shown }),
+    doneTask,
+    next: findNextStep({
+      status,
+      summary,
+      layout,
+      remote,
+      pullRequest: shown,
+      isTaskDone: doneTask !== undefined,
+    }),
   }
 }

@@ -67,9 +67,9 @@ export function ConnectDialog({ request: { providerId, opener, onConnected }, on
             replaced={replaced}
             isFirst={connections.length === 0}
             onConnected={() => {
-              toast.success({ title: t('providers.connect.done', { provider }) })
               onClose()
-              onConnected?.()
+              if (onConnected) onConnected()
+              else toast.success({ title: t('providers.connect.done', { provider }) })
             }}
             onClose={onClose}
           />

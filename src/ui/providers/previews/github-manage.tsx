@@ -56,7 +56,7 @@ export function GitHubPullRequestButton({ entry, hasText }: { entry: ProviderPul
   if (!target || !visibleHeadSha || !visibleBaseRef) return null
   const label = t('githubPullRequests.manage')
   const manage = ({ currentTarget: opener }: MouseEvent<HTMLButtonElement>) =>
-    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef, opener })
+    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef, toMerge: false, opener })
   return hasText ? (
     <Button size="sm" className={styles.manage} onClick={manage}>
       <Settings2 aria-hidden />

@@ -29,6 +29,8 @@ export interface PullRequestManageRequest extends Opened {
   /** What the person was looking at. */
   visibleHeadSha: string
   visibleBaseRef: string
+  /** The person came to merge it, and not to edit its texts. */
+  toMerge: boolean
 }
 
 export type PullRequestDialogRequest = PullRequestCreateRequest | PullRequestManageRequest

@@ -16,7 +16,10 @@ interface GitHubDialogProps {
   children: ReactNode
 }
 
-/** A form that gives the focus back to what opened it, and asks before it forgets what was written. */
+/**
+ * A form that gives the focus back to what opened it, and asks before it forgets what was written. The keyboard begins at
+ * what has `data-first-focus`, or else with the first field.
+ */
 export function GitHubDialog({ title, opener, busy, edited = false, onClose, onSubmit, children }: GitHubDialogProps) {
   const t = useTranslation()
   const { close, question } = useDiscardQuestion({
@@ -33,6 +36,14 @@ export function GitHubDialog({ title, opener, busy, edited = false, onClose, onS
     <Dialog open onOpenChange={(open) => !open && !busy && close()}>
       <DialogContent
         aria-describedby={undefined}
+        onOpenAutoFocus={(event) => {
+          // Once it is open, so that the focus stays here when the dialog before this one gives it back.
+          const first =
+            event.currentTarget instanceof Element && event.currentTarget.querySelector('[data-first-focus]')
+          if (!(first instanceof HTMLElement)) return
+          event.preventDefault()
+          first.focus()
+        }}
         onCloseAutoFocus={(event) => {
           if (!opener?.isConnected) return
           event.preventDefault()

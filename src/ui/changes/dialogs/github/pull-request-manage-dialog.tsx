@@ -85,7 +85,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   const t = useTranslation()
   const id = useId()
   const { provider } = useBackendClient()
-  const { target, visibleHeadSha, visibleBaseRef, opener } = request
+  const { target, visibleHeadSha, visibleBaseRef, toMerge, opener } = request
   const { pullRequest, capabilities, lacksRequirements } = current
   const { merge } = capabilities
   // A merge is about what the person looked at, not about what came since.
@@ -196,7 +196,11 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
           </Button>
         )}
         {merge.kind !== 'unavailable' && (
-          <Button variant={isEdited ? 'secondary' : 'primary'} {...stateOf(mergeAction, !hasMovedOn && !isEdited)}>
+          <Button
+            data-first-focus={toMerge || undefined}
+            variant={isEdited ? 'secondary' : 'primary'}
+            {...stateOf(mergeAction, !hasMovedOn && !isEdited)}
+          >
             {t(`githubPullRequests.${mergeAction}`)}
           </Button>
         )}

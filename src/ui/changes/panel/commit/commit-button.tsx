@@ -11,26 +11,24 @@ import styles from './commit-button.module.css'
 interface CommitActionButtonProps {
   ref: Ref<HTMLButtonElement>
   branch: string
-  /** `none`: there is nothing to commit, and no commit to amend. */
-  offers: 'commit' | 'amend' | 'none'
+  /** There are changes that wait for it. */
+  isNext: boolean
+  /** Why nothing can be committed or amended now. */
+  obstacle: string | null
   onClick: () => void
 }
 
 /** Opens the commit form. In a narrow panel only its icon is left, and the tooltip says the rest. */
-export function CommitActionButton({ ref, branch, offers, onClick }: CommitActionButtonProps) {
+export function CommitActionButton({ ref, branch, isNext, obstacle, onClick }: CommitActionButtonProps) {
   const t = useTranslation()
   return (
-    <OptionalTooltip
-      content={
-        offers === 'none' ? t('changesOverlay.treeEmptyWorking') : t('changesOverlay.commitActionOnBranch', { branch })
-      }
-    >
+    <OptionalTooltip content={obstacle ?? t('changesOverlay.commitActionOnBranch', { branch })}>
       <Button
         ref={ref}
         data-commit-action=""
         size="sm"
-        variant={offers === 'commit' ? 'primary' : 'ghost'}
-        aria-disabled={offers === 'none'}
+        variant={isNext ? 'primary' : 'ghost'}
+        aria-disabled={obstacle !== null}
         aria-label={t('changesOverlay.commitAction')}
         className={styles.action}
         onClick={onClick}

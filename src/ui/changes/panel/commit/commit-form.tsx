@@ -227,6 +227,19 @@ export function CommitForm(props: CommitFormProps) {
             {commitBlockText(t, block)}
           </span>
         )}
+        {block?.reason === 'staged' && !commitInFlight && staging.total > 0 && (
+          <Button
+            size="sm"
+            variant="outline"
+            className={styles.stageAll}
+            onClick={() => {
+              actions.onStage()
+              area.current?.focus()
+            }}
+          >
+            {t('changesOverlay.stageAll')}
+          </Button>
+        )}
         {!block && !commitInFlight && changedSince > 0 && (
           <span className={styles.block}>{t('changesOverlay.commitLeavesOut', { count: changedSince })}</span>
         )}

@@ -25,7 +25,7 @@ export type BranchPullRequest =
       kind: 'open'
       entry: ProviderPullRequestRow
       /** Absent where Orvane can only show it. */
-      manage: Omit<PullRequestManageRequest, 'opener'> | undefined
+      manage: Omit<PullRequestManageRequest, 'opener' | 'toMerge'> | undefined
       /** Its host takes it only once it has what its target has. */
       isBehind: boolean
       /** Nothing that its host has told of is in the way. */

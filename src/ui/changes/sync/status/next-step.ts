@@ -5,10 +5,11 @@ import type { RemoteState } from './remote-state.ts'
 import type { SyncLayout } from './sync-layout.ts'
 
 /**
- * The road of a branch: `commit`, then `remote` (what `RemoteState.next` says), `propose` its pull request, and `merge` it.
+ * The road of a branch: `commit`, then `remote` (what `RemoteState.next` says), `propose` its pull request, `merge` it,
+ * and `archive` its task.
  * `resolve` and `continue` what git has stopped, and `update` from the target, where that is in the way.
  */
-export type NextStep = 'resolve' | 'continue' | 'commit' | 'remote' | 'update' | 'propose' | 'merge'
+export type NextStep = 'resolve' | 'continue' | 'commit' | 'remote' | 'update' | 'propose' | 'merge' | 'archive'
 
 /** What the files of a checkout wait for, before anything is done with its branch. */
 export function findFilesStep(status: StatusAnswer): 'resolve' | 'continue' | 'commit' | null {
@@ -24,13 +25,19 @@ interface RoadFacts {
   layout: SyncLayout
   remote: Pick<RemoteState, 'upstream' | 'next'>
   pullRequest: BranchPullRequest | null
+  /** All that its task was for has landed. */
+  isTaskDone: boolean
 }
 
 /** The one step that every view of a branch offers first; null where there is none, or nobody knows it yet. */
-export function findNextStep({ status, summary, layout, remote, pullRequest }: RoadFacts): NextStep | null {
+export function findNextStep(facts: RoadFacts): NextStep | null {
+  const { status, summary, layout, remote, pullRequest, isTaskDone } = facts
   const first = findFilesStep(status)
   if (first) return first
-  if (layout.kind === 'one-line') return remote.next === 'pull' ? 'remote' : null
+  if (layout.kind === 'one-line') {
+    if (remote.next === 'pull') return 'remote'
+    return layout.oneLine === 'merged' && isTaskDone ? 'archive' : null
+  }
   const collides = summary.mergeTarget?.conflicts === true
   // As long as nobody else has its commits, a rebase replaces none of theirs.
   if (collides && remote.upstream === null) return 'update'

@@ -146,7 +146,7 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
           {t('dashboard.preview.worktree.tipMergeTargetFailedTitle')}
         </Pill>
       )}
-      {isQuiet && !detectFailed && (
+      {isRow && isQuiet && !detectFailed && (
         <Pill icon={CircleCheck} tone="success" card={<NoChangesTip branch={branch} target={target} />}>
           {t('dashboard.preview.worktree.noChanges')}
         </Pill>

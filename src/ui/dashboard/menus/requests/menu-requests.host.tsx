@@ -17,4 +17,4 @@ function MenuRequests() {
   )
 }
 
-export default { windows: ['main'], gates: 'inside', Component: MenuRequests } satisfies HostSlot
+export default { windows: ['main', 'overlay'], gates: 'inside', Component: MenuRequests } satisfies HostSlot

@@ -9,6 +9,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import { CopyIconButton } from '../detail/copy-icon-button.tsx'
 import { DetailField, DetailFields } from '../detail/detail-frame.tsx'
 import type { LiveWorktree } from './live-worktree.ts'
@@ -75,17 +76,24 @@ function LastCommitField({ path }: { path: string }) {
 function GoneWorktreeNotice({ worktree }: { worktree: WorktreeResource }) {
   const t = useTranslation()
   const { canRecreate, recreate, pending } = useWorktreeRecreation()
+  // Worktrees go with their task, and come back when it goes on.
+  const isArchived = useTask(worktree.taskId).data?.status === 'archived'
   const offersRecreation =
     canRecreate(worktree) && worktree.path !== null && (worktree.branch ?? worktree.base) !== null
   return (
-    <div className={styles.gone}>
+    <div className={styles.gone} data-expected={isArchived || undefined}>
       <FolderX aria-hidden />
       <div>
         <h3>{t('taskDetail.worktree.gone')}</h3>
         <p>{t(offersRecreation ? 'taskDetail.worktree.goneHint' : 'taskDetail.worktree.goneForGood')}</p>
       </div>
       {offersRecreation && (
-        <Button variant="primary" size="sm" loading={pending} onClick={() => recreate(worktree)}>
+        <Button
+          variant={isArchived ? 'secondary' : 'primary'}
+          size="sm"
+          loading={pending}
+          onClick={() => recreate(worktree)}
+        >
           {t('taskDetail.worktree.recreate')}
         </Button>
       )}
