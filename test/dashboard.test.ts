@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
@@ -257,12 +258,17 @@ test('who presses an answer while another agent begins to ask allows nothing unr
   const waiting = async () =>
     (await agent.listSessions()).filter(({ state }) => state === 'waiting').map(({ label }) => label)
   const answersOf = (name: string) => page.getByRole('group', { name: `Answers for ${name}` })
+  // Where the tasks aren't listed, notices ask.
+  const elsewhere = await page.context().newPage()
+  await elsewhere.goto(`${server.origin}/#/dashboard?seg=insights`)
+  await elsewhere.getByRole('region', { name: 'Agents and models' }).waitFor()
 
   await launch('Look')
+  await elsewhere.getByText('Look: Needs your permission').waitFor()
   await answersOf('Look').getByRole('button', { name: 'Allow' }).click({ trial: true })
   /** Presses all answers at such places in the moment in which one of them shows the next request. */
-  const pressAtOnce = (places: string) =>
-    page.evaluate(
+  const pressAtOnce = (of: Page, places: string) =>
+    of.evaluate(
       (selector) =>
         new Promise<number>((resolve) => {
           const changes = new MutationObserver(() => {
@@ -278,7 +284,10 @@ test('who presses an answer while another agent begins to ask allows nothing unr
         }),
       places,
     )
-  const pressed = Promise.all([pressAtOnce('[data-stage-card]'), pressAtOnce('[data-sonner-toast]:first-child')])
+  const pressed = Promise.all([
+    pressAtOnce(page, '[data-stage-card]'),
+    pressAtOnce(elsewhere, '[data-sonner-toast]:first-child'),
+  ])
   await launch('Clean')
   expect(await pressed).toEqual([2, 1])
   await answersOf('Look').getByRole('button', { name: 'Allow' }).click()

@@ -46,7 +46,11 @@ export function createSessionNotices(readContext: () => NoticeContext) {
           const { requestId } = pendingRequestOf(session)!
           if (!hasStarted || isWatched(readContext(), session)) break
           claims.set(session.id, requestId)
-          raiseRequest(readContext(), session, () => claims.get(session.id) === requestId)
+          raiseRequest(
+            readContext(),
+            session,
+            () => claims.get(session.id) === requestId && !isWatched(readContext(), session),
+          )
           break
         }
         case 'retract':

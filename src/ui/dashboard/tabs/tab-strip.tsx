@@ -251,7 +251,11 @@ function Tab(props: TabProps) {
         <TabStatusBadge status={status} scale={rail === 'large' ? 'lg' : 'sm'}>
           <Icon aria-hidden className={iconClass(rail === 'large' ? 'md' : undefined)} />
         </TabStatusBadge>
-        {rail !== 'compact' && <span className={styles.name}>{tab.name}</span>}
+        {rail !== 'compact' && (
+          <span data-text={tab.name} className={styles.name}>
+            {tab.name}
+          </span>
+        )}
         {!rail && LayoutIcon !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
           <LayoutIcon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
         )}

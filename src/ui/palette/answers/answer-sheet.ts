@@ -17,6 +17,9 @@ export interface AnswerSheet {
 export const requestIdOf = ({ target }: AnswerSheet): string =>
   target.kind === 'permission' ? target.requestId : target.approval.id
 
+export const askerOf = ({ target }: AnswerSheet): string =>
+  target.kind === 'permission' ? target.sessionId : target.approval.requesterSessionId
+
 export interface Answer {
   id: string
   label: string

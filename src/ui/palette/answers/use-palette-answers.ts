@@ -18,6 +18,7 @@ import {
 import { acpActionLabels } from '#ui/session/transcript/requests/permissions/answers.ts'
 import {
   approvalAnswerSheet,
+  askerOf,
   permissionAnswerSheet,
   type Answer,
   type AnswerLabels,
@@ -112,9 +113,9 @@ export function usePaletteAnswers() {
         await decide(target.approval, send.decision, send.grant).then(announce, () => {})
       }
     }
-    const sessionNameOf = ({ target }: AnswerSheet): string => {
-      const id = target.kind === 'permission' ? target.sessionId : target.approval.requesterSessionId
-      const session = sessions.find((each) => each.id === id)
+    const sessionNameOf = (sheet: AnswerSheet): string => {
+      const { target } = sheet
+      const session = sessions.find(({ id }) => id === askerOf(sheet))
       const asker = target.kind === 'approval' ? target.approval.requesterSessionName : undefined
       return session?.label ?? asker ?? session?.adapterName ?? ''
     }

@@ -1,5 +1,5 @@
 import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
-import { memo, use, useMemo, useState, type MouseEvent } from 'react'
+import { memo, use, useMemo, useRef, useState, type MouseEvent } from 'react'
 import { isPreparing } from '#common/attention/task-rows.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -20,9 +20,10 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AnswerHoverCard, AnswerSubject } from '#ui/palette/answers/answer-hover-card.tsx'
-import { requestIdOf } from '#ui/palette/answers/answer-sheet.ts'
+import { askerOf, requestIdOf } from '#ui/palette/answers/answer-sheet.ts'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
+import { useRequestInSight } from '#ui/session/view/actions/seen.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { GroupSwatch } from '#ui/dashboard/menus/menu-labels.tsx'
 import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
@@ -184,7 +185,7 @@ function dotOf(row: DashboardTaskRow) {
 /** The name, and below it what its agents do and where. */
 function passingText(row: DashboardTaskRow, { t, now }: RowContext): string {
   const status = statusText(t, row, sessionTallies(row.sessions), now)
-  return `${row.title}\n${status ? `${status}\u2002 ` : ''}${row.repoText}`
+  return `${row.title}\n${status ? `${status} · ` : ''}${row.repoText}`
 }
 
 function WholeRow({ row, places, group, hasStageHeading, context, isCard }: TaskRowProps) {
@@ -291,6 +292,8 @@ function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number
   const top = use(RowTopContext)
   const [readId, setReadId] = useState<string>()
   const sheet = answersFor({ taskId: row.id })
+  const answers = useRef<HTMLSpanElement>(null)
+  useRequestInSight(sheet && askerOf(sheet), answers)
   if (!sheet) return null
   const requestId = requestIdOf(sheet)
   const choices = [sheet.allow, sheet.deny].filter((choice) => choice !== undefined)
@@ -298,7 +301,12 @@ function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number
   return (
     <>
       <AnswerHoverCard sheet={sheet} task={row.title} session={session}>
-        <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
+        <span
+          ref={answers}
+          role="group"
+          aria-label={t('dashboard.answers.label', { name: row.title })}
+          className={styles.answers}
+        >
           {/* The row's state tells already what a permission is for. */}
           {sheet.target.kind === 'approval' && <span className={styles.asked}>{sheet.what}</span>}
           {choices.map((choice) => (

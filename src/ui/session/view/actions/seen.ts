@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
 import { requestNoticeKey } from '#common/attention/notice-rule.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -22,6 +22,25 @@ function registerView(sessionId: string): () => void {
     if (left > 0) viewed.set(sessionId, left)
     else viewed.delete(sessionId)
   }
+}
+
+/** For a list that shows what a session asks, with answers to it: while they are in sight, no notice repeats them. */
+export function useRequestInSight(sessionId: string | undefined, answers: RefObject<HTMLElement | null>): void {
+  const isAttended = useWindowAttended()
+  useEffect(() => {
+    const { current } = answers
+    if (!isAttended || sessionId === undefined || !current) return undefined
+    let unregister: (() => void) | undefined
+    const observer = new IntersectionObserver((entries) => {
+      unregister?.()
+      unregister = entries.at(-1)?.isIntersecting ? registerView(sessionId) : undefined
+    })
+    observer.observe(current)
+    return () => {
+      observer.disconnect()
+      unregister?.()
+    }
+  }, [isAttended, sessionId, answers])
 }
 
 export const useMarkSessionRead = () =>
