@@ -48,9 +48,12 @@ export function ComposerCardTopRow({ children, afterTabs, trailing, fitStage }: 
           {children}
           {afterTabs}
         </div>
-        <div {...fitPart} className={styles.group}>
-          {trailing}
-        </div>
+        {/* Around nothing, it would still take a gap. */}
+        {trailing && (
+          <div {...fitPart} className={styles.group}>
+            {trailing}
+          </div>
+        )}
       </FitStageScope>
     </div>
   )
