@@ -94,9 +94,7 @@ export default async function pictures(): Promise<number> {
   const tasks = page.getByRole('region', { name: 'Tasks' })
   await tasks.getByRole('group', { name: /^Answers for/ }).waitFor()
   await tasks.getByRole('button', { name: /^Unread\s*2/ }).waitFor()
-  const dismiss = page.getByRole('region', { name: /^Notifications/ }).getByRole('button', { name: 'Dismiss' })
-  await dismiss.click()
-  await dismiss.waitFor({ state: 'detached' })
+  await page.getByText(/Needs your permission/).waitFor({ state: 'detached' })
   await page.mouse.move(0, 0)
   await page.screenshot({ path: join(folder, 'dashboard.png') })
 

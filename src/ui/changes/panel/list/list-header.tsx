@@ -35,6 +35,8 @@ export function ListHeader({ files, shown, folders, selected, actions }: ListHea
   const hidden = folders.filter(({ isShown }) => !isShown)
   const pick = source?.kind === 'commit' ? shortenRevision(source.hash) : undefined
   const isWithoutBase = section === 'all' && source?.kind === 'working'
+  // That there is nothing says the list itself.
+  if (rows.length === 0 && hidden.length === 0 && !shown && !pick && !isWithoutBase) return null
   return (
     <header className={styles.header}>
       {actions && actions.staging.byPath.size > 0 && (
