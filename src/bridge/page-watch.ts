@@ -34,9 +34,18 @@ export function watchPage(shell: ShellSide): void {
     (event) => event.isTrusted && tell('contextMenu', { x: event.clientX, y: event.clientY }),
   )
 
-  let holdsClose = false
-  shell.on('holdClose', (hold) => (holdsClose = hold === true))
-  addEventListener('beforeunload', (event) => holdsClose && event.preventDefault())
+  let hold: unknown = null
+  shell.on('holdClose', (next) => (hold = next))
+  // Whoever loads the page anew is asked in the same task whether it may go, and closes nothing.
+  let isMoving = false
+  navigation.addEventListener('navigate', ({ destination }) => {
+    if (destination.sameDocument) return
+    isMoving = true
+    setTimeout(() => (isMoving = false))
+  })
+  addEventListener('beforeunload', (event) => {
+    if (hold === 'leave' || (hold === 'close' && !isMoving)) event.preventDefault()
+  })
 
   const isOneOf = (keys: typeof setup.leftKeys, { key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
     keys.some((wanted) => {

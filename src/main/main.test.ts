@@ -193,12 +193,18 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
+      // Otherwise Playwright answers the browser's own question before Orvane does.
+      page.on('dialog', () => {})
       // The person's own close is asked about while the window is there, once the page knows of the work.
       const isHeld = () => page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
       await waitUntil(isHeld, { what: 'the hold on the window' })
-      await page.close({ runBeforeUnload: true })
+      await Promise.all([page.waitForEvent('load'), page.evaluate(() => void setTimeout(() => location.reload()))])
+      await waitUntil(isHeld, { what: 'the hold on the page that was loaded anew' })
       const inWindow = page.getByRole('alertdialog', { name: 'Quit Orvane?' })
-      await inWindow.getByText('1 session isn’t finished.').waitFor()
+      for (const _press of ['once', 'again']) {
+        await page.close({ runBeforeUnload: true })
+        await inWindow.getByText('1 session isn’t finished.').waitFor()
+      }
       await inWindow.getByRole('button', { name: 'Cancel' }).click()
       await inWindow.waitFor({ state: 'detached' })
 

@@ -35,6 +35,8 @@ export interface PreventableEvent {
   preventDefault(): void
 }
 
+export type CloseHold = 'close' | 'leave' | null
+
 export interface WindowEvents {
   /** Somebody wants the window closed. See `holdClose` for closes that the person starts. */
   close: [event: PreventableEvent]
@@ -84,8 +86,9 @@ export interface ShellWindow {
   /**
    * While on, a close by the person waits for the `close` listeners, at the price of a browser question that may
    * flash up. While off, such a window closes at once. `close()` asks the listeners in either case.
+   * `leave`: the page is asked for as well when it goes elsewhere by itself, as it would lose something.
    */
-  holdClose(hold: boolean): void
+  holdClose(hold: CloseHold): void
   close(): void
   /** Closes without asking anyone. */
   destroy(): void

@@ -13,6 +13,7 @@ export interface CloseGuard {
   decideClose(windowId: number, facts: { pageAlive: boolean }): CloseDecision
   /** After `close` the caller closes the window again, which then passes. */
   answer(windowId: number, requestId: number, close: boolean): 'close' | 'stay' | 'ignored'
+  isUnresponsive(windowId: number): boolean
   countUnsaved(): number
   isUnsaved(windowId: number): boolean
   /** Settles when the window's page has nothing unsaved any more. */
@@ -80,6 +81,7 @@ export function createCloseGuard({ isTearingDown }: { isTearingDown: () => boole
       return close ? 'close' : 'stay'
     },
 
+    isUnresponsive: (windowId) => windows.get(windowId)?.unresponsive === true,
     countUnsaved: () => [...windows.values()].filter(({ unsaved }) => unsaved).length,
     isUnsaved: (windowId) => windows.get(windowId)?.unsaved === true,
     whenSaved: (windowId) =>

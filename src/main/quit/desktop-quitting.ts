@@ -1,4 +1,4 @@
-import { listEndingTerminals } from '#backend/server/host/ending-work.ts'
+import { listEndingTerminals, mayEndTerminals } from '#backend/server/host/ending-work.ts'
 import { keepsAgents } from '#backend/server/lifecycle/keeps-agents.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { confirmQuit } from './ask-in-page.ts'
@@ -37,9 +37,11 @@ export function createDesktopQuitting(
     isQuitting: quitting.isQuitting,
     // Once it is gone, the question would stand on an empty desktop.
     wouldEndWith: (window) =>
+      !quitting.isTearingDown() &&
       shell.windows().every((each) => each === window) &&
       quitting.endsWithWindows() &&
-      root.agent.countBusySessions() > 0,
+      (root.agent.countBusySessions() > 0 ||
+        mayEndTerminals(root.terminal, !keepsAgents(root.db) || !agentsOutliveUs())),
     quit: () => void quitting.quit(),
     translate,
     logger,
@@ -51,5 +53,7 @@ export function createDesktopQuitting(
   })
   root.events.on('state-changed', updateHolds)
   root.events.on('sessions-changed', updateHolds)
+  root.events.on('terminals-changed', updateHolds)
+  root.events.on('settings-changed', updateHolds)
   return { quitting, unsavedPages: createUnsavedPages({ shell, guard, translate }) }
 }

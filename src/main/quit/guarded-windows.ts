@@ -9,7 +9,7 @@ export interface GuardedWindowsOptions {
   shell: Pick<Shell, 'ipc' | 'dialog' | 'windows'>
   guard: CloseGuard
   isQuitting: () => boolean
-  /** Orvane would end with the window, while agents are at work. */
+  /** Orvane would end with the window, while something is at work that a quit asks about. */
   wouldEndWith: (window: ShellWindow) => boolean
   /** Asks, while the window is still there. */
   quit: () => void
@@ -20,7 +20,8 @@ export interface GuardedWindowsOptions {
 /** Joins windows and their pages to the close guard. */
 export function guardWindowCloses(options: GuardedWindowsOptions) {
   const { shell, guard, isQuitting, wouldEndWith, quit, translate, logger } = options
-  const hold = (window: ShellWindow) => window.holdClose(guard.isUnsaved(window.id) || wouldEndWith(window))
+  const hold = (window: ShellWindow) =>
+    window.holdClose(guard.isUnsaved(window.id) ? 'leave' : wouldEndWith(window) ? 'close' : null)
 
   const askInDialog = async (window: ShellWindow) => {
     const t = translate()
@@ -52,11 +53,17 @@ export function guardWindowCloses(options: GuardedWindowsOptions) {
     const { id, page } = window
     guard.attach(id)
     window.on('closed', () => guard.forget(id))
-    page.on('committed', (_url, isSameDocument) => !isSameDocument && guard.pageReplaced(id))
+    page.on('committed', (_url, isSameDocument) => {
+      if (isSameDocument) return
+      guard.pageReplaced(id)
+      // The new page has not heard that it is to stay.
+      hold(window)
+    })
     window.on('unresponsive', () => guard.setUnresponsive(id, true))
     window.on('responsive', () => guard.setUnresponsive(id, false))
     window.on('close', (event) => {
-      if (!isQuitting() && wouldEndWith(window)) {
+      // Pressed again, the button would take the question away with the window. One that hangs can't answer it.
+      if (wouldEndWith(window) && !(isQuitting() && guard.isUnresponsive(id))) {
         event.preventDefault()
         return quit()
       }

@@ -97,6 +97,21 @@ test('a window with unsaved work goes only when its page agrees, or is beyond he
   await vi.waitFor(() => expect(mute.destroyed).toBe(true))
 })
 
+test('the last window keeps the question that its close has brought, unless it hangs', () => {
+  const window = createTestWindow()
+  const { shell } = createDesktop(window)
+  const guard = createCloseGuard({ isTearingDown: () => false })
+  const quit = vi.fn<() => void>()
+  const asking = { isQuitting: () => quit.mock.calls.length > 0, wouldEndWith: () => true, quit }
+  guardWindowCloses({ ...asking, shell, guard, translate: () => t, logger }).attachCloseGuard(window)
+  // Each new page hears that it is to stay.
+  window.page.events.emit('committed', window.page.url, false)
+  expect(window.done).toEqual(['hold close'])
+  expect([window.tryClose(), window.tryClose(), quit.mock.calls.length > 0]).toEqual([false, false, true])
+  window.events.emit('unresponsive')
+  expect(window.tryClose()).toBe(true)
+})
+
 test('a page with unsaved work gives way only when the person agrees, or when it has saved that', async () => {
   const window = createTestWindow()
   const { shell, post } = createDesktop(window)

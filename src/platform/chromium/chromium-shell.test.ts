@@ -319,7 +319,7 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect(window.destroyed).toBe(false)
 
     // The person's own close goes through the browser.
-    window.holdClose(true)
+    window.holdClose('close')
     await pageAnswers()
     const asked = new Promise<void>((resolve) => window.on('close', () => resolve()))
     void window.page.devtools.send('Page.close').catch(() => {})
@@ -327,12 +327,20 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     await pageAnswers()
     expect(window.destroyed).toBe(false)
 
-    // What we ask of the page ourselves is no close.
-    const reloaded = new Promise<void>((resolve) => window.page.on('loaded', () => resolve()))
+    // What we ask of the page ourselves is no close, nor is what the page does by itself.
     const closes = vi.fn<() => void>()
     window.on('close', closes)
-    window.page.reload()
-    await reloaded
+    const reloads: (() => unknown)[] = [
+      () => window.page.reload(),
+      () => inPage('void setTimeout(() => location.reload())'),
+    ]
+    for (const reload of reloads) {
+      const reloaded = new Promise<void>((resolve) => window.page.on('loaded', () => resolve()))
+      reload()
+      await reloaded
+      window.holdClose('close')
+      await pageAnswers()
+    }
     expect(closes).not.toHaveBeenCalled()
 
     stop()

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createPreventableEvent, Events } from '../events.ts'
-import type { Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window.ts'
+import type { CloseHold, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window.ts'
 import type { OpenedWindow } from './browser-windows.ts'
 import { ChromiumPage } from './chromium-page.ts'
 import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
@@ -162,7 +162,7 @@ export class ChromiumWindow implements ShellWindow {
     return this.#run(({ session }) => work(session))
   }
 
-  holdClose(hold: boolean): void {
+  holdClose(hold: CloseHold): void {
     this.page.tell('holdClose', hold)
     // The browser listens to a page that wants to stay only once a person has used it.
     if (hold) void this.#run(({ session }) => session.send('Runtime.evaluate', { expression: '0', userGesture: true }))

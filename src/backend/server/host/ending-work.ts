@@ -1,12 +1,22 @@
 import type { RestartCost, StoppedWork } from '#common/remote/restart-cost.ts'
 import { isBusy } from '#common/session/state.ts'
+import type { TerminalRecord } from '#common/terminal/records.ts'
 import type { BackendRoot } from '../backend-root.ts'
+
+type Lifetime = Pick<TerminalRecord, 'persistent' | 'endsWithOrvane'>
+
+const endsWithUs = ({ persistent, endsWithOrvane }: Lifetime, endsPersistent: boolean) =>
+  endsPersistent || !persistent || endsWithOrvane === true
 
 /**
  * Terminals whose program ends with this back end, or with persistent shells too. Agents in terminals count as sessions.
  */
 export const listEndingTerminals = (terminals: Pick<BackendRoot['terminal'], 'listBusy'>, endsPersistent: boolean) =>
-  terminals.listBusy(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane === true)
+  terminals.listBusy((terminal) => endsWithUs(terminal, endsPersistent))
+
+/** Whether there may be some. Known at once, as nobody asks the system what runs in them. */
+export const mayEndTerminals = (terminals: Pick<BackendRoot['terminal'], 'listTerminals'>, endsPersistent: boolean) =>
+  terminals.listTerminals().some((terminal) => !terminal.exited && endsWithUs(terminal, endsPersistent))
 
 export async function readRestartCost({
   agent,

@@ -1,6 +1,6 @@
 import { createPreventableEvent, Events } from '#platform/events.ts'
 import type { Page, PageEvents } from '#platform/page.ts'
-import type { ShellWindow, WindowEvents } from '#platform/window.ts'
+import type { CloseHold, ShellWindow, WindowEvents } from '#platform/window.ts'
 
 /** A window without a screen, for rules that only look at windows. Its state can be set, and its events made. */
 export interface TestWindow extends ShellWindow {
@@ -47,7 +47,7 @@ export function createTestWindow(given: Partial<Omit<TestWindow, 'page'>> & { pa
     on: (name: never, listener: never) => events.on(name, listener),
     show: note('show'),
     focus: note('focus'),
-    holdClose: (hold: boolean) => void done.push(`hold ${hold}`),
+    holdClose: (hold: CloseHold) => void done.push(`hold ${hold}`),
     close: () => void window.tryClose(),
     destroy() {
       if (window.destroyed) return
