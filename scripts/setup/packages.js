@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { installWithApt } from './apt.js'
+import { aptGetCommand, installWithApt } from './apt.js'
 import { withLock } from './lock.js'
 import { SetupError } from './machine.js'
 
@@ -80,7 +80,7 @@ async function provideNodeLibrary() {
   await installWithApt(['libatomic1'], 'Node.js needs a library that this machine lacks.')
   if (isThere()) return
   throw new SetupError(
-    'Node.js needs the library libatomic.so.1. Install it (on Debian: sudo apt-get install libatomic1) and run the command again.',
+    `Node.js needs the library libatomic.so.1. Install it (on Debian: ${aptGetCommand} install libatomic1) and run the command again.`,
   )
 }
 

@@ -18,6 +18,6 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => void vi.unstubAllEnvs())
     using told = vi.spyOn(console, 'error').mockImplementation(() => {})
     expect(await provideSystemPrograms(['browser'], 'Windows need it.')).toBe(false)
-    expect(told).toHaveBeenLastCalledWith(expect.stringContaining('sudo apt-get install chromium-browser'))
+    expect(told).toHaveBeenLastCalledWith(expect.stringContaining('apt-get install chromium-browser'))
   },
 )

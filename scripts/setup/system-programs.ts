@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, globSync } from 'node:fs'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { findProgram } from '#platform/find-program.ts'
-import { installWithApt } from './apt.js'
+import { aptGetCommand, installWithApt } from './apt.js'
 
 interface SystemProgram {
   /** The package that brings it, by package manager. Where none is named, the system has it or it isn't needed there. */
@@ -87,6 +87,6 @@ function describeInstall(names: SystemProgramName[]): string {
   const packages = names.flatMap((name) => describe(name)[manager] ?? [])
   if (packages.length === 0) return ''
   if (manager !== 'apt') return `${manager} install ${packages.join(' ')}`
-  const command = `sudo apt-get install ${packages.join(' ')}`
+  const command = `${aptGetCommand} install ${packages.join(' ')}`
   return findProgram(['apt-get']) ? command : `${command}, or the same with this system's package manager`
 }
