@@ -23,13 +23,18 @@ export function repoPathFromWebAddress(text: string): string | undefined {
   return (hasTwoNames(url.host) ? repository.slice(0, 2) : repository).join('/')
 }
 
-/** What stands before such a mark is a repository on any host: `_git` of Azure DevOps, and the files of Forgejo. */
-const markedRepository = /^(?:.*?\/_git\/[^/]+|\/[^/]+\/[^/]+(?=\/src\/(?:branch|commit|tag)\/))/
+/** What stands before such a mark is a repository on any host: `_git` of Azure DevOps, and the files of Forgejo and GitHub. */
+const markedRepository = /^(?:.*?\/_git\/[^/]+|\/[^/]+\/[^/]+(?=\/(?:src\/(?:branch|commit|tag)|tree|blob)\/))/
+
+/** Bitbucket Data Center shows a repository at one address and lets git clone it from another. */
+const dataCenterPage = /^(.*)\/(?:projects\/([^/]+)|users\/([^/]+))\/repos\/([^/]+)/
 
 /** What git clones, where somebody has copied the address of a page from their browser. */
 export function cloneAddressOf(text: string): string {
   const url = /^https?:\/\//i.test(text) && !/\.git\/*$/i.test(text) ? parseWebUrl(text) : undefined
   if (!url) return text
+  const [, base, project, user, name] = dataCenterPage.exec(url.pathname) ?? []
+  if (name) return `${url.origin}${base}/scm/${(project ?? `~${user}`).toLowerCase()}/${name}.git`
   const marked = markedRepository.exec(url.pathname)?.[0]
   if (marked) return url.origin + marked
   const path = repoPathFromWebAddress(text)

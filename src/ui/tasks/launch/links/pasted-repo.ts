@@ -1,6 +1,8 @@
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoRemote } from '#common/git/network.ts'
+import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import { parseItemLink, providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
+import { cloneAddressOf } from '#common/providers/addresses/repository-pages.ts'
 import { linkMatchesRepo } from '#common/providers/remotes/link-matching.ts'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
 import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
@@ -27,10 +29,6 @@ export const defaultBranchChoice: BranchChoice = {
   branchName: '',
 }
 
-/** The address of a repository's page also clones it. */
-const cloneAddressOf = (url: string): string | undefined =>
-  /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : undefined
-
 export const nameOfCloneUrl = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
 
 function isIn(paste: Paste, remotes: readonly RepoRemote[]): boolean {
@@ -50,8 +48,7 @@ export function classifyPastedRepo(paste: Paste, state: LaunchRepoState): Pasted
   if (tracked) return { kind: 'repo', repoId: tracked.id, repoPath: tracked.path }
   if (state.reposLoading) return { kind: 'resolving', name: repo.repoName ?? '' }
   if (!state.hasCodeHostingProvider || !repo.url || !repo.repoName) return { kind: 'none' }
-  const cloneUrl = cloneAddressOf(repo.url)
-  if (cloneUrl) return { kind: 'clone', cloneUrl, name: repo.repoName }
+  if (parseWebUrl(repo.url)) return { kind: 'clone', cloneUrl: cloneAddressOf(repo.url), name: repo.repoName }
   // The pull request itself names its repository.
   return paste.kind === 'pr' ? { kind: 'resolving', name: repo.repoName } : { kind: 'none' }
 }
