@@ -161,9 +161,16 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
         </div>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
-            <IconButton ref={addTab} size="xs" label={t('dashboard.tabs.add')}>
-              <Plus aria-hidden />
-            </IconButton>
+            {orientation === 'vertical' && !rail ? (
+              <button ref={addTab} type="button" className={styles.tab}>
+                <Plus aria-hidden className={iconClass()} />
+                {t('dashboard.tabs.add')}
+              </button>
+            ) : (
+              <IconButton ref={addTab} size="xs" label={t('dashboard.tabs.add')}>
+                <Plus aria-hidden />
+              </IconButton>
+            )}
           </DropdownMenuTrigger>
           <DropdownMenuContent>
             <DropdownMenuItem onSelect={() => actions.add('tasks')}>{t('dashboard.tabs.addTasks')}</DropdownMenuItem>

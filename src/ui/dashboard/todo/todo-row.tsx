@@ -3,6 +3,7 @@ import { memo, type MouseEvent, type ReactNode } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
@@ -44,7 +45,7 @@ const TodoRowFacts = ({ live, status, repo, verdict }: TodoRowFactsProps) => (
   <span className={rowStyles.meta}>
     <span className={rowStyles.about}>
       {live}
-      {status && <span className={styles.status}>{status}</span>}
+      {status && <span className={mergeClassNames(rowStyles.status, styles.status)}>{status}</span>}
       {repo && <RowMeta className={rowStyles.repo}>{repo}</RowMeta>}
     </span>
     {verdict}
@@ -91,6 +92,8 @@ interface TodoRowProps {
   actions: readonly ItemAction[]
   isTabStop: boolean
   isOpen: boolean
+  /** Its task is open beside the list. */
+  isTaskOpen: boolean
   /** Its task is being launched. */
   isStarting: boolean
   /** Off where the heading above says it. */
@@ -99,7 +102,7 @@ interface TodoRowProps {
 }
 
 export const TodoRow = memo(function TodoRow(props: TodoRowProps) {
-  const { item, task, actions, isTabStop, isOpen, isStarting, showsRole, handlers } = props
+  const { item, task, actions, isTabStop, isOpen, isTaskOpen, isStarting, showsRole, handlers } = props
   const t = useTranslation()
   const tabIndex = isTabStop ? undefined : -1
   const [usual] = actions
@@ -107,7 +110,7 @@ export const TodoRow = memo(function TodoRow(props: TodoRowProps) {
   return (
     <SectionedContextMenu sections={menuOf(t, props)}>
       {() => (
-        <div data-open={isOpen ? '' : undefined} className={rowStyles.row}>
+        <div data-open={isOpen || isTaskOpen ? '' : undefined} className={rowStyles.row}>
           <span className={rowStyles.mark}>
             <ResourceKindIcon kind={item.kind} token={item.statusToken} category={item.statusCategory} />
           </span>

@@ -117,13 +117,15 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
     }
     const { id, item } = row
     if (!isProviderItem(item)) return <LooseRow item={item} isTabStop={isTabStop} onOpen={onOpen} />
+    const task = taskOf(item)
     return (
       <TodoRow
         item={item}
-        task={taskOf(item)}
+        task={task}
         actions={actionsForItem(item, actions)}
         isTabStop={isTabStop}
         isOpen={openIds.has(id)}
+        isTaskOpen={task !== undefined && openIds.has(task.id)}
         isStarting={starts.startingItemIds.includes(id)}
         showsRole={groupBy !== 'role'}
         handlers={handlers}
