@@ -143,7 +143,7 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
         : new InstalledBinaryMissingError(name, outputTail)
     }
     db.setSetting(agentSettingKey(adapterId, 'installMethod'), JSON.stringify(method.id))
-    updates.upgradeStateOf(adapterId).hasFailed = false
+    updates.upgradeStateOf(adapterId).failed = null
     await updates.announce()
     return run
   }
@@ -208,17 +208,18 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
       if (!adapter.updateArgs) throw invalidRequest(`${adapter.name} cannot be upgraded by Orvane.`)
       return oneAtATime(adapter, undefined, async (signal) => {
         const state = updates.upgradeStateOf(adapterId)
+        const failure = () => ({ latestVersion: updates.latestOf(adapterId) })
         state.isUpgrading = true
         events.emit('agent-upgrade-started', { adapterId })
         try {
           await updates.announce()
           const result = await underLock({ operation: 'upgrade', adapterId }, signal, () => upgrade(adapter, signal))
-          if (result.stopped !== 'cancelled') state.hasFailed = result.exitCode !== 0
+          if (result.stopped !== 'cancelled') state.failed = result.exitCode === 0 ? null : failure()
           if (result.exitCode === 0) events.emit('agent-upgrade-complete', { adapterId, exitCode: 0 })
           else events.emit('agent-upgrade-failed', { adapterId, ...failureOf('Upgrade', result) })
           return result
         } catch (err) {
-          state.hasFailed = true
+          state.failed = failure()
           events.emit('agent-upgrade-failed', { adapterId, message: errorMessage(err) })
           throw err instanceof CodedError ? err : new CodedError('upgrade_failed', errorMessage(err), { cause: err })
         } finally {

@@ -19,7 +19,8 @@ export interface InstalledProgram {
 
 export interface UpgradeState {
   isUpgrading: boolean
-  hasFailed: boolean
+  /** The latest version when an upgrade failed: of a newer one that says nothing. */
+  failed: { latestVersion: string | null } | null
   /** `heldBackAt`: the latest version when an upgrade left the program as it was, as one from a slower channel does. */
   last?: { path: string; version: string | null; heldBackAt: string | null; recentUpgrade: RecentUpgrade }
 }
@@ -62,7 +63,7 @@ export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpd
     readPackageDocument: (packageName) => registry.readPackageDocument(packageName, signal),
   })
   const latest = createLatestVersions({ lookupFor, logger })
-  const upgradeStateOf = (id: AgentAdapterId) => upgrades.getOrInsert(id, { isUpgrading: false, hasFailed: false })
+  const upgradeStateOf = (id: AgentAdapterId) => upgrades.getOrInsert(id, { isUpgrading: false, failed: null })
   const readDismissed = () => recordOf(db.getSettingParsed(dismissedKey)) ?? {}
 
   async function findInstalled(adapter: AgentAdapter): Promise<InstalledProgram | null> {
@@ -123,7 +124,7 @@ export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpd
 export function describeUpdate(
   adapter: Pick<AgentAdapter, 'id' | 'updateArgs' | 'updateVersionKey' | 'compatibilityAdvisories'>,
   installed: InstalledProgram | null,
-  { isUpgrading, hasFailed, last: lastUpgrade }: UpgradeState,
+  { isUpgrading, failed, last: lastUpgrade }: UpgradeState,
   latestVersion: string | null,
   dismissedVersion: unknown,
 ): AdapterUpdateStatus {
@@ -141,7 +142,7 @@ export function describeUpdate(
   const advisories = (installed && version && adapter.compatibilityAdvisories?.(installed.path, version)) || []
   const reasons = [
     installed?.isApplicationCopy && 'managed-by-desktop-app',
-    hasFailed && !isUpgrading && 'upgrade-failed',
+    failed?.latestVersion === latestVersion && !isUpgrading && 'upgrade-failed',
     installed && !updateArgs && 'install-method-unsupported',
     installed && version === null && 'installed-version-unknown',
     !installed && 'not-installed',

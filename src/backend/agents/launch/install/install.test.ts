@@ -139,11 +139,15 @@ test('whoever dismisses failed updates is still told of those that could be made
   expect(noticedUpdates([other, { ...failed, noticePending: false }] as never)).toEqual([other])
 })
 
-test('a version newer than the one that was dismissed or held back is offered again', () => {
+test('a version newer than the one that was dismissed, held back or failed is offered again', () => {
   const installed = { path: '/a', version: '1.0.0', isApplicationCopy: false }
   const last = { ...installed, heldBackAt: '2.0.0', recentUpgrade: { fromVersion: null, toVersion: null, at: 0 } }
-  const state = { isUpgrading: false, hasFailed: false, last }
-  expect(describeUpdate({ id: 'a', updateArgs: [] }, installed, state, '2.0.1', '2.0.0').noticePending).toBe(true)
+  const state = { isUpgrading: false, failed: { latestVersion: '2.0.0' }, last }
+  const describeLatest = (latest: string) =>
+    describeUpdate({ id: 'a', updateArgs: [] }, installed, state, latest, '2.0.0')
+  expect(describeLatest('2.0.0')).toMatchObject({ noticePending: false, reason: 'upgrade-failed' })
+  expect(describeLatest('2.0.1')).toMatchObject({ noticePending: true })
+  expect(describeLatest('2.0.1').reason).toBeUndefined()
 })
 
 test('a failed look for the latest version keeps the earlier one, and is not repeated at once', async () => {
