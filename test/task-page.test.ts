@@ -450,3 +450,106 @@ test('who wrote in a terminal when they left a task goes on there, and no comman
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
   expect(await page.getByRole('region', { name: 'Conversation' }).getByText('went-on').count()).toBe(0)
 }, 300_000)
+
+test('whoever goes from one task to another and back goes on where they were, and neither reaches into the other', async () => {
+  await using opened = await openTask()
+  const { page, path, rail, repo, requests, screenshot, secondId } = opened
+  const { agent, app } = requests
+  const launch = (taskName: string) =>
+    app.launchTask({
+      taskName,
+      prompt: `say Hello from the ${taskName}`,
+      adapterId: 'custom:a',
+      repos: [{ ...repo, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
+    })
+  const others = [await launch('Sale'), await launch('Till')]
+  const working = async () =>
+    (await agent.listSessions()).filter(({ state }) => state === 'running' || state === 'spawning').length
+  await expect.poll(working).toBe(0)
+  const shownTitle = page.getByRole('heading', { level: 1 })
+  const goTo = async (place: string, title: string) => {
+    await page.evaluate((hash) => void (location.hash = hash), place)
+    await expect.poll(() => shownTitle.allInnerTexts()).toEqual([title])
+  }
+  const goToOther = (at: number) => goTo(`/task-detail/${others[at]!.task.id}`, ['Sale', 'Till'][at]!)
+  const goBack = () => goTo(path, 'Cart')
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  const isWriting = () => composer.evaluate((field) => field === document.activeElement)
+  const mark = () => composer.evaluate((field) => void Object.assign(field, { marked: true }))
+  const isAsItWas = () => composer.evaluate((field) => 'marked' in field)
+
+  await opened.show()
+  await rowOf(rail, 'Say Here is the second').click()
+  await composer.fill('half a thought')
+  await mark()
+  await goToOther(0)
+  await expect.poll(isWriting).toBe(true)
+  await page.keyboard.type('for the sale')
+  expect(await composer.innerText()).toBe('for the sale')
+  expect(await page.locator('#task-detail-rail').count()).toBe(1)
+  expect(await rail.innerText()).not.toContain('Here is the second')
+  await goBack()
+  await expect.poll(isWriting).toBe(true)
+  await page.keyboard.type(' more')
+  expect(await composer.innerText()).toBe('half a thought more')
+  expect(await isAsItWas()).toBe(true)
+  // A command is for what is seen.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await page.keyboard.press('Control+f')
+  await page.getByRole('search').waitFor()
+  await page.keyboard.press('Escape')
+
+  // What came meanwhile is there, and was unread until then.
+  await goToOther(0)
+  await agent.sendPrompt(secondId, 'say Some news')
+  const isUnseen = async () => (await agent.listSessions()).some(({ id, unseen }) => id === secondId && unseen)
+  await expect.poll(isUnseen).toBe(true)
+  await goBack()
+  await page.getByText('Some news', { exact: true }).waitFor()
+  await expect.poll(isUnseen).toBe(false)
+
+  // What was open over a page stays with it.
+  await mark()
+  await rowOf(rail, 'Write 200 lines').click({ button: 'right' })
+  await page.getByRole('menu').waitFor()
+  await goToOther(1)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await goBack()
+  expect(await page.getByRole('menu').count()).toBe(0)
+  // How wide the rail is, or whether it is there, holds for all tasks.
+  await goToOther(1)
+  await page.keyboard.press('Control+b')
+  await rail.waitFor({ state: 'detached' })
+  await goBack()
+  expect(await rail.count()).toBe(0)
+  await page.keyboard.press('Control+b')
+  await rail.waitFor()
+
+  // The next command is for the shell, also when the composer was written in on the visit before.
+  await composer.fill('half a thought')
+  await goToOther(0)
+  await goBack()
+  await openTerminal(page, rail)
+  for (const round of [1, 2]) {
+    await goToOther(0)
+    await goBack()
+    await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+    await page.keyboard.type(`touch typed-${round}.txt\n`)
+    await page.getByText(`typed-${round}.txt`, { exact: true }).first().waitFor()
+  }
+  expect(await composer.innerText()).toBe('half a thought')
+  await screenshot('back')
+
+  // Another window puts one away and deletes the other, while nobody sees them.
+  await goToOther(0)
+  await goToOther(1)
+  await goBack()
+  const [sale, till] = others.map(({ task }) => task.id)
+  await app.archiveTask(sale!, {})
+  await app.deleteTasks([till!], {})
+  await expect.poll(() => page.getByText('Hello from the Till').count()).toBe(0)
+  await goToOther(0)
+  await page.getByText('Archived', { exact: false }).first().waitFor()
+  await page.evaluate((hash) => void (location.hash = hash), `/task-detail/${till}`)
+  await page.getByText('This task is not here').waitFor()
+}, 400_000)

@@ -1,4 +1,6 @@
 import { createContext, use, useSyncExternalStore } from 'react'
+import { KeptViewContext } from './kept-view.ts'
+import { usePageValue } from './page-value.ts'
 
 /** Whether the person works in this window. */
 export const pageAttention = {
@@ -18,5 +20,6 @@ export const CoveredContext = createContext(false)
 /** Whether the person works in this window, and nothing covers this part of it. */
 export function useWindowAttended(): boolean {
   const isAttended = useSyncExternalStore(pageAttention.subscribe, pageAttention.isAttended)
-  return !use(CoveredContext) && isAttended
+  const isShown = usePageValue(use(KeptViewContext).isShown)
+  return !use(CoveredContext) && isShown && isAttended
 }

@@ -1,4 +1,6 @@
+import { use, useEffect, useEffectEvent, type DependencyList } from 'react'
 import { ListenerSet } from './client/event-hub.ts'
+import { KeptViewContext, whileShown } from './kept-view.ts'
 
 /** Takes a request by answering true. */
 type Answer<Payload> = (key: string, payload: Payload) => boolean
@@ -36,4 +38,16 @@ export function createRequestChannel<Payload>({ retain: { ttlMs } }: RequestChan
       return arrivals.add(offer)
     },
   }
+}
+
+/** Takes requests while the component is there and seen. Those that it left are offered again when `deps` change. */
+export function useAnswer<Payload>(
+  channel: RequestChannel<Payload>,
+  answer: Answer<Payload>,
+  deps: DependencyList = [],
+): void {
+  const view = use(KeptViewContext)
+  const take = useEffectEvent(answer)
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the caller says when it may have become ready
+  useEffect(() => whileShown(view, () => channel.answer((...request) => take(...request))), [view, channel, ...deps])
 }

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { use, useEffect } from 'react'
+import { KeptViewContext, whileShown } from './kept-view.ts'
 import { createPageValue, usePageValue } from './page-value.ts'
 
 /** By session, how many views of it are on screen, also while the person looks at another window. */
@@ -13,11 +14,14 @@ function countView(sessionId: string, change: 1 | -1): void {
 }
 
 export function useNoteShownSession(sessionId: string, isShown: boolean): void {
+  const view = use(KeptViewContext)
   useEffect(() => {
     if (!isShown) return
-    countView(sessionId, 1)
-    return () => countView(sessionId, -1)
-  }, [sessionId, isShown])
+    return whileShown(view, () => {
+      countView(sessionId, 1)
+      return () => countView(sessionId, -1)
+    })
+  }, [sessionId, isShown, view])
 }
 
 export const isSessionShown = (sessionId: string): boolean => views.read().has(sessionId)

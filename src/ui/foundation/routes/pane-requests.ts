@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useSyncExternalStore, type DependencyList } from 'react'
+import { use, useEffect, useEffectEvent, useSyncExternalStore, type DependencyList } from 'react'
 import { ListenerSet } from '../client/event-hub.ts'
+import { KeptViewContext, whileShown } from '../kept-view.ts'
 
 export interface ShownNote {
   noteId: string
@@ -52,11 +53,12 @@ export function usePendingPaneRequest<Kind extends keyof PaneRequests>(
   handler: (request: PaneRequest<Kind>) => boolean | void,
 ): void {
   const request = useSyncExternalStore(changes.add, () => pending.get(key)) as PaneRequest<Kind> | undefined
-  const take = useEffectEvent(handler)
-  useEffect(() => {
-    if (!request || pending.get(key) !== request || take(request) === false) return
+  const view = use(KeptViewContext)
+  const take = useEffectEvent(() => {
+    if (!request || pending.get(key) !== request || handler(request) === false) return
     if (pending.get(key) === request) pending.delete(key)
     changes.call()
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the caller says when it may have become ready
-  }, [key, request, ...deps])
+  })
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the caller says when it may have become ready
+  useEffect(() => whileShown(view, () => take()), [view, key, request, ...deps])
 }

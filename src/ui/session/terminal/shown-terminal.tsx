@@ -9,6 +9,7 @@ import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-cont
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
@@ -29,6 +30,7 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
   const { terminalId, exited, active, label, sessionId, handle, children } = props
   const t = useTranslation()
   const { mounted, ref } = useMountedTerminal(props)
+  useEndsWithView(true)
   const state = usePageValue(mounted?.state ?? nothingYet)
   useImperativeHandle(
     handle,

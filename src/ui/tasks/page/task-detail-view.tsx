@@ -1,3 +1,4 @@
+import { use } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useMeasuredFlag } from '#ui/components/panes/use-measured-flag.ts'
@@ -5,6 +6,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { CoveredContext } from '#ui/foundation/page-attention.ts'
@@ -95,6 +97,8 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
   const launchPhase = useTaskLaunchPhase(taskId)
   const failures = useTaskStartFailures(taskId, ({ id: sessionId }) => land({ sessionId }))
   const isLaunching = launchPhase !== undefined || hasLaunchSession
+  useEndsWithView(isLaunching)
+  const isCovered = use(CoveredContext)
   const mayShowDraft = status !== 'archived' && !isLaunching && failures.length === 0
   const { claimEntry } = useTaskEntry({
     taskId,
@@ -186,7 +190,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
   )
   return (
     <OpenInPageContext value={openLink}>
-      <CoveredContext value={Boolean(changes.request)}>
+      <CoveredContext value={isCovered || Boolean(changes.request)}>
         {isCompact ? (
           <PhonePage
             page={page}

@@ -1,10 +1,12 @@
 import { useNavigate, useParams, useRouter, useSearch } from '@tanstack/react-router'
-import { useEffect } from 'react'
+import { memo, use, useCallback, useEffect, useMemo, type ComponentProps } from 'react'
+import { KeptViews } from '#ui/components/panes/kept-views.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { LaunchPageHeader } from '#ui/dashboard/lists/rows/launch-page-header.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { KeptViewContext } from '#ui/foundation/kept-view.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
@@ -14,6 +16,28 @@ import { FileOverlayHost } from '../resources/files/file-overlay.tsx'
 import { forgetLayoutsExcept } from './layout/page-layout.ts'
 import { TaskDetailView } from './task-detail-view.tsx'
 import styles from './page.module.css'
+
+interface TaskViewProps extends Omit<ComponentProps<typeof TaskDetailView>, 'task'> {
+  taskId: string
+}
+
+/** Drawn anew only for what is new of its task. */
+const TaskView = memo(({ taskId, search, onAddressShown, onLeave }: TaskViewProps) => {
+  const { data: task } = useTask(taskId)
+  const { isShown } = use(KeptViewContext)
+  if (!task) return null
+  return (
+    <FileOverlayHost>
+      <TaskDetailView
+        task={task}
+        search={search}
+        // The page may only find out once the person is elsewhere.
+        onAddressShown={() => isShown.read() && onAddressShown()}
+        onLeave={() => isShown.read() && onLeave()}
+      />
+    </FileOverlayHost>
+  )
+})
 
 /** A task; before it is one, how its launch goes. */
 export default function TaskDetailPage() {
@@ -27,15 +51,15 @@ export default function TaskDetailPage() {
   const pending = usePendingLaunch(taskId)
   // Before that, the back end doesn't know it.
   const { data: task, error, refetch } = useTask(pending ? undefined : taskId)
-  const goBack = () => void navigate({ to: '/dashboard' })
+  const goBack = useCallback(() => void navigate({ to: '/dashboard' }), [navigate])
 
   /** So that a reload or a step back shows what the person has left open, and the same address can be followed again. */
-  function nameTaskAlone() {
+  const nameTaskAlone = useCallback(() => {
     const { pathname, maskedLocation } = router.latestLocation
     // The person is on the way elsewhere, or in the settings over the page.
     if (maskedLocation || pathname !== router.state.location.pathname) return
-    void navigate({ to: '/task-detail/$taskId', params: { taskId }, search: {}, replace: true })
-  }
+    void navigate({ to: '/task-detail/$taskId', params: true, search: {}, replace: true })
+  }, [router, navigate])
 
   const isThere = Boolean(task)
   useEffect(() => {
@@ -47,11 +71,12 @@ export default function TaskDetailPage() {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- once is enough
   }, [isRead])
 
+  const taskIds = useMemo(() => new Set(tasks?.map(({ id }) => id)), [tasks])
   if (task) {
     return (
-      <FileOverlayHost key={taskId}>
-        <TaskDetailView task={task} search={search} onAddressShown={nameTaskAlone} onLeave={goBack} />
-      </FileOverlayHost>
+      <KeptViews shownId={taskId} ids={taskIds}>
+        <TaskView taskId={taskId} search={search} onAddressShown={nameTaskAlone} onLeave={goBack} />
+      </KeptViews>
     )
   }
   if (pending) {

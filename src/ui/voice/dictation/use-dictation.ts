@@ -4,6 +4,7 @@ import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
@@ -57,6 +58,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
   const partial = usePageValue(dictation?.partial ?? nothingHeard)
   const isOnScreen = useOnScreen(root, isUnderWay(status))
   const latest = useRef<Dictation | null>(null)
+  useEndsWithView(isUnderWay(status))
 
   // Whoever leaves while they speak finds what they said in the draft.
   useEffect(() => () => latest.current?.stop('keep-draft'), [])

@@ -1,8 +1,7 @@
-import { useEffect, useEffectEvent } from 'react'
 import type { LastCommit } from '#common/git/status.ts'
 import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
-import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 import type { CommitFailure } from './commit-failure.ts'
 
 export interface CommitDraft {
@@ -65,10 +64,13 @@ export function showCommitForm(resourceId: string): void {
 
 /** For a panel: `show` makes room for the form when somebody asks for it. */
 export function useShownCommitForm(resourceId: string, show: () => void): void {
-  const answer = useEffectEvent((asked: string) => {
-    if (asked !== resourceId) return false
-    show()
-    return true
-  })
-  useEffect(() => formRequests.answer((asked) => answer(asked)), [resourceId])
+  useAnswer(
+    formRequests,
+    (asked) => {
+      if (asked !== resourceId) return false
+      show()
+      return true
+    },
+    [resourceId],
+  )
 }

@@ -1,9 +1,11 @@
 import * as Toolkit from '@radix-ui/react-collapsible'
-import { createContext, use, useCallback, useMemo, useState, type ComponentProps } from 'react'
+import { createContext, use, useCallback, useId, useMemo, useState, type ComponentProps } from 'react'
 import { mergeClassNames } from '../class-names.ts'
 import styles from './collapsible.module.css'
 
 interface CollapsibleState {
+  isOpen: boolean
+  contentId: string
   /** The section has been open at least once, so its content is worth keeping. */
   everOpen: boolean
   /** It is on its way to open or closed. */
@@ -12,7 +14,13 @@ interface CollapsibleState {
   settle: () => void
 }
 
-const CollapsibleContext = createContext<CollapsibleState>({ everOpen: true, toggling: false, settle: () => {} })
+const CollapsibleContext = createContext<CollapsibleState>({
+  isOpen: true,
+  contentId: '',
+  everOpen: true,
+  toggling: false,
+  settle: () => {},
+})
 export const useCollapsible = () => use(CollapsibleContext)
 
 export function Collapsible({
@@ -28,7 +36,11 @@ export function Collapsible({
 
   const settle = useCallback(() => setSeen((current) => ({ ...current, toggling: false })), [])
   const { everOpen, toggling } = seen
-  const state = useMemo(() => ({ everOpen, toggling, settle }), [everOpen, toggling, settle])
+  const contentId = useId()
+  const state = useMemo(
+    () => ({ isOpen, contentId, everOpen, toggling, settle }),
+    [isOpen, contentId, everOpen, toggling, settle],
+  )
   return (
     <CollapsibleContext value={state}>
       <Toolkit.Root
@@ -44,14 +56,24 @@ export function Collapsible({
   )
 }
 
-export const CollapsibleTrigger = Toolkit.Trigger
+export function CollapsibleTrigger(props: ComponentProps<typeof Toolkit.Trigger>) {
+  const { isOpen, contentId } = useCollapsible()
+  return <Toolkit.Trigger {...props} aria-controls={isOpen ? contentId : undefined} />
+}
 
-/** Slides open and shut. It is drawn when first opened, and keeps its state from then on. */
-export function CollapsibleContent({ className, children, ...props }: ComponentProps<typeof Toolkit.Content>) {
-  const { everOpen, settle } = useCollapsible()
+/**
+ * Slides open and shut. It is drawn when first opened, and keeps its state from then on. The toolkit's own content would
+ * measure itself, and a conversation has hundreds.
+ */
+export function CollapsibleContent({ className, children, ...props }: ComponentProps<'div'>) {
+  const { isOpen, contentId, everOpen, settle } = useCollapsible()
   return (
-    <Toolkit.Content {...props} forceMount className={mergeClassNames(styles.content, className)}>
-      {/* The toolkit measures its own element without transitions; this one slides undisturbed. */}
+    <div
+      {...props}
+      id={contentId}
+      data-state={isOpen ? 'open' : 'closed'}
+      className={mergeClassNames(styles.content, className)}
+    >
       <div
         className={styles.slide}
         onTransitionEnd={(event) => {
@@ -60,6 +82,6 @@ export function CollapsibleContent({ className, children, ...props }: ComponentP
       >
         <div className={styles.clip}>{everOpen && children}</div>
       </div>
-    </Toolkit.Content>
+    </div>
   )
 }

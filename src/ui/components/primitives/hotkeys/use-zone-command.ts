@@ -1,4 +1,5 @@
 import { use, useEffect, useEffectEvent } from 'react'
+import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { CoveredContext } from '#ui/foundation/page-attention.ts'
 import type { CommandBus, CommandHandler } from './command-bus.ts'
 import type { KeyboardZoneRef } from './zones.ts'
@@ -20,8 +21,10 @@ export function useZoneCommand(
 ): void {
   const handle = useEffectEvent(handler)
   const isActive = !use(CoveredContext) && enabled
+  const view = use(KeptViewContext)
   useEffect(() => {
     if (!bus || !isActive || zone === null) return
-    return bus.on(commandId, (press) => handle(press), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
-  }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, isActive])
+    const options = { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly }
+    return whileShown(view, () => bus.on(commandId, (press) => handle(press), options))
+  }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, isActive, view])
 }

@@ -16,6 +16,12 @@ const openLayer = [
   .map((layer) => `${layer}[data-state="open"]`)
   .join()
 
+/** Whether a menu, a dialog, a tooltip or the like floats over the page. */
+export const hasOpenLayer = (): boolean =>
+  document.querySelector(
+    '[data-radix-popper-content-wrapper] > :not([data-state="closed"]), [data-slot="dialog-overlay"][data-state="open"]',
+  ) !== null
+
 /**
  * Whether the person is in a menu or dialog that the element is no part of. A modal one hides all else, also in the moment
  * in which what had its focus is replaced.

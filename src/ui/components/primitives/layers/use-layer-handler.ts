@@ -1,4 +1,5 @@
 import { useContext, useEffect, useEffectEvent, type RefObject } from 'react'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { LayerHostContext } from './layer-contexts.ts'
 import { pageLayers, type LayerHandler } from './layer-stack.ts'
 
@@ -10,6 +11,7 @@ export function useLayerHandler(
 ): void {
   const host = useContext(LayerHostContext)
   const isActive = handler !== null
+  useEndsWithView(isActive)
   const handle = useEffectEvent<LayerHandler>((request) => handler?.(request))
 
   useEffect(() => {

@@ -17,6 +17,7 @@ import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
 import { ChatCodeProvider } from '#ui/changes/chat/chat-code.tsx'
+import { TranscriptFilesProvider } from './content/files/transcript-files.tsx'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
 import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'
 
@@ -159,24 +160,26 @@ export function Transcript({
     <RowComponentsContext value={rowComponents}>
       <TranscriptScopeContext value={scope}>
         <ChatCodeProvider sessionId={sessionId}>
-          <PreviewStoreContext value={previews}>
-            <ListEdgesContext value={edges}>
-              <div className={styles.transcript}>
-                <OpenStateScope {...targets} store={openStates}>
-                  <TranscriptList
-                    // The first rows are another list: one without any knows no place to open at.
-                    key={entries.length === 0 ? 'empty' : listKey}
-                    {...list}
-                    entries={entries}
-                    followsEnd={isLive && followsAnswer}
-                    place={place}
-                    anchorSeq={anchored && anchorSeq}
-                  />
-                </OpenStateScope>
-                <ScrollToBottomButton />
-              </div>
-            </ListEdgesContext>
-          </PreviewStoreContext>
+          <TranscriptFilesProvider>
+            <PreviewStoreContext value={previews}>
+              <ListEdgesContext value={edges}>
+                <div className={styles.transcript}>
+                  <OpenStateScope {...targets} store={openStates}>
+                    <TranscriptList
+                      // The first rows are another list: one without any knows no place to open at.
+                      key={entries.length === 0 ? 'empty' : listKey}
+                      {...list}
+                      entries={entries}
+                      followsEnd={isLive && followsAnswer}
+                      place={place}
+                      anchorSeq={anchored && anchorSeq}
+                    />
+                  </OpenStateScope>
+                  <ScrollToBottomButton />
+                </div>
+              </ListEdgesContext>
+            </PreviewStoreContext>
+          </TranscriptFilesProvider>
         </ChatCodeProvider>
       </TranscriptScopeContext>
     </RowComponentsContext>

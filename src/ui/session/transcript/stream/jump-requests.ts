@@ -1,5 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
-import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 import type { HistoryTarget } from './history/anchored-view.ts'
 
 /** A place in an agent program's own transcript file. */
@@ -21,14 +20,13 @@ export const isFileAnchor = (anchor: JumpRequest['anchor']): anchor is Transcrip
 export const jumpRequests = createRequestChannel<JumpRequest>({ retain: { ttlMs: 10_000 } })
 
 export function useJumpRequests(sessionId: string, handler: (request: JumpRequest) => void): void {
-  const handle = useEffectEvent(handler)
-  useEffect(
-    () =>
-      jumpRequests.answer((key, request) => {
-        if (key !== sessionId) return false
-        handle(request)
-        return true
-      }),
+  useAnswer(
+    jumpRequests,
+    (key, request) => {
+      if (key !== sessionId) return false
+      handler(request)
+      return true
+    },
     [sessionId],
   )
 }

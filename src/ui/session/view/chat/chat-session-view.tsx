@@ -1,6 +1,7 @@
 import { use, useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
@@ -80,6 +81,8 @@ function ChatView({
   useSessionSeenEffect(session, active && !collapsed)
   useQueueAnnouncements({ sessionId: id, queued, entries: messages, enabled: true, active })
   useTurnAnnouncements(session, active)
+  // Each of its words would be drawn for nobody.
+  useEndsWithView(isTurnActive(session))
 
   const anchors = useMemo(() => listPromptAnchors(rows.entries), [rows.entries])
   const { visibleRange: range, onVisibleRangeChange } = useVisibleRange()

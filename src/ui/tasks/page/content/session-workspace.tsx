@@ -1,6 +1,7 @@
 import { use, useMemo, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { SessionBrowser, useSessionBrowser } from '#ui/agents/browser/session-browser.tsx'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { AgentGraphPane, DrawAgentGraphContext } from '#ui/session/panes/agent-graph-pane.tsx'
 import type { TaskScope } from '#ui/session/view/external/move-conversation.ts'
@@ -31,6 +32,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
   const hasGraph = use(DrawAgentGraphContext) !== null
   const [showsGraph, setShowsGraph] = useState(false)
   const browser = useSessionBrowser(id)
+  useEndsWithView(showsGraph || browser?.isShown === true)
   const taskScope = useMemo<TaskScope>(
     () => ({ taskId, worktreeId, repoId, openSession: onAdopted }),
     [taskId, worktreeId, repoId, onAdopted],

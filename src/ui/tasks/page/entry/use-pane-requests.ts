@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent } from 'react'
+import { use, useEffect, useEffectEvent } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { usePendingPaneRequest } from '#ui/foundation/routes/pane-requests.ts'
 import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
@@ -45,8 +46,12 @@ export function usePaneRequests({ taskId, tabs, contents, claimEntry }: PaneRequ
   // The agent has opened it for the person to see, who may be typing elsewhere.
   const { events } = useBackendClient()
   const reveal = useEffectEvent((terminalId: string) => tabs.open({ kind: 'terminal', terminalId }, 'permanent'))
+  const view = use(KeptViewContext)
   useEffect(
-    () => events.onTerminalRevealRequested((request) => request.taskId === taskId && reveal(request.terminalId)),
-    [events, taskId],
+    () =>
+      whileShown(view, () =>
+        events.onTerminalRevealRequested((request) => request.taskId === taskId && reveal(request.terminalId)),
+      ),
+    [events, taskId, view],
   )
 }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { useOnReturn } from '#ui/foundation/kept-view.ts'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { requestWaiting } from '#ui/foundation/routes/pane-requests.ts'
 import { presenceOf } from '../data/presence.ts'
@@ -99,6 +100,11 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
     else if (entry.awaitedWorktree) showAwaited()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the choice is made again when what it is made from changes
   }, [tabsEnabled, session, isAddressKnown, sessions, terminals, resources, sections, mayShowDraft])
+  // Each visit begins anew.
+  useOnReturn(() => {
+    state.current = undefined
+    if (isAddressKnown) enter()
+  })
   return { claimEntry }
 }
 

@@ -1,5 +1,6 @@
-import { useCallback, useLayoutEffect, useRef, type FocusEvent } from 'react'
+import { use, useCallback, useLayoutEffect, useRef, type FocusEvent } from 'react'
 import { expectWriterIn, isInTextField } from '#ui/components/primitives/layers/writing-place.ts'
+import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
 import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
@@ -9,6 +10,14 @@ import { focusTab } from './focus-tab.ts'
 /** By task: the tab in which the person wrote, other than to an agent. */
 const writtenIn = new Map<string, string>()
 
+function goOnIn(key: string): void {
+  expectWriterIn(`[${contentAttribute}="${CSS.escape(key)}"]`)
+  const selection = parseSelectionKey(key)
+  if (selection?.kind !== 'terminal') return focusTab(key)
+  markTerminalFocusIntent(selection.terminalId)
+  holdEarlyWords(selection.terminalId)
+}
+
 /**
  * Leads whoever comes back to a task where they wrote when they left it: the next command for a shell must not go to an
  * agent as a prompt. Answers what has to hear where the focus goes on the page.
@@ -16,14 +25,18 @@ const writtenIn = new Map<string, string>()
 export function useReturningFocus(taskId: string, visibleKeys: ReadonlySet<string>): (event: FocusEvent) => void {
   const visible = useRef(visibleKeys)
   useLayoutEffect(() => {
-    const key = writtenIn.get(taskId)
-    if (key === undefined || !visible.current.has(key)) return
-    expectWriterIn(`[${contentAttribute}="${CSS.escape(key)}"]`)
-    const selection = parseSelectionKey(key)
-    if (selection?.kind !== 'terminal') return focusTab(key)
-    markTerminalFocusIntent(selection.terminalId)
-    holdEarlyWords(selection.terminalId)
-  }, [taskId])
+    visible.current = visibleKeys
+  }, [visibleKeys])
+  const view = use(KeptViewContext)
+  // Before the composer, which is told later, would take the focus.
+  useLayoutEffect(
+    () =>
+      whileShown(view, () => {
+        const key = writtenIn.get(taskId)
+        if (key !== undefined && visible.current.has(key)) goOnIn(key)
+      }),
+    [taskId, view],
+  )
   return useCallback(
     ({ target }) => {
       const key = target.closest(`[${contentAttribute}]`)?.getAttribute(contentAttribute)

@@ -1,6 +1,9 @@
 import { PanelLeft } from 'lucide-react'
+import { use } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { KeptViewContext } from '#ui/foundation/kept-view.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { displayPhase, type DisplayPhase } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
@@ -26,6 +29,7 @@ interface RailToggleButtonProps {
 
 export function RailToggleButton({ collapsed, peek: { peeking, handlers }, onToggle, tally }: RailToggleButtonProps) {
   const t = useTranslation()
+  const isShown = usePageValue(use(KeptViewContext).isShown)
   const told = collapsed && !peeking ? tally : undefined
   const label = !collapsed
     ? t('taskDetail.rail.hide')
@@ -35,7 +39,7 @@ export function RailToggleButton({ collapsed, peek: { peeking, handlers }, onTog
   return (
     <span className={styles.toggle} onPointerEnter={handlers.onPointerEnter} onPointerLeave={handlers.onPointerLeave}>
       <ToolbarIconButton
-        id={railToggleId}
+        id={isShown ? railToggleId : undefined}
         icon={PanelLeft}
         label={label}
         shortcut="toggle-side-panel"

@@ -2,6 +2,7 @@ import { Maximize2, Minimize2, Plus } from 'lucide-react'
 import { Fragment, type ReactNode } from 'react'
 import { Group, Panel, Separator } from 'react-resizable-panels'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { layoutChanges } from '#ui/components/panes/stored-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useStoredPanelSizes } from '#ui/dashboard/page/stored-panel-sizes.ts'
 import type { SlotTabs } from '../layout/task-tabs.ts'
@@ -133,7 +134,11 @@ function SizedGroup({ id, orientation, children }: SizedGroupProps) {
     <Group
       orientation={orientation}
       className={styles.panels}
-      onLayoutChanged={(sizes, { isUserInteraction }) => isUserInteraction && onResize(sizes)}
+      onLayoutChanged={(sizes, { isUserInteraction }) => {
+        if (!isUserInteraction) return
+        onResize(sizes)
+        layoutChanges.call()
+      }}
     >
       {panels.map((panel, index) => (
         <Fragment key={panel.id}>

@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode } from 'react'
 import { Group, Panel, Separator } from 'react-resizable-panels'
+import { layoutChanges } from '#ui/components/panes/stored-layout.ts'
 import { useStoredPanelSizes } from '#ui/dashboard/page/stored-panel-sizes.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './slots.module.css'
@@ -22,7 +23,11 @@ export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
       orientation="horizontal"
       className={styles.panels}
       // A pane that is alone has all the room. Kept, that would leave less and less to the next one beside it.
-      onLayoutChanged={(sizes, { isUserInteraction }) => isUserInteraction && onResize(sizes)}
+      onLayoutChanged={(sizes, { isUserInteraction }) => {
+        if (!isUserInteraction) return
+        onResize(sizes)
+        layoutChanges.call()
+      }}
     >
       {paneIds.map((id, index) => (
         <Fragment key={id}>

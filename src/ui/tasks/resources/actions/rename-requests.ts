@@ -1,5 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
-import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 
 const renameRequests = createRequestChannel<true>({ retain: { ttlMs: 10_000 } })
 
@@ -7,13 +6,13 @@ const renameRequests = createRequestChannel<true>({ retain: { ttlMs: 10_000 } })
 export const requestResourceRename = (resourceId: string): void => renameRequests.request(resourceId, true)
 
 export function useRenameRequests(resourceId: string, enabled: boolean, start: () => void): void {
-  const handle = useEffectEvent(start)
-  useEffect(() => {
-    if (!enabled) return
-    return renameRequests.answer((key) => {
-      if (key !== resourceId) return false
-      handle()
+  useAnswer(
+    renameRequests,
+    (key) => {
+      if (!enabled || key !== resourceId) return false
+      start()
       return true
-    })
-  }, [resourceId, enabled])
+    },
+    [resourceId, enabled],
+  )
 }

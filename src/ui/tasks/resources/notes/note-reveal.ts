@@ -1,5 +1,5 @@
-import { useEffect, type RefObject } from 'react'
-import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+import type { RefObject } from 'react'
+import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 
 /** The note may still have to be read. */
 const sectionRequests = createRequestChannel<string>({ retain: { ttlMs: 30_000 } })
@@ -9,16 +9,16 @@ export const requestNoteSection = (noteId: string, slug: string): void => sectio
 
 /** For what draws a note: scrolls to the heading that somebody asks for. */
 export function useShownSection(noteId: string, body: RefObject<HTMLElement | null>): void {
-  useEffect(
-    () =>
-      sectionRequests.answer((key, slug) => {
-        const heading = key === noteId && body.current?.querySelector(`[data-heading-slug="${CSS.escape(slug)}"]`)
-        if (!(heading instanceof HTMLElement)) return false
-        heading.scrollIntoView({ block: 'start' })
-        heading.tabIndex = -1
-        heading.focus({ preventScroll: true })
-        return true
-      }),
+  useAnswer(
+    sectionRequests,
+    (key, slug) => {
+      const heading = key === noteId && body.current?.querySelector(`[data-heading-slug="${CSS.escape(slug)}"]`)
+      if (!(heading instanceof HTMLElement)) return false
+      heading.scrollIntoView({ block: 'start' })
+      heading.tabIndex = -1
+      heading.focus({ preventScroll: true })
+      return true
+    },
     [noteId, body],
   )
 }
@@ -32,5 +32,5 @@ export const requestNoteComment = (noteId: string, commentId: string): void =>
 
 /** For what draws a note's comments. `show` answers false while the comment isn't there, and is asked again with each drawing. */
 export function useShownNoteComment(noteId: string, show: (commentId: string) => boolean): void {
-  useEffect(() => commentRequests.answer((key, commentId) => key === noteId && show(commentId)))
+  useAnswer(commentRequests, (key, commentId) => key === noteId && show(commentId), [noteId, show])
 }

@@ -9,7 +9,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { listDiffItems } from '#ui/changes/chat/diff-items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useFileOpener } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useTranscriptFiles } from '#ui/session/transcript/rows/content/files/transcript-files.tsx'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
@@ -39,7 +39,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
   const { permissions } = useTranscriptScope()
   const [isOpen, setOpen, segment] = useSectionOpenState(call.id)
   const folder = useSessionFacts(call.sessionId, ({ worktreePath }) => worktreePath)
-  const openFile = useFileOpener()
+  const files = useTranscriptFiles()
   const { title, detail } = headlineOf(call, folder)
   const state = callState(call, permissions)
   const changes = listChanges(call.content)
@@ -87,7 +87,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
     </Tool>
   )
   const target = openTargetOf(call, folder)
-  return target && openFile ? (
+  return target && files ? (
     <div className={styles.withButton}>
       {row}
       <IconButton
@@ -95,7 +95,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
         label={t('chat.tool.openFile', { file: baseName(target.path) })}
         data-chat-search-skip
         className={styles.open}
-        onClick={(click) => void openFile(target, click)}
+        onClick={(click) => void files.openFile(target, click)}
       >
         <ExternalLink aria-hidden />
       </IconButton>

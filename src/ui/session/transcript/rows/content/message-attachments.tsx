@@ -13,7 +13,8 @@ import {
   type AttachmentData,
 } from '../attachments/attachment-chip.tsx'
 import { blockSource } from './assistant-content.ts'
-import { useFileOpener, type ClickModifiers } from './files/open-file.ts'
+import type { ClickModifiers } from './files/open-file.ts'
+import { useTranscriptFiles } from './files/transcript-files.tsx'
 import { fileThumbnailQuery } from './images/file-thumbnail.ts'
 import { ImageViewer, type ViewerImage } from './images/image-viewer.tsx'
 import styles from './message-attachments.module.css'
@@ -106,8 +107,8 @@ function DiskImageAttachment({ data, path, children }: FileAttachmentProps) {
 /** A file that opens over the page. */
 function OpenableFileAttachment({ data, path, children }: FileAttachmentProps) {
   const t = useTranslation()
-  const openFile = useFileOpener()
-  const open = (click?: ClickModifiers) => void openFile({ path }, click)
+  const files = useTranscriptFiles()
+  const open = (click?: ClickModifiers) => void files?.openFile({ path }, click)
   return (
     <AttachmentChip
       data={data}

@@ -8,7 +8,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { InsideLinkContext } from '../inside-link.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import styles from './file-link.module.css'
-import { useFileApps, useFileOpener, useOutsideApps } from './open-file.ts'
+import { useFileApps } from './open-file.ts'
+import { useTranscriptFiles } from './transcript-files.tsx'
 
 interface InlineFileReferenceProps {
   file: FileCandidate
@@ -18,15 +19,14 @@ interface InlineFileReferenceProps {
 
 export function InlineFileReference({ file, children }: InlineFileReferenceProps) {
   const found = useProbedFile(file.path)
-  const openFile = useFileOpener()
-  const opensOutside = useOutsideApps() !== null
-  if (found?.state !== 'file') return children
+  const files = useTranscriptFiles()
+  if (found?.state !== 'file' || !files) return children
   return (
-    <OptionalTooltip content={opensOutside && <FileLinkClickHint />}>
+    <OptionalTooltip content={files.opensOutside && <FileLinkClickHint />}>
       <button
         type="button"
         className={styles.link}
-        onClick={(click) => void openFile({ ...file, path: found.path }, click)}
+        onClick={(click) => void files.openFile({ ...file, path: found.path }, click)}
       >
         <InsideLinkContext value={true}>{children}</InsideLinkContext>
       </button>
