@@ -43,7 +43,7 @@ const bench: Bench = async () => {
         wanted: { atMost: 1.3 },
       },
       {
-        what: `processor time of going from one task to another, each with a chat of ${turns} turns, against the same elements in an empty page`,
+        what: `processor time of going back and forth between two tasks, each with a chat of ${turns} turns, against the same elements in an empty page`,
         ...switching,
         unit: 'ms',
         wanted: { atMost: 2 },
@@ -157,15 +157,20 @@ async function measureSwitching(browser: Browser) {
     await requests.agent.sendPrompt(id, `say Last ${reply}`, [], crypto.randomUUID())
     await waitUntil(isResting, { what: 'the end of the last turn', timeoutMs: 60_000 })
   }
-  const show = async (at: number) => {
-    const { id, reply } = tasks[at % 2]!
-    await page.evaluate((taskId) => {
-      location.hash = `#/task-detail/${taskId}`
-    }, id)
-    await page.getByText(`Last ${reply}`, { exact: true }).last().waitFor()
-  }
-  const ours = await measureWork(page, show)
+  const show = (at: number) =>
+    page.evaluate(
+      (taskId) => {
+        location.hash = `#/task-detail/${taskId}`
+      },
+      tasks[at % 2]!.id,
+    )
+  const ours = await measureWork(page, show, async (at) => {
+    const last = page.getByText(`Last ${tasks[at % 2]!.reply}`, { exact: true }).last()
+    if (!(await last.isVisible())) throw new Error('The task was not shown by then.')
+  })
 
+  // The elements of the task that is seen.
+  await page.evaluate(() => document.querySelectorAll('[data-resting]').forEach((view) => view.remove()))
   const look = await page.evaluate(() => ({
     styles: [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules].map(({ cssText }) => cssText)).join('\n'),
     root: Object.fromEntries([...document.documentElement.attributes].map(({ name, value }) => [name, value])),
@@ -185,7 +190,11 @@ async function measureSwitching(browser: Browser) {
 }
 
 /** What the page's thread has worked for each change until it was at rest again, in milliseconds. */
-async function measureWork(page: Page, change: (round: number) => Promise<unknown>): Promise<number> {
+async function measureWork(
+  page: Page,
+  change: (round: number) => Promise<unknown>,
+  check: (round: number) => Promise<void> = async () => {},
+): Promise<number> {
   const devTools = await page.context().newCDPSession(page)
   // Else the time counts in which the machine did something else.
   await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -200,6 +209,8 @@ async function measureWork(page: Page, change: (round: number) => Promise<unknow
     await sleep(restMs)
     // The first ones load what they need.
     if (round > 3) works.push((await readMs()) - before)
+    // Not before: to look for something is work for the page, too.
+    await check(round)
   }
   return median(works)
 }

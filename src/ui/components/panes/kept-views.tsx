@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useState, type ReactNode } from 'react'
+import { memo, Suspense, useEffect, useLayoutEffect, useState, type ReactNode } from 'react'
 import { createKeptView, KeptViewContext, type KeptView } from '#ui/foundation/kept-view.ts'
 import { hasOpenLayer } from '../primitives/layers/focused-element.ts'
 import styles from './kept-views.module.css'
@@ -44,6 +44,9 @@ export function KeptViews({ shownId, ids, children }: KeptViewsProps) {
     // What was open over the page would now lie over another one.
     const left = resting.find(({ isShown }) => isShown.read())
     if (left && hasOpenLayer()) forget(left)
+    // What is typed now must not end up there, nor wait there to be stored.
+    const focused = document.activeElement?.closest('[data-resting]') && document.activeElement
+    if (focused instanceof HTMLElement) focused.blur()
     for (const view of resting) view.isShown.set(false)
     drawn.at(-1)?.isShown.set(true)
     const cleanUps = resting.map((view) => {
@@ -68,7 +71,10 @@ export function KeptViews({ shownId, ids, children }: KeptViewsProps) {
     .map((view) => (
       <div key={view.id} className={styles.view} data-resting={view.id === shownId ? undefined : ''}>
         <KeptViewContext value={view}>
-          <Drawing>{view.id === shownId ? children : null}</Drawing>
+          {/* What a view loads while nobody sees it takes nothing away from the one that is shown. */}
+          <Suspense>
+            <Drawing>{view.id === shownId ? children : null}</Drawing>
+          </Suspense>
         </KeptViewContext>
       </div>
     ))

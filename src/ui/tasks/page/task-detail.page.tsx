@@ -6,9 +6,11 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { LaunchPageHeader } from '#ui/dashboard/lists/rows/launch-page-header.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { KeptViewContext } from '#ui/foundation/kept-view.ts'
+import { KeptViewContext, useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Mascot } from '#ui/components/mascot/mascot.tsx'
+import { CrashBoundary } from '#ui/shell/frame/crash-boundary.tsx'
+import { renderCrashFallback } from '#ui/shell/frame/crash-fallback.tsx'
 import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { useTask, useTasks } from '../data/tasks.ts'
@@ -38,6 +40,13 @@ const TaskView = memo(({ taskId, search, onAddressShown, onLeave }: TaskViewProp
     </FileOverlayHost>
   )
 })
+
+/** Whoever comes back finds it built anew. */
+function CrashedTask({ error }: { error: unknown }) {
+  useEndsWithView(true)
+  return renderCrashFallback(error)
+}
+const renderCrashedTask = (error: unknown) => <CrashedTask error={error} />
 
 /** A task; before it is one, how its launch goes. */
 export default function TaskDetailPage() {
@@ -75,7 +84,9 @@ export default function TaskDetailPage() {
   if (task) {
     return (
       <KeptViews shownId={taskId} ids={taskIds}>
-        <TaskView taskId={taskId} search={search} onAddressShown={nameTaskAlone} onLeave={goBack} />
+        <CrashBoundary fallback={renderCrashedTask}>
+          <TaskView taskId={taskId} search={search} onAddressShown={nameTaskAlone} onLeave={goBack} />
+        </CrashBoundary>
       </KeptViews>
     )
   }

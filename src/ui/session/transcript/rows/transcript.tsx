@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { useSessionPages, type EarlierPagesSource } from '../stream/use-history-pages.ts'
 import { AnchoredLaterControl, LiveEarlierPagesControl } from '../pages/page-controls.tsx'
@@ -136,6 +137,7 @@ export function Transcript({
   const { followsAnswer, remembersPosition } = useReadingPreferences()
   const sessionPlace = useMemo(() => readingPlaceOf(anchorKey, null), [anchorKey])
   const place = positionMemory ?? sessionPlace
+  useEndsWithView(!remembersPosition)
   useEffect(() => (remembersPosition ? undefined : () => place.write('end')), [remembersPosition, place])
   const edges = useMemo(() => {
     const above = (

@@ -5,6 +5,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import detailStyles from '../detail/detail.module.css'
@@ -40,6 +41,7 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   const [isComparing, setComparing] = useState(false)
   const hasConflict = problem?.kind === 'conflict' && edit !== undefined
 
+  useEndsWithView(true)
   const saveOnExit = useEffectEvent(async () => {
     const left = await saveNoteEdit(parts, note.id)
     if (!left) return
