@@ -44,9 +44,7 @@ export function KeptViews({ shownId, ids, children }: KeptViewsProps) {
     // What was open over the page would now lie over another one.
     const left = resting.find(({ isShown }) => isShown.read())
     if (left && hasOpenLayer()) forget(left)
-    // What is typed now must not end up there, nor wait there to be stored.
-    const focused = document.activeElement?.closest('[data-resting]') && document.activeElement
-    if (focused instanceof HTMLElement) focused.blur()
+    leaveResting()
     for (const view of resting) view.isShown.set(false)
     drawn.at(-1)?.isShown.set(true)
     const cleanUps = resting.map((view) => {
@@ -78,6 +76,14 @@ export function KeptViews({ shownId, ids, children }: KeptViewsProps) {
         </KeptViewContext>
       </div>
     ))
+}
+
+/** What is typed or copied from now on must have nothing to do with what nobody sees, and a text there is stored. */
+function leaveResting(): void {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement && activeElement.closest('[data-resting]')) activeElement.blur()
+  const selection = getSelection()
+  if (selection?.anchorNode?.parentElement?.closest('[data-resting]')) selection.removeAllRanges()
 }
 
 /** Keeps what it had while it gets nothing. */

@@ -105,6 +105,7 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
         if (
           event.target === document.body &&
           around.matches(codeKeysSelector) &&
+          around.checkVisibility() &&
           !around.closest('[aria-hidden="true"]')
         ) {
           onKey(event)
