@@ -38,8 +38,12 @@ export function watchPage(shell: ShellSide): void {
   shell.on('holdClose', (next) => (hold = next))
   // Whoever loads the page anew is asked in the same task whether it may go, and closes nothing.
   let isMoving = false
-  navigation.addEventListener('navigate', ({ destination }) => {
-    if (destination.sameDocument) return
+  navigation.addEventListener('navigate', (event) => {
+    if (event.destination.sameDocument) return
+    if (hold === 'leave' && event.navigationType === 'reload') {
+      event.preventDefault()
+      return tell('reload')
+    }
     isMoving = true
     setTimeout(() => (isMoving = false))
   })

@@ -7,6 +7,8 @@ export interface PageEvents {
   startNavigation: [url: string, sameDocument: boolean]
   /** Another document, or another place in this one, is what the page shows now. */
   committed: [url: string, sameDocument: boolean]
+  /** The page wanted to load itself anew, which `holdClose` has kept it from. */
+  reloadHeld: []
   startLoading: []
   domReady: []
   loaded: []

@@ -86,7 +86,7 @@ export interface ShellWindow {
   /**
    * While on, a close by the person waits for the `close` listeners, at the price of a browser question that may
    * flash up. While off, such a window closes at once. `close()` asks the listeners in either case.
-   * `leave`: the page is asked for as well when it goes elsewhere by itself, as it would lose something.
+   * `leave`: the page would lose something, and doesn't load itself anew either; see `reloadHeld`.
    */
   holdClose(hold: CloseHold): void
   close(): void

@@ -1,5 +1,6 @@
 import { listEndingTerminals, mayEndTerminals } from '#backend/server/host/ending-work.ts'
 import { keepsAgents } from '#backend/server/lifecycle/keeps-agents.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
@@ -46,8 +47,15 @@ export function createDesktopQuitting(
     translate,
     logger,
   })
+  const unsavedPages = createUnsavedPages({ shell, guard, translate })
+  const reload = async (window: ShellWindow) => {
+    if ((await unsavedPages.mayReplace(window)) && !window.destroyed) window.page.reload()
+  }
   windows.onOpened(({ window }) => {
     attachCloseGuard(window)
+    window.page.on('reloadHeld', () => {
+      reload(window).catch((err: unknown) => logger.warn('the window was not reloaded', { err }))
+    })
     window.on('closed', updateHolds)
     updateHolds()
   })
@@ -55,5 +63,5 @@ export function createDesktopQuitting(
   root.events.on('sessions-changed', updateHolds)
   root.events.on('terminals-changed', updateHolds)
   root.events.on('settings-changed', updateHolds)
-  return { quitting, unsavedPages: createUnsavedPages({ shell, guard, translate }) }
+  return { quitting, unsavedPages }
 }

@@ -511,6 +511,9 @@ export class ChromiumPage implements Page {
       case 'blur':
         this.#events.emit(name)
         break
+      case 'reload':
+        this.#events.emit('reloadHeld')
+        break
       case 'contextMenu':
         this.#events.emit('contextMenu', { x: finiteNumberOf(fields.x) ?? 0, y: finiteNumberOf(fields.y) ?? 0 })
         break

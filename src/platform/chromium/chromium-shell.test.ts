@@ -341,7 +341,13 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
       window.holdClose('close')
       await pageAnswers()
     }
-    expect(closes).not.toHaveBeenCalled()
+    // With something to lose, it waits to be loaded anew.
+    window.holdClose('leave')
+    await pageAnswers()
+    const held = new Promise<void>((resolve) => window.page.on('reloadHeld', resolve))
+    await inPage('stays = true; void setTimeout(() => location.reload())')
+    await held
+    expect([await inPage('stays'), closes.mock.calls.length]).toEqual([true, 0])
 
     stop()
     const ended = [once(toTarget(window, 'closed'), 'closed'), once(toTarget(window.page, 'destroyed'), 'destroyed')]
