@@ -70,7 +70,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const { path, repoId } = worktree
   const t = useTranslation()
   const road = useBranchRoad({ taskId, worktree, status, detection, detectFailed: detectError !== null })
-  const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, doneTask, next } = road
+  const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, doneTask } = road
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
   const operations = useOperationActions(path, { showsFiles: true })
@@ -91,6 +91,8 @@ function LoadedSyncArea(props: LoadedProps) {
   })
   // What git has stopped comes first.
   const isUpdating = update.operation !== null && !status.detached && !status.operation
+  // An open update says itself what comes next, until nothing is left to bring.
+  const next = isUpdating && (summary.mergeTarget?.behind ?? 0) > 0 ? null : road.next
   // Without a remote there is only the target to tell of.
   const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (

@@ -1,4 +1,3 @@
-import { overlineLabel } from '#ui/components/primitives/text/overline.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './panes.module.css'
 
@@ -7,7 +6,7 @@ export function TaskPromptBlock({ prompt }: { prompt: string }) {
   const t = useTranslation()
   return (
     <section className={styles.prompt}>
-      <h3 className={overlineLabel}>{t('dashboard.preview.promptAria')}</h3>
+      <h3>{t('dashboard.preview.promptAria')}</h3>
       <p>{prompt}</p>
     </section>
   )
