@@ -301,7 +301,22 @@ export function createCheckoutWriter({
     const known = new Set(besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path])))
     const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path) && !known.has(path))
     if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
-    await thread.run('allocateFiles', { folder, steps }, { files: steps.length, indexBytes: 0 })
+    const { reason, head, operationOf } = change
+    const hasOperation = operationOf !== undefined
+    const moves = movesOf(change)
+    const journal: Journal = {
+      version: 1,
+      reason,
+      steps,
+      time: Date.now(),
+      isDated: true,
+      moves,
+      head,
+      followsIndex,
+      hasOperation,
+    }
+    const ready = { folder, steps, journal: JSON.stringify(journal) }
+    await thread.run('makeReady', ready, { files: steps.length, indexBytes: 0 })
     return { steps, size, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
   }
 
@@ -320,14 +335,12 @@ export function createCheckoutWriter({
     place: Place,
     folder: string,
     { steps, size, followsIndex, edited }: Prepared,
-    { refs = [], head, whileOn, reason, keepsOldFiles, operationOf }: CheckoutChange,
+    change: CheckoutChange,
   ): Promise<ChangeOutcome> {
+    const { refs = [], head, whileOn, reason, keepsOldFiles, operationOf } = change
     const { root, gitDir, hooks, hashLength } = place
-    const moves = refs.filter(({ from, to }) => from !== to)
-    const time = Date.now()
-    const hasOperation = operationOf !== undefined
-    const journal: Journal = { version: 1, reason, steps, time, moves, head, followsIndex, hasOperation }
-    const swap = { root, folder, steps, time }
+    const moves = movesOf(change)
+    const swap = { root, folder, steps, time: Date.now() }
     const git = gitIn(root)
     const hadIndex = await isThere(`${folder}/before`)
     const takeAllBack = async () => {
@@ -338,8 +351,11 @@ export function createCheckoutWriter({
     // Files go back only with index and refs: a half, or its next commit, would undo the other half.
     let isStuck = false
     try {
-      const job = { swap, hashLength, edited, journal: JSON.stringify(journal) }
-      const { refused } = await thread.run('carryOut', job, { files: steps.length, indexBytes: size })
+      const { refused } = await thread.run(
+        'carryOut',
+        { swap, hashLength, edited },
+        { files: steps.length, indexBytes: size },
+      )
       if (refused) {
         // Somebody may have written into a new file before it went again.
         await takeAllBack()
@@ -370,7 +386,7 @@ export function createCheckoutWriter({
           // A branch that is not checked out may move until the last moment.
           await assertUnmoved(git, refs)
         }
-        if (hasOperation) {
+        if (operationOf !== undefined) {
           await copyOperation(gitDir, `${folder}/operation-before`, git)
           done.push(() => copyOperation(`${folder}/operation-before`, gitDir, git))
           await copyOperation(`${folder}/operation`, gitDir, git)
@@ -569,6 +585,8 @@ export function createCheckoutWriter({
     },
   }
 }
+
+const movesOf = ({ refs = [] }: CheckoutChange) => refs.filter(({ from, to }) => from !== to)
 
 /** Git replaces the file whenever it changes it. */
 async function readStamp(gitDir: string): Promise<string> {

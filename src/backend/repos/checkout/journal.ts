@@ -28,6 +28,8 @@ const journalSchema = z.object({
   reason: z.string(),
   steps: z.array(z.object({ path: z.string(), seen: facts, next: facts })),
   time: z.number(),
+  /** The time of the file counts instead: the text lay on the disk earlier. */
+  isDated: z.boolean().optional(),
   moves: z.array(z.object({ ref: z.string(), from: facts, to: facts })),
   head: z.string().optional(),
   followsIndex: z.boolean(),
@@ -97,7 +99,9 @@ export async function finishCutOffChange(
     return 'taken back'
   }
 
-  const { steps, time, moves, head, reason, followsIndex, hasOperation } = journal
+  const { steps, moves, head, reason, followsIndex, hasOperation, isDated } = journal
+  const dated = isDated ? await unlessMissing(stat(journalOf(folder))) : undefined
+  const time = dated?.mtimeMs ?? journal.time
   const swap = { root, folder, steps, time }
   let isTakenBack = false
   let hasWordsLeft = false

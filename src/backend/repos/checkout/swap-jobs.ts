@@ -1,4 +1,4 @@
-import { statSync, utimesSync, writeFileSync } from 'node:fs'
+import { renameSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { readOutsideFileSync } from '#backend/foundation/files/outside-files.ts'
 import { listOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
@@ -170,12 +170,20 @@ export interface SwapJob {
   hashLength: number
   /** Files that are not what the next index has, whatever their times say. */
   edited: readonly string[]
-  journal: string
+}
+
+const readyJournalOf = (folder: string) => `${folder}/journal`
+
+/** What takes long on a busy disk, before anybody waits. The journal says nothing yet, since it has another name. */
+function makeReady({ folder, steps, journal }: Pick<Swap, 'folder' | 'steps'> & { journal: string }): void {
+  writeFileSync(readyJournalOf(folder), journal, { mode: 0o600, flush: true })
+  allocateFiles({ folder, steps })
 }
 
 /** Changes the files, and leaves the next index, which knows them, in our folder. */
-function carryOut({ swap, hashLength, edited, journal }: SwapJob): { refused?: SwapRefusal } {
-  writeFileSync(`${swap.folder}/journal.json`, journal, { mode: 0o600, flush: true })
+function carryOut({ swap, hashLength, edited }: SwapJob): { refused?: SwapRefusal } {
+  utimesSync(readyJournalOf(swap.folder), swap.time / 1000, swap.time / 1000)
+  renameSync(readyJournalOf(swap.folder), `${swap.folder}/journal.json`)
   const outcome = swapFiles(swap)
   if ('refused' in outcome) return outcome
   try {
@@ -216,6 +224,6 @@ function findLostEntries({ folder, gitDir, hashLength }: TakenBackJob): string[]
 }
 
 /** Work on many files at once, which would hold up the event loop. */
-export const swapJobs = { planSwap, allocateFiles, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }
+export const swapJobs = { planSwap, makeReady, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }
 
 export type SwapJobs = typeof swapJobs
