@@ -30,7 +30,7 @@ export const agentInstall = {
   'agentInstall.notInstalled': 'Not installed',
   'agentInstall.sought': 'Looked for until your login shell has started',
   'agentInstall.still': 'It is still not found.',
-  'agentInstall.title': 'Install another agent',
+  'agentInstall.title': 'Install an agent',
   'settings.agents.setup.getNode': 'Get Node.js',
   'settings.agents.setup.nodeRequired': 'Install Node.js first, then {name}.',
 } as const satisfies MessageCatalog

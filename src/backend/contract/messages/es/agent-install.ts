@@ -31,7 +31,7 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.notInstalled': 'No instalado',
   'agentInstall.sought': 'Se busca hasta que arranque tu shell de inicio de sesión',
   'agentInstall.still': 'Sigue sin encontrarse.',
-  'agentInstall.title': 'Instalar otro agente',
+  'agentInstall.title': 'Instalar un agente',
   'settings.agents.setup.getNode': 'Conseguir Node.js',
   'settings.agents.setup.nodeRequired': 'Instala primero Node.js y después {name}.',
 }

@@ -422,7 +422,7 @@ test('whoever starts a task on a machine without agents is led to them', async (
   await userEvent.keyboard('{Escape}')
   // As often as they try.
   await page.getByRole('button', { name: 'Start task' }).click()
-  const list = page.getByRole('dialog', { name: 'Install another agent' })
+  const list = page.getByRole('dialog', { name: 'Install an agent' })
   await expect.element(list).toBeVisible()
   const events = programOutput()
   events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
