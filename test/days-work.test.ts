@@ -136,9 +136,12 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await press('Create pull request', proposal)
     await press('Merge…', branch)
     const merge = page.getByRole('dialog', { name: 'Manage pull request' }).getByRole('button', { name: 'Merge' })
+    // What GitHub does then.
+    await colleague.git('push', '--quiet', 'ada/shop', 'ada/shop/round-the-total:main')
     await merge.and(page.locator(':focus')).press('Enter')
     await branch.getByText('Merged into origin/main').waitFor()
     await branch.getByRole('button', { name: 'Archive task' }).waitFor()
+    await page.getByRole('heading', { name: 'No commits' }).waitFor()
     await page.getByRole('tab', { name: 'To do' }).click()
     await press(/^#1 The footer jumps/)
     await press('Implement')

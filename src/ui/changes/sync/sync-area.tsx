@@ -4,9 +4,10 @@ import type { StatusAnswer } from '#common/git/status.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
-import { useRepositoryRemoteFetch, wasFetched } from '../data/remote-fetches.ts'
+import { fetchAnew, useRepositoryRemoteFetch, wasFetched } from '../data/remote-fetches.ts'
 import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
 import { useWorktreeStatuses } from '../data/worktree-reads.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
@@ -58,6 +59,15 @@ export function SyncArea(props: SyncAreaProps) {
   )
 }
 
+function useFetchOnceTrue(repoId: string, isReason: boolean): void {
+  const { git } = useBackendClient()
+  const wasReason = useRef(isReason)
+  useEffect(() => {
+    if (isReason && !wasReason.current) fetchAnew(git, repoId)
+    wasReason.current = isReason
+  }, [git, repoId, isReason])
+}
+
 interface LoadedProps extends SyncAreaProps {
   status: StatusAnswer
   detection: BranchComparison | undefined
@@ -73,6 +83,9 @@ function LoadedSyncArea(props: LoadedProps) {
   const { repoPath, summary, layout, actions, ownPullRequests, pullRequest, doneTask } = road
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
+  // Its host has merged it, and git knows nothing of that yet.
+  const isBehindHost = ownPullRequests.some(({ merged }) => merged) && detection?.landed === null
+  useFetchOnceTrue(repoId, isBehindHost && (summary.commits?.count ?? 0) > 0)
   const operations = useOperationActions(path, { showsFiles: true })
   const area = useRef<HTMLElement>(null)
   const update = useUpdateRequests(worktree.worktreeId, area)

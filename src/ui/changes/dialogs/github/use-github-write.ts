@@ -17,7 +17,8 @@ export function useGitHubWrite<Answer extends { ok: boolean }, Variables = void>
     mutationFn: send,
     onSuccess(answer) {
       if (!answer.ok) return
-      toast.success({ title: describeSuccess(answer as Extract<Answer, { ok: true }>) })
+      // That a pull request was created is no news once it is merged.
+      toast.success({ id: 'github-write', title: describeSuccess(answer as Extract<Answer, { ok: true }>) })
       onClose()
     },
   })
