@@ -1,6 +1,7 @@
 import { QueryObserver } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import { createPageQueryClient } from './query-client.ts'
+import { queryKeys } from './query-keys.ts'
 
 test('what changes during the first read is read once that has come', async () => {
   const queryClient = createPageQueryClient()
@@ -17,6 +18,25 @@ test('what changes during the first read is read once that has come', async () =
   reads[1]!('after')
   await expect.poll(() => observer.getCurrentResult().data).toBe('after')
   expect(reads).toHaveLength(2)
+  stop()
+})
+
+test('who selects a part of the sessions is told only when that says something else', async () => {
+  const queryClient = createPageQueryClient()
+  const queryKey = queryKeys.agentSessions()
+  const write = (states: string[]) =>
+    queryClient.setQueryData(
+      queryKey,
+      states.map((state, id) => ({ id: `${id}`, state })),
+    )
+  write(['idle', 'idle'])
+  const select = (sessions: { state: string }[]) => ({ first: sessions[0]!.state })
+  const observer = new QueryObserver(queryClient, { queryKey, enabled: false, notifyOnChangeProps: ['data'], select })
+  const told: unknown[] = []
+  const stop = observer.subscribe(({ data }) => told.push(data))
+  write(['idle', 'running'])
+  write(['running', 'running'])
+  await expect.poll(() => told).toEqual([{ first: 'running' }])
   stop()
 })
 

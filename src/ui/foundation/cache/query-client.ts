@@ -76,9 +76,14 @@ function showSendingAtOnce(queryClient: QueryClient): void {
   })
 }
 
-/** A record that says the same keeps its identity wherever it stands in the list. */
+/**
+ * A record that says the same keeps its identity wherever it stands in the list, and so does what somebody has selected from
+ * there, which the library passes through here as well.
+ */
 export function shareById(previous: unknown, next: unknown): unknown {
-  if (!Array.isArray(previous) || !Array.isArray(next)) return next
+  if (!Array.isArray(previous) || !Array.isArray(next)) {
+    return replaceEqualDeep(previous, next) === previous ? previous : next
+  }
   const known = new Map(previous.map((record: { id: string }) => [record.id, record]))
   const shared = next.map((record: { id: string }) => replaceEqualDeep(known.get(record.id), record))
   const isSame = shared.length === previous.length && shared.every((record, index) => record === previous[index])

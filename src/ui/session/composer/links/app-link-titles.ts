@@ -26,11 +26,13 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
   const linksSession = linked.includes('session:')
   const linksTask = linked.includes('task:')
 
-  const agentSessions = useAgentSessions(undefined, { enabled: linksSession })
-  const allTasks = useQuery({ ...tasksQuery(useBackendClient()), enabled: linksTask })
   // They may be here without being asked for, and change all the time.
-  const sessions = linksSession ? agentSessions.data : undefined
-  const tasks = linksTask ? allTasks.data : undefined
+  const { data: sessions } = useAgentSessions((all) => (linksSession ? all : null), { enabled: linksSession })
+  const { data: tasks } = useQuery({
+    ...tasksQuery(useBackendClient()),
+    enabled: linksTask,
+    select: (all) => (linksTask ? all : null),
+  })
   const notes = useNoteTitles(useMemo(() => [...keys].flatMap((key) => key.split('note:')[1] ?? []), [keys]))
   return useMemo(() => {
     const titles = [

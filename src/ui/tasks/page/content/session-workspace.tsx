@@ -1,4 +1,4 @@
-import { use, useMemo, useState } from 'react'
+import { memo, use, useMemo, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { SessionBrowser, useSessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { useEndsWithView } from '#ui/foundation/kept-view.ts'
@@ -23,12 +23,18 @@ export interface SessionWorkspaceProps extends PaneHeaderParts {
   browserElsewhere?: boolean
 }
 
+/** Most changes of the page are none for the conversation. */
+const SteadySessionView = memo(SessionViewHost)
+
 /** One session of a task with all that stands around its conversation. */
 export function SessionWorkspace(props: SessionWorkspaceProps) {
   const { session, taskId, active, pane, onOpenSession, onAdopted, browserElsewhere, ...header } = props
   const { id, repoId, worktreeId } = session
   const openAttempt = useOpenAttemptDialog()
-  const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
+  const signIn = useMemo(
+    () => openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement)),
+    [openAttempt],
+  )
   const hasGraph = use(DrawAgentGraphContext) !== null
   const [showsGraph, setShowsGraph] = useState(false)
   const browser = useSessionBrowser(id)
@@ -52,7 +58,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
             browser: !browserElsewhere && browser?.isShown && <SessionBrowser session={session} />,
           }}
         >
-          <SessionViewHost
+          <SteadySessionView
             session={session}
             taskScope={taskScope}
             active={active}

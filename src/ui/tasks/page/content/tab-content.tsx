@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { memo, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { WorktreeSwitcher } from '#ui/changes/worktrees/switcher/worktree-switcher.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -72,7 +72,7 @@ function SessionTabPanel({ page, sessionId, active, isNamed, controls }: TabCont
   const session = contents.sessions?.find(({ id }) => id === sessionId)
   if (!session) return null
   return (
-    <SteadySessionWorkspace
+    <SessionWorkspace
       session={session}
       taskId={task.id}
       active={active}
@@ -85,9 +85,6 @@ function SessionTabPanel({ page, sessionId, active, isNamed, controls }: TabCont
     />
   )
 }
-
-/** Most changes of the page are none for the conversation. */
-const SteadySessionWorkspace = memo(SessionWorkspace)
 
 function placeNameOf(worktreeId: string, resources: TaskPage['contents']['resources']): string | undefined {
   const isPlace = (resource: NonNullable<typeof resources>[number]): resource is WorktreeResource =>
