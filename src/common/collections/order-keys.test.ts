@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from './order-keys.ts'
+import { moveNextTo, orderKeysBetween, placeAmong, putFirst, type OrderedList } from './order-keys.ts'
 
 function listOf(keys: Record<string, string>) {
   const sorted = () => Object.entries(keys).toSorted(([, a], [, b]) => (a < b ? -1 : 1))
@@ -69,4 +69,18 @@ test('members put first take over the keys that the list has; only changed ones 
   expect(order()).toBe('cabd')
   expect(putFirst(list, ['c'], new Map([['d', '0']]))).toEqual({ d: '0' })
   expect(order()).toBe('dcab')
+})
+
+test.each([
+  { ids: 'xabcdy', order: 'xabcdy' },
+  { ids: 'dxyaz', order: 'azbcdxy' },
+  { ids: 'xy', order: 'xyabcd' },
+  { ids: 'xcay', order: 'aybxcd' },
+  { ids: 'xcya', order: 'abxcyd' },
+])('new members of $ids stand where they were shown, and the others stay', ({ ids, order: expected }) => {
+  const { list, order } = listOf({ a: '1', b: '2', c: '3', d: '4' })
+  const keys = placeAmong(list, ids.split(''))
+  for (const [id, key] of keys) list.setKey(id, key)
+  expect(order()).toBe(expected)
+  expect(new Set(list.entries().map(({ key }) => key)).size).toBe(list.entries().length)
 })

@@ -55,6 +55,36 @@ export function putFirst(
   return Object.fromEntries(changed)
 }
 
+/**
+ * Keys for those of the given ids that the list doesn't have. Each goes behind the one that it follows among them, or before
+ * the first one that has a place. All others stay where they are.
+ */
+export function placeAmong(list: OrderedList, ids: readonly string[]): Map<string, string> {
+  const present = list.entries()
+  const keys = new Map(present.map(({ id, key }) => [id, key]))
+  const first = ids.find((id) => keys.has(id)) ?? present[0]?.id
+  const ahead: string[] = []
+  const behind = new Map<string, string[]>()
+  let group = ahead
+  for (const id of ids) {
+    if (keys.has(id)) behind.set(id, (group = []))
+    else group.push(id)
+  }
+
+  const placed = new Map<string, string>()
+  const place = (among: readonly string[], low: string | undefined, high: string | undefined) => {
+    for (const [index, key] of orderKeysBetween(low, high, among.length).entries()) placed.set(among[index]!, key)
+  }
+  let [low, waiting]: [string | undefined, string[]] = [undefined, []]
+  for (const { id, key } of present) {
+    place(id === first ? [...waiting, ...ahead] : waiting, low, key)
+    low = key
+    waiting = behind.get(id) ?? []
+  }
+  place(present.length === 0 ? ahead : waiting, low, undefined)
+  return placed
+}
+
 /** Rising keys strictly between two others; without a bound that side is open. */
 export function orderKeysBetween(low: string | undefined, high: string | undefined, count: number): string[] {
   if (count === 0) return []

@@ -45,6 +45,11 @@ export interface DashboardView {
   icon: unknown
 }
 
+export interface DashboardViewPatch extends Partial<Pick<DashboardView, 'name' | 'state' | 'icon'>> {
+  /** What changes of the state (`layChanges`). A window that sent all of it would take back what others change meanwhile. */
+  stateChanges?: JsonRecord
+}
+
 export interface NewDashboardView extends Omit<DashboardView, 'id' | 'icon'> {
   icon?: unknown
   /** The view whose order of tasks it starts with. */

@@ -309,18 +309,22 @@ export const appRequests = defineRequestGroup('app', {
   createDashboardView: { path: '/api/dashboard-views', lane: 'interactive', body: namedBody(['input']) },
   updateDashboardView: { path: '/api/dashboard-view-update', lane: 'interactive', body: namedBody(['id', 'patch']) },
   deleteDashboardView: { delete: true, path: '/api/dashboard-views', lane: 'interactive', body: namedBody(['id']) },
-  reorderDashboardViews: { path: '/api/dashboard-views-reorder', lane: 'interactive', body: namedBody(['ids']) },
+  reorderDashboardViews: {
+    path: '/api/dashboard-views-reorder',
+    lane: 'interactive',
+    body: namedBody(['ids', 'anchor']),
+  },
   ensureDashboardViews: { path: '/api/dashboard-views-ensure', lane: 'interactive', body: namedBody(['seeds']) },
   listDashboardViewTaskOrders: { get: true, path: '/api/dashboard-view-task-orders', lane: 'interactive' },
   reorderDashboardViewTask: {
     path: '/api/dashboard-view-task-order',
     lane: 'interactive',
-    body: namedBody(['viewId', 'taskId', 'anchor', 'adopt']),
+    body: namedBody(['viewId', 'taskId', 'anchor', 'adopt', 'replaces']),
   },
   reorderDashboardViewTasks: {
     path: '/api/dashboard-view-task-order-many',
     lane: 'interactive',
-    body: namedBody(['viewId', 'taskIds', 'anchor', 'adopt']),
+    body: namedBody(['viewId', 'taskIds', 'anchor', 'adopt', 'replaces']),
   },
 
   // Repositories, onboarding and locations

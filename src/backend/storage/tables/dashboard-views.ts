@@ -1,9 +1,16 @@
-import type { DashboardView, NewDashboardView, DashboardViewSeeds, TaskOrderKeys } from '#common/tasks/organising.ts'
+import type {
+  DashboardView,
+  DashboardViewPatch,
+  DashboardViewSeeds,
+  NewDashboardView,
+  TaskOrderKeys,
+} from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
+import { layChanges } from '#common/json/changes.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from '#common/collections/order-keys.ts'
+import { moveNextTo, orderKeysBetween, placeAmong, putFirst, type OrderedList } from '#common/collections/order-keys.ts'
 import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, json, nullable, oneOf, orElse, text } from './record-table.ts'
 
@@ -11,13 +18,10 @@ export interface DashboardViewStore {
   /** In their order. */
   listDashboardViews(): DashboardView[]
   createDashboardView(input: NewDashboardView): DashboardView
-  updateDashboardView(
-    id: string,
-    patch: Partial<Pick<DashboardView, 'name' | 'state' | 'icon'>>,
-  ): DashboardView | undefined
+  updateDashboardView(id: string, patch: DashboardViewPatch): DashboardView | undefined
   deleteDashboardView(id: string): boolean
-  /** Puts the given views first. */
-  reorderDashboardViews(ids: string[]): DashboardView[]
+  /** Puts the given views first, or next to another one. */
+  reorderDashboardViews(ids: string[], anchor?: OrderAnchor): DashboardView[]
   /** Makes each starter view once: one that the user deleted does not come back. */
   ensureDashboardViews(seeds: DashboardViewSeeds): { views: DashboardView[]; changed: boolean }
 
@@ -27,9 +31,24 @@ export interface DashboardViewStore {
   /** Moves answer the keys that changed. A task without a key has no place yet: adopt an order that has it. */
   moveTaskInViewOrder(viewId: string, taskId: string, anchor: OrderAnchor): TaskOrderKeys
   moveTasksInViewOrder(viewId: string, taskIds: string[], anchor: OrderAnchor): TaskOrderKeys
-  /** Takes over the order that a page showed, then moves. */
-  adoptViewOrderAndMove(viewId: string, taskId: string, anchor: OrderAnchor, adopted: string[]): TaskOrderKeys
-  adoptViewOrderAndMoveMany(viewId: string, taskIds: string[], anchor: OrderAnchor, adopted: string[]): TaskOrderKeys
+  /**
+   * Takes over the order that a page showed, then moves. What has a place keeps it, as another page may have put it there
+   * meanwhile, unless the person has agreed to replace the order.
+   */
+  adoptViewOrderAndMove(
+    viewId: string,
+    taskId: string,
+    anchor: OrderAnchor,
+    adopted: string[],
+    replaces?: boolean,
+  ): TaskOrderKeys
+  adoptViewOrderAndMoveMany(
+    viewId: string,
+    taskIds: string[],
+    anchor: OrderAnchor,
+    adopted: string[],
+    replaces?: boolean,
+  ): TaskOrderKeys
 }
 
 export function createDashboardViewStore(context: TableContext): DashboardViewStore {
@@ -86,14 +105,18 @@ export function createDashboardViewStore(context: TableContext): DashboardViewSt
   const keysOf = (list: OrderedList): TaskOrderKeys =>
     Object.fromEntries(list.entries().map(({ id, key }) => [id, key]))
 
-  function move(viewId: string, taskIds: string[], anchor: OrderAnchor, adopted: string[] = []): TaskOrderKeys {
+  function move(
+    viewId: string,
+    taskIds: string[],
+    anchor: OrderAnchor,
+    adopted: string[] = [],
+    replaces = false,
+  ): TaskOrderKeys {
     return transaction(() => {
       const list = taskOrderOf(viewId)
       const before = keysOf(list)
-      const unplaced = adopted.filter((id) => !(id in before))
-      const ends = keysAtEnd(list, unplaced.length)
-      for (const [index, id] of unplaced.entries()) placeTask.run(viewId, ends[index]!, id)
-      if (adopted.length > 0) putFirst(list, adopted)
+      for (const [id, key] of placeAmong(list, adopted)) placeTask.run(viewId, key, id)
+      if (replaces) putFirst(list, adopted)
       for (const [id, key] of moveNextTo(list, taskIds, anchor)) list.setKey(id, key)
       return Object.fromEntries(Object.entries(keysOf(list)).filter(([id, key]) => before[id] !== key))
     })
@@ -107,15 +130,19 @@ export function createDashboardViewStore(context: TableContext): DashboardViewSt
         if (input.duplicateOf) copyOrder.run(view.id, input.duplicateOf)
         return view
       }),
-    updateDashboardView(id, { name, state, icon }) {
-      views.update({ id }, { name, state, icon })
-      const view = selectOne.get(id)
-      return view && toView(view)
-    },
-    deleteDashboardView: (id) => deleteOne.run(id).changes > 0,
-    reorderDashboardViews: (ids) =>
+    updateDashboardView: (id, { name, state, icon, stateChanges }) =>
       transaction(() => {
-        putFirst(viewOrder, ids)
+        const known = selectOne.get(id)
+        const changed = stateChanges && known && layChanges(state ?? known.state, stateChanges)
+        views.update({ id }, { name, state: changed ?? state, icon })
+        const view = selectOne.get(id)
+        return view && toView(view)
+      }),
+    deleteDashboardView: (id) => deleteOne.run(id).changes > 0,
+    reorderDashboardViews: (ids, anchor) =>
+      transaction(() => {
+        if (anchor) for (const [id, key] of moveNextTo(viewOrder, ids, anchor)) viewOrder.setKey(id, key)
+        else putFirst(viewOrder, ids)
         return listDashboardViews()
       }),
     ensureDashboardViews: (seeds) =>
@@ -136,7 +163,7 @@ export function createDashboardViewStore(context: TableContext): DashboardViewSt
     },
     moveTaskInViewOrder: (viewId, taskId, anchor) => move(viewId, [taskId], anchor),
     moveTasksInViewOrder: (viewId, taskIds, anchor) => move(viewId, taskIds, anchor),
-    adoptViewOrderAndMove: (viewId, taskId, anchor, adopted) => move(viewId, [taskId], anchor, adopted),
-    adoptViewOrderAndMoveMany: (viewId, taskIds, anchor, adopted) => move(viewId, taskIds, anchor, adopted),
+    adoptViewOrderAndMove: (viewId, taskId, ...rest) => move(viewId, [taskId], ...rest),
+    adoptViewOrderAndMoveMany: move,
   }
 }

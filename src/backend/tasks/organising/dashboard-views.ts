@@ -1,7 +1,15 @@
 import { isRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { DashboardView, DashboardViewSeeds, NewDashboardView } from '#common/tasks/organising.ts'
+import {
+  anchorIdOf,
+  type DashboardView,
+  type DashboardViewPatch,
+  type DashboardViewSeeds,
+  type NewDashboardView,
+  type OrderAnchor,
+} from '#common/tasks/organising.ts'
 import type { TaskParts } from '../service/task-parts.ts'
+import { isAnchor } from './task-order.ts'
 
 const maxNameLength = 200
 const maxIconLength = 4096
@@ -52,11 +60,11 @@ export function createDashboardViews({ db, events }: Pick<TaskParts, 'db' | 'eve
       return view
     },
 
-    updateDashboardView(this: void, id: string, patch: Partial<Pick<DashboardView, 'name' | 'state' | 'icon'>>) {
+    updateDashboardView(this: void, id: string, patch: DashboardViewPatch) {
       check('id', isId(id))
       check('patch', isRecord(patch))
       check('tab name', patch.name === undefined || isName(patch.name))
-      check('tab state', patch.state === undefined || isRecord(patch.state))
+      for (const state of [patch.state, patch.stateChanges]) check('tab state', state === undefined || isRecord(state))
       check('tab icon', isIcon(patch.icon))
       const view = db.updateDashboardView(id, patch)
       if (view) announce()
@@ -68,9 +76,10 @@ export function createDashboardViews({ db, events }: Pick<TaskParts, 'db' | 'eve
       if (db.deleteDashboardView(id)) announce()
     },
 
-    reorderDashboardViews(this: void, ids: string[]): DashboardView[] {
+    reorderDashboardViews(this: void, ids: string[], anchor?: OrderAnchor): DashboardView[] {
       check('order', Array.isArray(ids) && ids.every(isId))
-      const views = db.reorderDashboardViews(ids)
+      check('position', anchor == null || (isAnchor(anchor) && !ids.includes(anchorIdOf(anchor))))
+      const views = db.reorderDashboardViews(ids, anchor)
       announce(views)
       return views
     },

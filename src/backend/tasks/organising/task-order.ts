@@ -15,13 +15,20 @@ export class TaskOrderInputInvalidError extends CodedError {
 const isId = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const isIdList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.length > 0 && value.every(isId) && new Set(value).size === value.length
-const isAnchor = (value: unknown): value is OrderAnchor =>
+export const isAnchor = (value: unknown): value is OrderAnchor =>
   isRecord(value) && Object.keys(value).length === 1 && isId(value.before ?? value.after)
 
 /** The order in which a person has put the tasks of each view. It checks what it is given itself. */
 export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>) {
-  /** `adopt` is the whole order that the page showed. */
-  function move(viewId: string, taskIds: unknown, part: 'task id' | 'task ids', anchor: unknown, adopt: unknown): void {
+  /** `adopt` is the whole order that the page showed, and `replaces` the one that the view has. */
+  function move(
+    viewId: string,
+    taskIds: unknown,
+    part: 'task id' | 'task ids',
+    anchor: unknown,
+    adopt: unknown,
+    replaces: unknown,
+  ): void {
     if (!db.listDashboardViews().some(({ id }) => id === viewId)) throw new TaskOrderInputInvalidError('view id')
     if (!isIdList(taskIds)) throw new TaskOrderInputInvalidError(part)
     if (!isAnchor(anchor) || taskIds.includes(anchorIdOf(anchor))) throw new TaskOrderInputInvalidError('anchor')
@@ -34,7 +41,7 @@ export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>
       requireTasks(db, adopt)
     }
     const keys = adopt
-      ? db.adoptViewOrderAndMoveMany(viewId, taskIds, anchor, adopt as string[])
+      ? db.adoptViewOrderAndMoveMany(viewId, taskIds, anchor, adopt as string[], replaces === true)
       : db.moveTasksInViewOrder(viewId, taskIds, anchor)
     if (Object.keys(keys).length > 0) events.emit('dashboard-view-task-order-changed', { viewId, keys })
   }
@@ -42,9 +49,19 @@ export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>
   return {
     listDashboardViewTaskOrders: () =>
       Object.entries(db.listViewTaskOrders()).map(([viewId, keys]) => ({ viewId, keys })),
-    reorderDashboardViewTask: (viewId: string, taskId: string, anchor: OrderAnchor, adopt?: string[] | null) =>
-      move(viewId, [taskId], 'task id', anchor, adopt),
-    reorderDashboardViewTasks: (viewId: string, taskIds: string[], anchor: OrderAnchor, adopt?: string[] | null) =>
-      move(viewId, taskIds, 'task ids', anchor, adopt),
+    reorderDashboardViewTask: (
+      viewId: string,
+      taskId: string,
+      anchor: OrderAnchor,
+      adopt?: string[] | null,
+      replaces?: boolean,
+    ) => move(viewId, [taskId], 'task id', anchor, adopt, replaces),
+    reorderDashboardViewTasks: (
+      viewId: string,
+      taskIds: string[],
+      anchor: OrderAnchor,
+      adopt?: string[] | null,
+      replaces?: boolean,
+    ) => move(viewId, taskIds, 'task ids', anchor, adopt, replaces),
   }
 }

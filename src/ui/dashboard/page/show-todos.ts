@@ -3,7 +3,12 @@ import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { rememberOpenItem } from '../items/open-item-links.ts'
 import type { DashboardItem } from '../model/items.ts'
 import { leftPanels } from './panel-view.ts'
-import { dashboardSearchFromTab, dashboardTabStateFromSearch, resolveDashboardTab } from '../tabs/tab-state.ts'
+import {
+  changesOfTab,
+  dashboardSearchFromTab,
+  dashboardTabStateFromSearch,
+  resolveDashboardTab,
+} from '../tabs/tab-state.ts'
 import { useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
 
 /** Opens an issue or a pull request beside the list of to-dos, also one that the list doesn't have. */
@@ -20,9 +25,10 @@ export function useFindTodos(): ((text: string) => void) | undefined {
   const tab = resolveDashboardTab({ seg: 'todo' }, useDashboardTabs() ?? [])
   if (tab?.type !== 'todo') return undefined
   return (q) => {
-    const search = { ...dashboardSearchFromTab(tab), q }
+    const before = dashboardSearchFromTab(tab)
+    const search = { ...before, q }
     // What the address says and the tab doesn't know would give way to what it keeps.
-    edits.edit(tab, dashboardTabStateFromSearch(search))
+    edits.edit(tab, changesOfTab(dashboardTabStateFromSearch(before), dashboardTabStateFromSearch(search)))
     void toPlace(router, 'dashboard', { to: '/dashboard', search }, { exactSearch: true })
   }
 }

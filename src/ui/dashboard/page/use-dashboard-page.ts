@@ -7,6 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { findSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import {
+  changesOfTab,
   dashboardSearchFromTab,
   dashboardTabStateFromSearch,
   readDashboardTabState,
@@ -129,9 +130,13 @@ export function useDashboardPage(search: DashboardSearch) {
     search: shownSearch,
     readSearch,
     change: (changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) => {
-      const merged = Object.entries({ ...readSearch(), ...changes }).filter(([, value]) => value !== undefined)
+      const before = readSearch()
+      const merged = Object.entries({ ...before, ...changes }).filter(([, value]) => value !== undefined)
       const next = Object.fromEntries(merged) as DashboardSearch
-      if (tab) edits.edit(tab, dashboardTabStateFromSearch({ ...next, seg: tab.type }))
+      if (tab) {
+        const stateOf = (shown: DashboardSearch) => dashboardTabStateFromSearch({ ...shown, seg: tab.type })
+        edits.edit(tab, changesOfTab(stateOf(before), stateOf(next)))
+      }
       // Only typing is saved after a pause: a page that ends before would come back as it was.
       if (!('q' in changes)) edits.flush()
       void navigate({ to: '/dashboard', search: next, replace: true })

@@ -8,11 +8,12 @@ import type { TaskSearch } from '../model/search/task-filters.ts'
 const pauseMs = 250
 
 interface Typed {
+  tabId: string | undefined
   search: TaskSearch
   /** What was asked for last. */
-  seen: string
+  seen: TaskSearch
   /** What it was to become. */
-  sent: string | null
+  sent: TaskSearch | null
 }
 
 export interface TypedSearch {
@@ -36,25 +37,37 @@ function createSearchKeeper() {
 
 const keyOf = ({ filters = [], q = '', ...rest }: TaskSearch): string => taskFilterStateKey({ ...rest, filters, q })
 
+const searchFields = ['filters', 'anyOf', 'q', 'searchIn'] as const
+
+/** What was typed, with what a menu or another window has changed since. */
+function followAsked({ search, seen, sent }: Typed, asked: TaskSearch): TaskSearch {
+  const isKnown = (field: (typeof searchFields)[number]) =>
+    [seen, sent].some((known) => known && keyOf({ [field]: known[field] }) === keyOf({ [field]: asked[field] }))
+  const fields = searchFields.map((field) => [field, (isKnown(field) ? search : asked)[field]])
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
+}
+
 /**
  * The search that a list shows. Each letter counts there at once, and `onSettled` takes it over when the person pauses: the
  * address, the tab and all that follows them would be drawn anew for a word that isn't whole yet.
  */
-export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch) => void): TypedSearch {
+export function useTypedSearch(
+  tabId: string | undefined,
+  asked: TaskSearch,
+  onSettled: (search: TaskSearch) => void,
+): TypedSearch {
   const [stored, setTyped] = useState<Typed | null>(null)
-  const key = keyOf(asked)
   let typed = stored
-  if (typed && typed.seen !== key) {
-    // Another tab, or a choice in a menu, takes the place of what was typed.
-    const goesOn = typed.sent === key && keyOf(typed.search) !== key
-    typed = goesOn ? { ...typed, seen: key, sent: null } : null
+  if (typed && (typed.tabId !== tabId || (typed.seen !== asked && keyOf(typed.seen) !== keyOf(asked)))) {
+    const search = typed.tabId === tabId ? followAsked(typed, asked) : asked
+    typed = keyOf(search) === keyOf(asked) ? null : { tabId, search, seen: asked, sent: null }
     setTyped(typed)
   }
   const [keep] = useState(createSearchKeeper)
   const shown = keep(typed?.search ?? asked)
   const settle = useEffectEvent(() => {
-    if (!typed || typed.sent === keyOf(typed.search)) return
-    setTyped({ ...typed, sent: keyOf(typed.search) })
+    if (!typed || typed.sent === typed.search) return
+    setTyped({ ...typed, sent: typed.search })
     onSettled(typed.search)
   })
   useEffect(() => {
@@ -62,18 +75,18 @@ export function useTypedSearch(asked: TaskSearch, onSettled: (search: TaskSearch
     const timer = setTimeout(settle, pauseMs)
     return () => clearTimeout(timer)
   }, [stored])
-  const latest = useLatest({ shown, key, sent: typed?.sent ?? null })
+  const latest = useLatest({ tabId, shown, seen: asked, sent: typed?.sent ?? null })
   const change = useCallback(
     (next: TaskSearch) => {
-      const { shown: before, key: seen, sent } = latest.current
+      const { shown: before, ...known } = latest.current
       // The field has its letter before the list is drawn. What is equal stays the same, and nothing is counted anew for it.
-      startTransition(() => setTyped({ search: replaceEqualDeep(before, next), seen, sent }))
+      startTransition(() => setTyped({ ...known, search: replaceEqualDeep(before, next) }))
     },
     [latest],
   )
   return {
     search: shown,
-    isTyping: typed !== null && typed.sent !== keyOf(typed.search),
+    isTyping: typed !== null && typed.sent !== typed.search,
     change,
     settle: () => settle(),
   }

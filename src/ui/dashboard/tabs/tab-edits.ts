@@ -1,89 +1,94 @@
-import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { layChanges } from '#common/json/changes.ts'
+import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
-import type { KeptGraphOptions } from '#ui/agents/graph/graph-settings.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
-import type { DashboardTabState } from './tab-state.ts'
 
 const saveDelayMs = 600
 
-/** The fields that an address can say. All others, such as those of a graph, an edit leaves as they are. */
-const searchFields: readonly (keyof DashboardTabState)[] = [
-  'view',
-  'groupBy',
-  'groupsTogether',
-  'sort',
-  'filters',
-  'anyOf',
-  'anyOfBase',
-  'q',
-  'searchIn',
-  'todoScope',
-  'todoRepos',
-  'todoWindowDays',
-]
+type Tab = Pick<DashboardView, 'id' | 'state'>
 
-export function layEdit(stored: JsonRecord, edit: DashboardTabState): JsonRecord {
-  const kept = Object.entries(stored).filter(([field]) => !searchFields.some((name) => name === field))
-  return { ...Object.fromEntries(kept), ...edit }
-}
-
+/** By tab, what is to be laid over the state that the back end has of it. */
 export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>>, 'read' | 'subscribe'> {
-  edit: (tab: Pick<DashboardView, 'id' | 'state'>, edit: DashboardTabState) => void
-  /** Changes some of the options with which the tab draws its graph. */
-  editGraph: (tab: Pick<DashboardView, 'id' | 'state'>, options: KeptGraphOptions) => void
+  /** `changes` has only what the person has changed, and null for a field that goes. */
+  edit: (tab: Pick<Tab, 'id'>, changes: JsonRecord) => void
   /** Saves at once what waits. */
   flush: () => void
   /** Saves what could not be saved before. */
   retry: () => void
   /** Ends the edits that the back end has without an answer to their save, and those of tabs that are gone. */
-  observe: (tabs: readonly Pick<DashboardView, 'id' | 'state'>[]) => void
+  observe: (tabs: readonly Tab[]) => void
 }
 
 /**
- * What the person has changed of tabs, until it is saved and the page's list of tabs has it, which is when `save` ends. A
- * failed save keeps it for `retry` or the next change.
+ * What the person has changed of tabs, until it is saved and the page's list of tabs has it, which is when `save` ends. Each
+ * change is sent once, as other windows may change the same tab meanwhile. A failed save keeps it for `retry`
+ * or the next change.
  */
-export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<unknown>): TabEdits {
+export function createTabEdits(save: (id: string, changes: JsonRecord) => Promise<unknown>): TabEdits {
   const edits = createPageValue<ReadonlyMap<string, JsonRecord>>(new Map())
-  const waiting = new Set<string>()
-  const failed = new Set<string>()
+  /** By tab, the fields that are still to be sent. */
+  const waiting = new Map<string, Set<string>>()
+  const failed = new Map<string, Set<string>>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function keep(isKept: (id: string, state: JsonRecord) => boolean): void {
-    const left = [...edits.read()].filter(([id, state]) => isKept(id, state))
-    if (left.length < edits.read().size) edits.set(new Map(left))
+  const note = (fields: Map<string, Set<string>>, id: string, names: Iterable<string>) => {
+    const known = fields.getOrInsertComputed(id, () => new Set())
+    for (const name of names) known.add(name)
+  }
+  function keep(isKept: (id: string, field: string, value: unknown) => boolean): void {
+    const left = [...edits.read()].map(([id, changes]) => {
+      const kept = Object.entries(changes).filter(([field, value]) => isKept(id, field, value))
+      return [id, kept.length < Object.keys(changes).length ? Object.fromEntries(kept) : changes] as const
+    })
+    if (left.some(([id, changes]) => edits.read().get(id) !== changes)) {
+      edits.set(new Map(left.filter(([, changes]) => Object.keys(changes).length > 0)))
+    }
   }
   function flush(): void {
     clearTimeout(timer)
-    for (const id of waiting) {
-      const state = edits.read().get(id)
+    for (const [id, fields] of waiting) {
+      const changes = Object.entries(edits.read().get(id) ?? {}).filter(([field]) => fields.has(field))
+      const sent = Object.fromEntries(changes)
       // What was changed again meanwhile is saved anew.
-      const end = () => keep((other, current) => other !== id || current !== state)
-      if (state) void save(id, state).then(end, () => failed.add(id))
+      const isSent = (field: string) =>
+        field in sent && edits.read().get(id)?.[field] === sent[field] && !waiting.get(id)?.has(field)
+      if (changes.length === 0) continue
+      void save(id, sent).then(
+        () => keep((other, field) => other !== id || !isSent(field)),
+        () => note(failed, id, Object.keys(sent).filter(isSent)),
+      )
     }
     waiting.clear()
-  }
-  function change({ id, state }: Pick<DashboardView, 'id' | 'state'>, lay: (known: JsonRecord) => JsonRecord): void {
-    edits.set(new Map(edits.read()).set(id, lay(edits.read().get(id) ?? state)))
-    waiting.add(id)
-    clearTimeout(timer)
-    timer = setTimeout(flush, saveDelayMs)
   }
   return {
     read: edits.read,
     subscribe: edits.subscribe,
     flush,
     retry() {
-      for (const id of failed) waiting.add(id)
+      for (const [id, fields] of failed) note(waiting, id, fields)
       failed.clear()
       flush()
     },
-    edit: (tab, edit) => change(tab, (known) => layEdit(known, edit)),
-    editGraph: (tab, options) =>
-      change(tab, (known) => ({ ...known, graph: { ...recordOf(known.graph), ...options } })),
+    edit({ id }, changes) {
+      const known = edits.read().get(id) ?? {}
+      const joined = Object.entries(changes).map(([field, value]) => {
+        const before = known[field]
+        return [field, isRecord(before) && isRecord(value) ? { ...before, ...value } : value]
+      })
+      if (joined.length === 0) return
+      edits.set(new Map(edits.read()).set(id, { ...known, ...Object.fromEntries(joined) }))
+      note(waiting, id, [...Object.keys(changes), ...(failed.get(id) ?? [])])
+      failed.delete(id)
+      clearTimeout(timer)
+      timer = setTimeout(flush, saveDelayMs)
+    },
     observe(tabs) {
-      const stored = new Map(tabs.map(({ id, state }) => [id, JSON.stringify(state)]))
-      keep((id, state) => waiting.has(id) || (stored.has(id) && stored.get(id) !== JSON.stringify(state)))
+      const stored = new Map(tabs.map(({ id, state }) => [id, state]))
+      keep((id, field, value) => {
+        const state = stored.get(id)
+        if (waiting.get(id)?.has(field)) return true
+        return state !== undefined && JSON.stringify(layChanges(state, { [field]: value })) !== JSON.stringify(state)
+      })
     },
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '#common/json/read.ts'
+import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from '#common/task-query/normalize.ts'
 import { distinct, mergeFilterGroups, type FilterGroup, type FilterToken } from '#common/task-query/tokens.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
@@ -65,6 +65,20 @@ export function dashboardTabStateFromSearch(search: DashboardSearch): DashboardT
         }
       : searchIn && { searchIn }),
   }
+}
+
+/** Fields that say something only together. */
+const joinedFields: readonly (readonly (keyof DashboardTabState)[])[] = [
+  ['filters', 'anyOf', 'anyOfBase'],
+  ['groupBy', 'groupsTogether'],
+]
+
+/** What the person has changed; null where a field goes. */
+export function changesOfTab(before: DashboardTabState, next: DashboardTabState): JsonRecord {
+  const names = new Set([...Object.keys(before), ...Object.keys(next)] as (keyof DashboardTabState)[])
+  const changed = [...names].filter((name) => JSON.stringify(before[name]) !== JSON.stringify(next[name]))
+  const fields = changed.flatMap((name) => joinedFields.find((joined) => joined.includes(name)) ?? [name])
+  return Object.fromEntries(fields.map((name) => [name, next[name] ?? null]))
 }
 
 /** A list of to-dos is always rows. */

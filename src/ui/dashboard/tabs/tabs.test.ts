@@ -16,6 +16,7 @@ import {
 import { shownTabName } from './starter-names.ts'
 import { createTabEdits } from './tab-edits.ts'
 import {
+  changesOfTab,
   dashboardSearchFromTab,
   dashboardTabStateFromSearch,
   readAgentGraphOptions,
@@ -93,26 +94,27 @@ test('the first tabs are named in the language of the page, whichever they were 
   expect(shownTabName('Release', translators[0]!)).toBe('Release')
 })
 
-test('an edit keeps the options of the graph, and lasts until it is saved', async () => {
+test('an edit sends what has changed, once, and lasts until it is saved', async () => {
   const saves: object[] = []
   let fails = true
-  const edits = createTabEdits(async (_id, state) => {
-    saves.push(state)
+  const edits = createTabEdits(async (_id, changes) => {
+    saves.push(changes)
     if (fails) throw new Error('offline')
   })
   const tab = tabOf('t', { graph: { depth: 3 }, q: 'old', sort: 'name' })
-  edits.edit(tab, { q: 'new' })
+  const settle = () => new Promise((resolve) => setTimeout(resolve))
+  edits.edit(tab, changesOfTab({ q: 'old', sort: 'name' }, { q: 'new' }))
+  edits.edit(tab, { graph: { orientation: 'vertical' } })
   edits.flush()
-  expect(saves).toEqual([{ graph: { depth: 3 }, q: 'new' }])
+  const changes = { q: 'new', sort: null, graph: { orientation: 'vertical' } }
+  expect(saves.splice(0)).toEqual([changes])
   edits.observe([tab])
-  expect(edits.read().get('t')).toEqual({ graph: { depth: 3 }, q: 'new' })
-  await new Promise((resolve) => setTimeout(resolve))
+  expect(edits.read().get('t')).toEqual(changes)
+  await settle()
   edits.retry()
-  expect(saves).toEqual([
-    { graph: { depth: 3 }, q: 'new' },
-    { graph: { depth: 3 }, q: 'new' },
-  ])
-  edits.observe([{ id: 't', state: { graph: { depth: 3 }, q: 'new' } }])
+  expect(saves.splice(0)).toEqual([changes])
+  const stored = { graph: { depth: 3, orientation: 'vertical' }, q: 'new' }
+  edits.observe([{ id: 't', state: stored }])
   expect(edits.read().size).toBe(0)
 
   // Whoever takes a change back leaves the list of tabs as it was. What others change of the tab later must be seen.
@@ -120,10 +122,22 @@ test('an edit keeps the options of the graph, and lasts until it is saved', asyn
   edits.edit(tab, { q: 'old', sort: 'name' })
   edits.flush()
   edits.edit(tab, { q: 'older' })
-  await new Promise((resolve) => setTimeout(resolve))
-  expect(edits.read().size).toBe(1)
+  await settle()
+  expect(edits.read().get('t')).toEqual({ q: 'older' })
   edits.flush()
   await vi.waitFor(() => expect(edits.read().size).toBe(0))
+  expect(saves).toEqual([{ q: 'old', sort: 'name' }, { q: 'older' }])
+})
+
+test('filters and the groups that were made with them change together', () => {
+  const before = { filters: ['a'], groupBy: 'progress', sort: 'name' } as const
+  expect(changesOfTab({ ...before, filters: ['a'] }, { filters: ['a', 'b'], groupBy: 'inbox', sort: 'name' })).toEqual({
+    filters: ['a', 'b'],
+    anyOf: null,
+    anyOfBase: null,
+    groupBy: 'inbox',
+    groupsTogether: null,
+  })
 })
 
 const ids = ['a', 'b', 'c', 'd']

@@ -7,7 +7,7 @@ import { readAgentGraphOptions } from './tab-state.ts'
 type Tab = Pick<DashboardView, 'id' | 'state'>
 
 /** Each tab of tasks keeps how it draws its graph. */
-export function useDashboardGraphSettings(tab: Tab | undefined, { editGraph }: TabEdits): GraphSettings {
+export function useDashboardGraphSettings(tab: Tab | undefined, { edit }: TabEdits): GraphSettings {
   return useMemo(() => {
     const kept = readAgentGraphOptions(tab?.state.graph)
     const { sessions = 'active', ...values } = kept
@@ -16,8 +16,8 @@ export function useDashboardGraphSettings(tab: Tab | undefined, { editGraph }: T
       onChange(changes) {
         const options = readAgentGraphOptions(changes)
         const isChange = Object.entries(options).some(([name, value]) => kept[name as keyof typeof kept] !== value)
-        if (tab && isChange) editGraph(tab, options)
+        if (tab && isChange) edit(tab, { graph: options })
       },
     }
-  }, [tab, editGraph])
+  }, [tab, edit])
 }

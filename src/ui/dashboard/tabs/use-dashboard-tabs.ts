@@ -1,6 +1,7 @@
 import { hashKey, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef } from 'react'
+import { layChanges } from '#common/json/changes.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { repeatRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -26,8 +27,8 @@ export function useTabEdits(): TabEdits {
   const { app, events } = useBackendClient()
   const queryClient = useQueryClient()
   return editsOf.getOrInsertComputed(app, () => {
-    const edits = createTabEdits(async (id, state) => {
-      await app.updateDashboardView(id, { state }).catch((err: Error) => {
+    const edits = createTabEdits(async (id, stateChanges) => {
+      await app.updateDashboardView(id, { stateChanges }).catch((err: Error) => {
         reportTaskFailure('dashboard.tabs.saveFailed', err)
         throw err
       })
@@ -53,8 +54,8 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
   return useMemo(
     () =>
       views?.map((view) => {
-        const state = edits.get(view.id)
-        return { ...view, name: shownTabName(view.name, t), ...(state && { state }) }
+        const changes = edits.get(view.id)
+        return { ...view, name: shownTabName(view.name, t), ...(changes && { state: layChanges(view.state, changes) }) }
       }),
     [views, edits, t],
   )
@@ -153,7 +154,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
       const ids = all.map((view) => view.id).filter((each) => each !== id)
       ids.splice(ids.indexOf(neighbour.id) + (direction > 0 ? 1 : 0), 0, id)
       change((views) => ids.flatMap((each) => views.find((view) => view.id === each) ?? []))
-      void send(app.reorderDashboardViews(ids))
+      void send(app.reorderDashboardViews([id], direction > 0 ? { after: neighbour.id } : { before: neighbour.id }))
     },
     remove({ id }) {
       change((views) => views.filter((view) => view.id !== id))

@@ -129,11 +129,23 @@ export interface TaskSignatures {
   'app.deleteProject': (id: string) => void
   'app.listDashboardViews': () => View[]
   'app.createDashboardView': (input: Organising.NewDashboardView) => View
-  'app.updateDashboardView': (id: string, patch: Partial<Pick<View, 'name' | 'state' | 'icon'>>) => View | undefined
+  'app.updateDashboardView': (id: string, patch: Organising.DashboardViewPatch) => View | undefined
   'app.deleteDashboardView': (id: string) => void
-  'app.reorderDashboardViews': (ids: string[]) => View[]
+  'app.reorderDashboardViews': (ids: string[], anchor?: Anchor) => View[]
   'app.ensureDashboardViews': (seeds: Organising.DashboardViewSeeds) => View[]
   'app.listDashboardViewTaskOrders': () => { viewId: string; keys: Organising.TaskOrderKeys }[]
-  'app.reorderDashboardViewTask': (viewId: string, taskId: string, anchor: Anchor, adopt?: string[] | null) => void
-  'app.reorderDashboardViewTasks': (viewId: string, taskIds: string[], anchor: Anchor, adopt?: string[] | null) => void
+  'app.reorderDashboardViewTask': (
+    viewId: string,
+    taskId: string,
+    anchor: Anchor,
+    adopt?: string[] | null,
+    replaces?: boolean,
+  ) => void
+  'app.reorderDashboardViewTasks': (
+    viewId: string,
+    taskIds: string[],
+    anchor: Anchor,
+    adopt?: string[] | null,
+    replaces?: boolean,
+  ) => void
 }

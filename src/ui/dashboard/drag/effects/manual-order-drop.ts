@@ -16,8 +16,6 @@ export interface ManualOrderDrop extends TaskReorder {
   /** Among the cards of its section, counted from 1. */
   position: number
   count: number
-  /** The tab has another order by hand, which would be lost. */
-  replaces: boolean
 }
 
 /** The order in which all tasks stand now. What a search has filtered out keeps its place between the others. */

@@ -47,6 +47,8 @@ export interface TaskReorder {
   anchor: OrderAnchor
   /** The whole order that the page shows, where the tab has none for all of these tasks. */
   adopt: readonly string[] | null
+  /** The person gives up the order by hand that the tab has. */
+  replaces: boolean
 }
 
 function keysAfter(keys: TaskOrderKeys, { adopt, anchor, taskIds }: TaskReorder): TaskOrderKeys {
@@ -62,7 +64,7 @@ export function useReorderViewTasks({ keys = noKeys, viewId }: ViewTaskOrder) {
   const queryClient = useQueryClient()
   return async (change: TaskReorder): Promise<boolean> => {
     if (viewId === undefined) return false
-    const { adopt, anchor, taskIds } = change
+    const { adopt, anchor, replaces, taskIds } = change
     const count = (by: number, next?: TaskOrderKeys) => {
       const all = new Map(ordersUnderWay.read())
       const known = all.get(viewId)
@@ -76,8 +78,8 @@ export function useReorderViewTasks({ keys = noKeys, viewId }: ViewTaskOrder) {
     const adopted = adopt && [...adopt]
     const isDone = await (
       taskIds.length === 1
-        ? app.reorderDashboardViewTask(viewId, taskId!, anchor, adopted)
-        : app.reorderDashboardViewTasks(viewId, [...taskIds], anchor, adopted)
+        ? app.reorderDashboardViewTask(viewId, taskId!, anchor, adopted, replaces)
+        : app.reorderDashboardViewTasks(viewId, [...taskIds], anchor, adopted, replaces)
     ).then(
       () => true,
       (err: Error) => {
