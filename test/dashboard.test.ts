@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
 import { startBrowser } from './kit/browser.ts'
+import { previewTask } from './kit/preview-task.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -105,8 +106,7 @@ test('the first page shows what each task wants, and how far it is without anybo
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-focus-region'))).toBe('list')
 
   // Two tasks stand beside the list, and each is answered there.
-  await page.getByRole('button', { name: 'Preview Ask' }).click()
-  await page.getByRole('button', { name: 'Preview Finish' }).click()
+  for (const name of ['Ask', 'Finish']) await previewTask(page, name)
   const [asks, finished] = ['Ask', 'Finish'].map((name) => page.getByRole('region', { name, exact: true }))
   await asks!.getByRole('button', { name: /Allow/ }).first().click()
   await finished!.getByText('Done.').waitFor()
@@ -118,7 +118,7 @@ test('the first page shows what each task wants, and how far it is without anybo
   // A panel that is out of sight reads nothing, and has its draft when the person comes back.
   await finished!.getByRole('textbox').fill('A draft')
   const far = await Promise.all(['Far 1', 'Far 2', 'Far 3', 'Far 4'].map((name) => app.createTask(name, '')))
-  for (const { name } of far) await page.getByRole('button', { name: `Preview ${name}` }).click()
+  for (const { name } of far) await previewTask(page, name)
   await expect.poll(() => finished!.evaluate((column) => column.getBoundingClientRect().right < 0)).toBe(true)
   const replied = async () => (await agent.listSessions()).find(({ taskId }) => taskId === task.id)!
   await agent.sendPrompt((await replied()).id, 'Finish')
@@ -340,7 +340,7 @@ test('a search hides no task that is asked for, and the next start finds the das
   const archived = async () => (await app.listTasks()).filter(({ status }) => status === 'archived').length
   await expect.poll(archived).toBe(2)
   await tabs.getByRole('tab', { name: /^Stages/ }).click()
-  for (const name of ['Ask', 'Finish']) await page.getByRole('button', { name: `Preview ${name}`, exact: true }).click()
+  for (const name of ['Ask', 'Finish']) await previewTask(page, name)
   const asks = page.getByRole('region', { name: 'Ask', exact: true })
   await asks.waitFor()
   const explored = tasks.getByRole('button', { name: /^Exploration/ })
@@ -368,7 +368,7 @@ test('a search hides no task that is asked for, and the next start finds the das
   await asks.waitFor()
 
   // The edge of a column stays below the pointer, also where the column begins out of sight.
-  await page.getByRole('button', { name: 'Preview Ask2', exact: true }).click()
+  await previewTask(page, 'Ask2')
   await expect.poll(async () => (await asks.boundingBox())!.x).toBeLessThan(300)
   const edge = page.getByRole('separator', { name: 'Width of Ask', exact: true })
   const { x, y } = (await edge.boundingBox())!

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { answer, prompt, title, toLines } from '#backend/agents/terminal/transcripts/testing/test-feed.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { startBrowser } from './kit/browser.ts'
+import { previewTask } from './kit/preview-task.ts'
 import { temporaryFolder, writeFiles } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
@@ -81,7 +82,7 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
 
   // Beside the dashboard's list it is read in a tab, and goes on there too.
   await page.goto(`${server.origin}/#/dashboard`)
-  await page.getByRole('button', { name: 'Preview Cart' }).click()
+  await previewTask(page, 'Cart')
   const column = page.getByRole('region', { name: 'Cart', exact: true })
   await column.getByRole('button', { name: /^Session \d of 2/ }).click()
   await page.getByRole('menuitem', { name: 'Conversations of other programs' }).press('ArrowRight')

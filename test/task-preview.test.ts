@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
+import { previewTask } from './kit/preview-task.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
@@ -31,7 +32,7 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await app.addTaskLink(task.id, { url: 'https://github.com/ada/shop/pull/12' })
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/task-preview-${name}.png` })
 
-  await page.getByRole('button', { name: 'Preview Cart' }).click()
+  await previewTask(page, 'Cart')
   const column = page.getByRole('region', { name: 'Cart' })
   const region = page.getByRole('region', { name: 'Resources' })
   await column.getByText('You said: Mend the cart').waitFor()
@@ -148,6 +149,6 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await screenshot('phone-drawer')
   await page.keyboard.press('Escape')
   await column.getByRole('button', { name: 'Back' }).click()
-  await page.getByRole('button', { name: 'Preview Cart' }).waitFor()
+  await page.getByRole('link', { name: /^Cart/ }).waitFor()
   expect(await column.count()).toBe(0)
 }, 300_000)

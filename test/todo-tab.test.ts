@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
+import { previewTask } from './kit/preview-task.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { GitLabStandIn } from './kit/hosts/gitlab/gitlab.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
@@ -184,7 +185,7 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   // A host that wants to be left alone is named, and nobody can press again until then.
   await page.setViewportSize({ width: 1280, height: 800 })
   await page.getByRole('tab', { name: /^Tasks/ }).click()
-  await page.getByRole('button', { name: /^Preview .*The wheels fall off/ }).click()
+  await previewTask(page, /The wheels fall off/)
   const resources = page.getByRole('region', { name: 'Resources' })
   github.remainingRequests = 0
   await resources.getByRole('button', { name: 'Refresh' }).click()

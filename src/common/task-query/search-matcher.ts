@@ -35,10 +35,14 @@ export function dashboardSearchMatcher(
   if (terms.length === 0) return () => true
   const isEverywhere = searchIn.length === 0
   const inName = isEverywhere || searchIn.includes('name')
+  // Each letter that somebody types asks thousands of rows.
   return ({ id, title, repoText }) => {
     if (asyncSearchHits.has(id)) return true
     if (!inName) return false
     const name = foldLetters(title)
-    return terms.every((term) => name.includes(term) || (isEverywhere && foldLetters(repoText).includes(term)))
+    for (const term of terms) {
+      if (!name.includes(term) && !(isEverywhere && foldLetters(repoText).includes(term))) return false
+    }
+    return true
   }
 }

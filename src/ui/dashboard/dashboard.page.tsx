@@ -40,6 +40,7 @@ import { archivedShown } from './page/archived-shown.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
 import { listHidden } from './page/list-hidden.ts'
 import { ViewOptions, type TaskListView } from './page/list-toolbar.tsx'
+import { taskToReveal } from './page/reveal-task.ts'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { findNextRegion, focusRegionAttribute } from './panels/panel-focus.ts'
@@ -173,6 +174,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const handlers = useListHandlers(page, panels)
   const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const isRevealing = usePageValue(taskToReveal) !== null
   // A board and the archive need the room. From there, a new task has a form of its own.
   const showsArchived = usePageValue(archivedShown)
   const hasComposer = !isTodo && (isEmpty || (view.layout === 'rows' && !showsArchived))
@@ -219,7 +221,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                     tabId={page.tab?.id}
                     view={view}
                     search={taskSearch}
-                    isSettled={page.isSettled}
+                    isSettled={page.isSettled || !isRevealing}
                     isCovered={isListHidden}
                     isReady={page.isReady}
                     openIds={panels.open}

@@ -40,7 +40,7 @@ import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
 import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
-import { createSectionKeeper, readCellKey } from '../model/grouping/sections.ts'
+import { createListKeeper, readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from '../model/grouping/task-sections.ts'
 import {
   applyDashboardFilters,
@@ -82,7 +82,7 @@ interface TasksProps {
   view: TaskListView
   /** What the person is known to look for. */
   search: TaskSearch
-  /** False while another tab or search is on its way. */
+  /** False while another tab or search is on its way, and somebody has asked for a task. */
   isSettled: boolean
   /** Nothing of the list is to be seen. */
   isCovered: boolean
@@ -123,10 +123,12 @@ const archiveOrders: Record<TaskSortMode, ArchiveOrder> = {
 
 /** All tasks, in groups. */
 const Tasks = memo(function Tasks(props: TasksProps) {
-  const { scroller, tabId, view, openIds, activeId, handlers } = props
-  const { layout, sort } = view
-  const { search, isTyping, change: onSearch, settle } = useTypedSearch(tabId, props.search, handlers.onSearch)
-  const t = useTranslation()
+  return <FoundTasks {...props} lists={useTaskLists(props)} />
+})
+
+/** What is to be listed, whatever somebody looks for. */
+function useTaskLists({ tabId, view, openIds, handlers }: TasksProps) {
+  const { sort } = view
   const now = useNow()
   const showsArchived = usePageValue(archivedShown)
   const { data: tasks, error } = useTasks()
@@ -135,14 +137,12 @@ const Tasks = memo(function Tasks(props: TasksProps) {
   const { data: taskGroups = noGroups, isPending: awaitsGroups } = useTaskGroups()
   const hasGroups = taskGroups.length > 0 && !showsArchived
   const groupBy = view.groupBy === 'groups' && !hasGroups ? 'inbox' : view.groupBy
-  const together = view.together && hasGroups
   const groupIds = useMemo(() => new Set(taskGroups.map(({ id }) => id)), [taskGroups])
   const { rows, placements } = usePendingDrops(known ?? noRows, groupIds, now)
   const launches = usePendingLaunches()
   const { data: repositories = noRepositories } = useRepos()
   const runningPresence = useRunningPresence(rows)
-  const tabOrder = useDashboardViewTaskOrder(tabId)
-  const { viewId, keys: orderKeys, status: orderStatus } = tabOrder
+  const { viewId, keys: orderKeys, status: orderStatus } = useDashboardViewTaskOrder(tabId)
   const listOrder = useMemo(
     () => ({
       ...(viewId !== undefined && { viewId }),
@@ -154,15 +154,6 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     [viewId, orderKeys, orderStatus, sort, handlers],
   )
   const names = useQueryNames()
-  const answer = useShownSearchAnswer(search, isTyping)
-  const isSearching = hasFilters(search) || Boolean(search.q?.trim())
-  // Whoever searches is told what the archive has, too.
-  const archive = useArchiveSearch(
-    // What is being typed would leave a read behind with each letter.
-    { search: isTyping ? props.search : search, order: archiveOrders[sort] },
-    { isWanted: showsArchived || isSearching, isTyping },
-  )
-  const { findings } = archive
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const heldUnread = useHeldUnreadRows(rows, {
     openIds: openSet,
@@ -172,33 +163,90 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     enabled: groupBy === 'inbox',
     holdThroughRunning: false,
   })
-  const isBoard = layout === 'columns'
-  const [keepSections] = useState(createSectionKeeper<DashboardTaskRow>)
-  const folds = useStoredFlags('home', groupBy, isBoard ? undefined : isFoldedAtFirst)
-
   const order = useMemo(() => taskRowComparator(sort, orderKeys), [sort, orderKeys])
-  // Whatever is typed into the search leaves them in their order.
-  const sorted = useMemo(() => rows.toSorted(order), [rows, order])
-  const { sections, hidden, places, total, archivedCount, hasArchived } = useMemo(() => {
+  const { all, archived } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
       new Set(tasks?.map(({ id }) => id)),
       repoDisplayNames(repositories),
       now,
     )
-    const { archived = noRows, open = noRows } = Object.groupBy(sorted, ({ bucket }) =>
-      bucket === 'archived' ? 'archived' : 'open',
-    )
-    const all = [...pending, ...open]
-    const { hits: asyncSearchHits, sessionTaskId } = answer
-    const filter = { search, context: names, asyncSearchHits, sessionTaskId }
-    const listed = showsArchived
-      ? archived.filter(({ id }) => findings?.ids.has(id))
-      : applyDashboardFilters(all, filter)
-    const archivedNow = archivedTotal ?? archived.length
-    // On a board, a card can be dropped where nothing stands yet.
-    const keepsEmpty = isBoard && !isSearching
-    const { blockedTerminalTaskIds } = names
+    const isArchived = ({ bucket }: DashboardTaskRow) => bucket === 'archived'
+    const sorted = rows.toSorted(order)
+    return { all: [...pending, ...sorted.filter((row) => !isArchived(row))], archived: sorted.filter(isArchived) }
+  }, [rows, order, tasks, launches, repositories, now])
+  return {
+    error,
+    isLoading: !tasks || !known || awaitsGroups,
+    known,
+    hasRows: rows.length > 0,
+    all,
+    archived,
+    archivedNow: archivedTotal ?? archived.length,
+    showsArchived,
+    taskGroups,
+    groupBy,
+    together: view.together && hasGroups,
+    placements,
+    runningPresence,
+    heldUnread,
+    names,
+    openSet,
+    order,
+    listOrder,
+  }
+}
+
+/** Each letter of a search draws it anew, and only it. */
+function FoundTasks({ lists, ...props }: TasksProps & { lists: ReturnType<typeof useTaskLists> }) {
+  const { scroller, view, activeId, handlers } = props
+  const { layout, sort } = view
+  const { known, all, archived, archivedNow, showsArchived, names, openSet, order } = lists
+  const { groupBy, together, taskGroups, placements, runningPresence, heldUnread } = lists
+  const { search, isTyping, change: onSearch, settle } = useTypedSearch(props.tabId, props.search, handlers.onSearch)
+  const t = useTranslation()
+  const answer = useShownSearchAnswer(search, isTyping)
+  const isSearching = hasFilters(search) || Boolean(search.q?.trim())
+  // Whoever searches is told what the archive has, too.
+  const archive = useArchiveSearch(
+    // What is being typed would leave a read behind with each letter.
+    { search: isTyping ? props.search : search, order: archiveOrders[sort] },
+    { isWanted: showsArchived || isSearching, isTyping },
+  )
+  const { findings } = archive
+  const isBoard = layout === 'columns'
+  const [keepListed] = useState(createListKeeper<DashboardTaskRow>)
+  const folds = useStoredFlags('home', groupBy, isBoard ? undefined : isFoldedAtFirst)
+  const { hits: asyncSearchHits, sessionTaskId } = answer
+  const filter = useMemo(
+    () => ({ search, context: names, asyncSearchHits, sessionTaskId }),
+    [search, names, asyncSearchHits, sessionTaskId],
+  )
+  const listed = keepListed(
+    useMemo(
+      () => (showsArchived ? archived.filter(({ id }) => findings?.ids.has(id)) : applyDashboardFilters(all, filter)),
+      [showsArchived, archived, all, findings, filter],
+    ),
+  )
+  const hasArchived = archivedNow > 0
+  const archivedCount = isSearching && findings ? findings.total : archivedNow
+  const places = useMemo(
+    () => hiddenSearchPlaces(listed, search, showsArchived ? (findings?.places ?? noHits) : asyncSearchHits),
+    [listed, search, showsArchived, findings, asyncSearchHits],
+  )
+  const hidden = useMemo(
+    () => (showsArchived ? (findings?.hidden ?? 0) : searchMatchCounts(all, filter, listed.length).searchMatchesHidden),
+    [showsArchived, findings, all, filter, listed],
+  )
+  const wantsGroups = isSearching && (together || groupBy === 'groups')
+  const taskGroupSelection = useMemo(
+    () => (wantsGroups ? searchedTaskGroups(search) : undefined),
+    [wantsGroups, search],
+  )
+  // On a board, a card can be dropped where nothing stands yet.
+  const keepsEmpty = isBoard && !isSearching
+  const { blockedTerminalTaskIds } = names
+  const sections = useMemo(() => {
     const options = {
       runningPresence,
       heldUnread,
@@ -208,46 +256,26 @@ const Tasks = memo(function Tasks(props: TasksProps) {
       // Open tasks are put there by the bar that comes with a drag.
       keepDispositionStages: keepsEmpty && showsArchived,
     }
-    const groupsShown = { taskGroups, ...(isSearching && { taskGroupSelection: searchedTaskGroups(search) }) }
-    return {
-      sections: keepSections(
-        groupBy === 'groups'
-          ? groupTaskRowsByTaskGroup(listed, order, { ...groupsShown, placements })
-          : together
-            ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
-            : groupTaskRows(listed, groupBy, sort, order, options),
-      ),
-      places: hiddenSearchPlaces(listed, search, showsArchived ? (findings?.places ?? noHits) : asyncSearchHits),
-      total: showsArchived ? archivedNow : all.length,
-      archivedCount: isSearching && findings ? findings.total : archivedNow,
-      hasArchived: archivedNow > 0,
-      hidden: showsArchived
-        ? (findings?.hidden ?? 0)
-        : searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
-    }
+    const groupsShown = { taskGroups, ...(taskGroupSelection && { taskGroupSelection }) }
+    return groupBy === 'groups'
+      ? groupTaskRowsByTaskGroup(listed, order, { ...groupsShown, placements })
+      : together
+        ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
+        : groupTaskRows(listed, groupBy, sort, order, options)
   }, [
-    sorted,
-    tasks,
-    launches,
-    repositories,
-    now,
+    listed,
     showsArchived,
-    archivedTotal,
     runningPresence,
     heldUnread,
     placements,
     groupBy,
     sort,
     order,
-    search,
-    names,
-    answer,
-    findings,
-    isSearching,
-    isBoard,
+    blockedTerminalTaskIds,
+    keepsEmpty,
     together,
     taskGroups,
-    keepSections,
+    taskGroupSelection,
   ])
   useLayoutEffect(() => {
     // Whoever has restored the last one goes on among the others.
@@ -256,8 +284,8 @@ const Tasks = memo(function Tasks(props: TasksProps) {
   useSearchMatchAnnouncement({
     request: isSearching ? JSON.stringify(search) : null,
     pending: answer.pending || (showsArchived && archive.isPending),
-    count: showsArchived ? archivedCount : new Set(sections.flatMap(({ items }) => items.map(({ id }) => id))).size,
-    total,
+    count: showsArchived ? archivedCount : listed.length,
+    total: showsArchived ? archivedNow : all.length,
     filtersActive: hasFilters(search),
   })
   useRevealedTask({
@@ -271,8 +299,8 @@ const Tasks = memo(function Tasks(props: TasksProps) {
     context: names,
     clearSearch: isSearching ? () => onSearch({}) : null,
   })
-  if (error) return <p role="alert">{error.message}</p>
-  if (!tasks || !known || awaitsGroups) return <LoadingRow label={t('common.loading')} />
+  if (lists.error) return <p role="alert">{lists.error.message}</p>
+  if (lists.isLoading) return <LoadingRow label={t('common.loading')} />
 
   const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
   const hasHeaders = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')
@@ -284,7 +312,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
         onBlur={settle}
       >
         <h2>{title}</h2>
-        {rows.length > 0 && props.isReady && (
+        {lists.hasRows && props.isReady && (
           <ListToolbar view={view} search={search} onSearch={onSearch} onChange={handlers.onView} />
         )}
         {hasArchived && (
@@ -328,7 +356,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
           openIds={openSet}
           activeId={activeId}
           onStep={handlers.onStep}
-          order={listOrder}
+          order={lists.listOrder}
           memoryKey={`home ${layout} ${showsArchived}`}
           onPreview={handlers.onPreview}
           onOpenGroup={props.hasRoom ? handlers.onOpenGroup : null}
@@ -355,7 +383,7 @@ const Tasks = memo(function Tasks(props: TasksProps) {
       />
     </section>
   )
-})
+}
 
 /** Whoever looks for old work must not take it for gone. */
 function emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched }: EmptyListFacts): PlainMessageKey {
@@ -374,7 +402,7 @@ interface EmptyListFacts {
 }
 
 /** Sessions that belong to no task. */
-function LooseSessions() {
+const LooseSessions = memo(function LooseSessions() {
   const t = useTranslation()
   const [showsArchived, setShowsArchived] = useState(false)
   const now = useNow()
@@ -432,7 +460,7 @@ function LooseSessions() {
             ))}
     </List>
   )
-}
+})
 
 interface ListProps {
   title: string

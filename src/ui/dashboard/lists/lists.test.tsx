@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { useState, type ReactNode } from 'react'
+import { use, useState, type ComponentType, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -9,6 +9,7 @@ import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { useStoredFlags } from '../panels/stored-flags.ts'
 import { TaskBoard } from './board/task-board.tsx'
+import { AttendedRowContext } from './navigation/attended-row.ts'
 import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { listRowsOf } from './navigation/list-rows.ts'
@@ -27,7 +28,13 @@ const Row = ({ name, isTabStop }: { name: string; isTabStop: boolean }) => (
   </button>
 )
 
-function List({ sections }: { sections: Sections }) {
+interface ListProps {
+  sections: Sections
+  /** Beside the name of each row. */
+  Tools?: ComponentType<{ name: string }>
+}
+
+function List({ sections, Tools }: ListProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const [lease] = useState(createKeyboardLease)
   const [folded, setFolded] = useState<readonly string[]>([])
@@ -46,7 +53,10 @@ function List({ sections }: { sections: Sections }) {
         heightOf={heightOf}
         lease={lease}
         renderRow={(row, { isTabStop }) => (
-          <Row name={row.kind === 'header' ? row.groupKey : row.id} isTabStop={isTabStop} />
+          <>
+            <Row name={row.kind === 'header' ? row.groupKey : row.id} isTabStop={isTabStop} />
+            {Tools && row.kind === 'item' && <Tools name={row.id} />}
+          </>
         )}
         onToggle={(key) => setFolded(folded.includes(key) ? folded.filter((other) => other !== key) : [...folded, key])}
         onFocusRow={() => {}}
@@ -124,6 +134,31 @@ test('a person walks through 2,000 rows by keyboard', async () => {
   // One press of Tab leaves the list.
   await userEvent.keyboard('{Tab}')
   expect(page.getByRole('list').element().contains(document.activeElement)).toBe(false)
+})
+
+test('what only a hover or the focus shows is built for the row to which the person comes', async () => {
+  const Tools = ({ name }: { name: string }) => use(AttendedRowContext) && <button type="button">Star {name}</button>
+  await render(<List sections={[{ key: 'Recent', items: range(0, 2000) }]} Tools={Tools} />)
+  const tools = page.getByRole('button', { name: /^Star/ })
+  await row('Task 2').hover()
+  await expect.poll(() => tools.elements().map(({ textContent }) => textContent)).toEqual(['Star Task 2'])
+
+  // The rows that pass below the pointer get none, and the one that comes to rest there does.
+  const seen = new Set<string>()
+  const watch = new MutationObserver(() => tools.elements().forEach(({ textContent }) => seen.add(textContent)))
+  watch.observe(scroller(), { childList: true, subtree: true })
+  for (let step = 0; step < 20; step++) {
+    scroller().scrollTop += 40
+    await new Promise(requestAnimationFrame)
+  }
+  await expect.element(row('Star Task 22')).toBeInTheDocument()
+  watch.disconnect()
+  // The list hears of the first step when the next row lies below the pointer already.
+  expect(seen.size).toBeLessThanOrEqual(3)
+
+  await userEvent.click(row('Task 20'))
+  await userEvent.keyboard('{ArrowDown}{Tab}')
+  expect(focused()).toBe('Star Task 21')
 })
 
 test('the heading that stays on top never covers that of the next group', async () => {

@@ -5,7 +5,6 @@ import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useQueryText } from '../filters/query/use-query-text.ts'
 import { DashboardSearchField } from '../filters/search-field.tsx'
 import { useTaskFilterSource, type FilterSource } from '../filters/use-filter-source.ts'
 import { ViewOptionsMenu, type ViewOptionsProps } from '../filters/view-options-menu.tsx'
@@ -40,12 +39,19 @@ const groupsAlone = 'none'
 /** Which tasks are shown, and in which order. */
 export const ListToolbar = memo(function ListToolbar({ view, search, onSearch, onChange }: ListToolbarProps) {
   const { filters, anyOf } = search
+  const t = useTranslation()
   const source = useTaskFilterSource(useQueryNames(), search, view.sort)
   const latest = useLatest(search)
   const update = useCallback((change: SearchUpdate) => onSearch(change(latest.current)), [latest, onSearch])
   return (
     <div className={styles.toolbar}>
-      <TaskSearchField search={search} source={source} onSearch={onSearch} />
+      <DashboardSearchField
+        label={t('dashboard.search.label')}
+        search={search}
+        source={source}
+        onSearch={onSearch}
+        className={styles.search}
+      />
       <TaskViewOptions
         view={view}
         filters={filters}
@@ -59,18 +65,6 @@ export const ListToolbar = memo(function ListToolbar({ view, search, onSearch, o
 })
 
 type SearchUpdate = (search: TaskSearch) => TaskSearch
-
-interface TaskSearchFieldProps {
-  search: TaskSearch
-  source: FilterSource
-  onSearch: (search: TaskSearch) => void
-}
-
-/** It owns the text, so that a letter draws nothing else. */
-function TaskSearchField({ search, source, onSearch }: TaskSearchFieldProps) {
-  const query = useQueryText(search, source.context, onSearch)
-  return <DashboardSearchField {...query} source={source} className={styles.search} />
-}
 
 interface TaskViewOptionsProps extends Pick<TaskSearch, 'filters' | 'anyOf'> {
   view: TaskListView

@@ -11,7 +11,7 @@ import {
 } from '#common/task-query/search-request.ts'
 import { applyDashboardFilters, hasFilters } from '../model/search/task-filters.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
-import { readDashboardTabState, type DashboardTabState } from './tab-state.ts'
+import { readDashboardTabState } from './tab-state.ts'
 
 /** The most pressing thing that any of these tasks wants. */
 export function statusOfRows(rows: readonly DashboardTaskRow[]): TabStatus | undefined {
@@ -34,24 +34,21 @@ export interface TabFigures {
 }
 
 interface TabFiguresOptions {
-  openId: string | undefined
   showCounts: boolean
   context: TaskRowContext
   asyncAnswers: ReadonlyMap<string, AsyncSearchAnswer>
 }
 
 /** Somebody may be typing into the open tab. Its words change what is listed, and nothing in the strip. */
-function searchOfTab({ id, type, state }: DashboardView, openId: string | undefined): DashboardTabState {
-  const search = readDashboardTabState(type, state)
-  const { q: _q, searchIn: _searchIn, ...withoutWords } = search
-  return id === openId ? withoutWords : search
+export function withoutWords(tab: DashboardView): DashboardView {
+  const { q: _q, searchIn: _searchIn, ...state } = tab.state
+  return { ...tab, state }
 }
 
 /** What the tabs' own searches ask of the back end. */
-export const tabSearchRequests = (tabs: readonly DashboardView[], openId: string | undefined): SearchRequest[] =>
-  tabs.flatMap((tab) => {
-    const { type } = tab
-    const { q, searchIn } = searchOfTab(tab, openId)
+export const tabSearchRequests = (tabs: readonly DashboardView[]): SearchRequest[] =>
+  tabs.flatMap(({ type, state }) => {
+    const { q, searchIn } = readDashboardTabState(type, state)
     return (type === 'tasks' && searchRequestOf(q, searchIn)) || []
   })
 
@@ -59,17 +56,16 @@ export const tabSearchRequests = (tabs: readonly DashboardView[], openId: string
 export function dashboardTabStatuses(
   tabs: readonly DashboardView[],
   rows: readonly DashboardTaskRow[],
-  { openId, showCounts, context, asyncAnswers }: TabFiguresOptions,
+  { showCounts, context, asyncAnswers }: TabFiguresOptions,
 ): TabFigures {
   const statuses = new Map<string, TabStatus>()
   const counts = new Map<string, number>()
   const notes = new Map<string, readonly LeftOutSource[]>()
   // Lists show archived tasks only when they are asked to.
   const live = rows.filter(({ bucket }) => bucket !== 'archived')
-  for (const tab of tabs) {
-    const { id, type } = tab
+  for (const { id, type, state } of tabs) {
     if (type !== 'tasks') continue
-    const search = searchOfTab(tab, openId)
+    const search = readDashboardTabState(type, state)
     const request = searchRequestOf(search.q, search.searchIn)
     const answer = request && asyncAnswers.get(searchRequestKey(request))
     if (answer && !answer.pending) notes.set(id, answer.leftOut)

@@ -1,5 +1,6 @@
+import { replaceEqualDeep } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { memo, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { railSizes } from '#contract/settings/choices.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
@@ -24,7 +25,7 @@ import { handleStripKeyDown } from '#ui/shell/frame/tabs/strip-keys.ts'
 import { useStripOverflow, type StripOrientation, type TabStatus } from '#ui/shell/frame/tabs/strip-overflow.ts'
 import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
-import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
+import { useDashboardSearchText, useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
 import { attachCalloutAnchor } from '#ui/tasks/guidance/callout-anchors.ts'
 import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
 import { searchNotice } from '../filters/search-notice.tsx'
@@ -36,7 +37,7 @@ import { useSearchAnswers } from '../model/search/use-search-answers.ts'
 import { TabMenu } from './tab-menu.tsx'
 import { TabStatusBadge, TabStatusGlyph } from './tab-status-badge.tsx'
 import styles from './tabs.module.css'
-import { dashboardTabStatuses, tabSearchRequests } from './tab-statuses.ts'
+import { dashboardTabStatuses, tabSearchRequests, withoutWords } from './tab-statuses.ts'
 import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
 import { useStarterTabs } from './use-starter-tabs.ts'
 import { iconNameOfTab, layoutIcons, layoutOfTab, tabIcons } from './view-icons.ts'
@@ -54,10 +55,23 @@ interface TabStripProps {
 }
 
 /** The dashboard's tabs: in the top bar, beside the page, or in a phone's drawer. */
-export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
+export function TabStrip(props: TabStripProps) {
+  const tabs = useDashboardTabs() ?? none
+  const openId = useDashboardSearchText('tab')
+  const [keep] = useState(createTabKeeper)
+  return <DrawnStrip {...props} tabs={keep(tabs.map((tab) => (tab.id === openId ? withoutWords(tab) : tab)))} />
+}
+
+/** Answers the tabs of before while they are equal, so that nothing is drawn for what somebody types. */
+function createTabKeeper() {
+  let last: readonly DashboardView[] = none
+  return (tabs: readonly DashboardView[]) => (last = replaceEqualDeep(last, tabs))
+}
+
+const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: readonly DashboardView[] }) {
+  const { orientation, onNavigate, rail, tabs } = props
   const t = useTranslation()
   useStarterTabs()
-  const tabs = useDashboardTabs() ?? none
   const rows = useDashboardRows() ?? none
   const strip = useRef<HTMLDivElement>(null)
   const addTab = useRef<HTMLButtonElement>(null)
@@ -69,13 +83,12 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
-  const openId = selection.shownId ?? undefined
   const context = useQueryNames()
   const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
-  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs, openId), [tabs, openId]))
+  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
   const { statuses, counts, notes } = useMemo(
-    () => dashboardTabStatuses(tabs, rows, { openId, showCounts: showsCounts !== false, context, asyncAnswers }),
-    [tabs, rows, openId, showsCounts, context, asyncAnswers],
+    () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
+    [tabs, rows, showsCounts, context, asyncAnswers],
   )
   const { overflow, hidden } = useStripOverflow(strip, orientation, statuses)
   const { shownId, shownIndex } = selection
@@ -212,7 +225,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
       />
     </>
   )
-}
+})
 
 interface TabProps {
   tab: DashboardView

@@ -1,12 +1,20 @@
-import { hashKey, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import {
+  hashKey,
+  queryOptions,
+  replaceEqualDeep,
+  useQuery,
+  useQueryClient,
+  type QueryClient,
+} from '@tanstack/react-query'
 import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef } from 'react'
 import { layChanges } from '#common/json/changes.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
 import { repeatRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { usePageValue } from '#ui/foundation/page-value.ts'
+import { usePageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
@@ -20,45 +28,71 @@ import { dashboardSearchFromTab, type TabType } from './tab-state.ts'
 export const dashboardViewsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
   queryOptions({ queryKey: queryKeys.dashboardViews(), queryFn: () => app.listDashboardViews(), staleTime: Infinity })
 
-const editsOf = new WeakMap<BackendClient['app'], TabEdits>()
+type TabList = Pick<PageValue<readonly DashboardView[] | undefined>, 'read' | 'subscribe'>
 
-/** One store for the page: the strip and the list must see the same edits. */
-export function useTabEdits(): TabEdits {
+interface TabStore {
+  edits: TabEdits
+  /** With what isn't saved yet. They are the same objects until something in them changes, which a save doesn't do. */
+  list: TabList
+}
+
+const storeOf = new WeakMap<BackendClient['app'], TabStore>()
+
+/** One for the page: the strip and the list must see the same edits. */
+function useTabStore(): TabStore {
   const { app, events } = useBackendClient()
   const queryClient = useQueryClient()
-  return editsOf.getOrInsertComputed(app, () => {
+  return storeOf.getOrInsertComputed(app, () => {
+    const queryKey = queryKeys.dashboardViews()
     const edits = createTabEdits(async (id, stateChanges) => {
       await app.updateDashboardView(id, { stateChanges }).catch((err: Error) => {
         reportTaskFailure('dashboard.tabs.saveFailed', err)
         throw err
       })
-      const views = queryClient.getQueryCache().get(hashKey(queryKeys.dashboardViews()))
+      const views = queryClient.getQueryCache().get(hashKey(queryKey))
       if (views) await repeatRead(views)
     })
+    onQuerySuccess(queryClient, queryKey, () => edits.observe(readViews(queryClient) ?? []))
     // The next page finds what was changed last.
     window.addEventListener('pagehide', edits.flush)
     events.onReconnect?.(edits.retry)
-    return edits
+    return { edits, list: createTabList(queryClient, edits) }
   })
 }
+
+const readViews = (queryClient: QueryClient) =>
+  queryClient.getQueryData<readonly DashboardView[]>(queryKeys.dashboardViews())
+
+function createTabList(queryClient: QueryClient, edits: TabEdits): TabList {
+  let tabs: readonly DashboardView[] | undefined
+  let madeFrom: readonly unknown[] = []
+  return {
+    read() {
+      const [views, edited] = [readViews(queryClient), edits.read()]
+      if (madeFrom[0] === views && madeFrom[1] === edited) return tabs
+      madeFrom = [views, edited]
+      const next = views?.map((view) => {
+        const changes = edited.get(view.id)
+        return changes ? { ...view, state: layChanges(view.state, changes) } : view
+      })
+      return (tabs = replaceEqualDeep(tabs, next))
+    },
+    subscribe(listener) {
+      const ends = [edits.subscribe(listener), onQuerySuccess(queryClient, queryKeys.dashboardViews(), listener)]
+      return () => ends.forEach((end) => end())
+    },
+  }
+}
+
+export const useTabEdits = (): TabEdits => useTabStore().edits
 
 /** The tabs as the person left them, with what isn't saved yet. */
 export function useDashboardTabs(): readonly DashboardView[] | undefined {
   const t = useTranslation()
-  const { data: views } = useQuery(dashboardViewsQuery(useBackendClient()))
-  const store = useTabEdits()
-  const edits = usePageValue(store)
-  useEffect(() => {
-    if (views) store.observe(views)
-  }, [views, store])
-  return useMemo(
-    () =>
-      views?.map((view) => {
-        const changes = edits.get(view.id)
-        return { ...view, name: shownTabName(view.name, t), ...(changes && { state: layChanges(view.state, changes) }) }
-      }),
-    [views, edits, t],
-  )
+  // It only has them read.
+  useQuery({ ...dashboardViewsQuery(useBackendClient()), notifyOnChangeProps: [] })
+  const tabs = usePageValue(useTabStore().list)
+  return useMemo(() => tabs?.map((tab) => ({ ...tab, name: shownTabName(tab.name, t) })), [tabs, t])
 }
 
 export interface TabActions {
@@ -84,7 +118,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   const queryClient = useQueryClient()
   const router = useRouter()
   const navigate = useNavigate()
-  const store = useTabEdits()
+  const { edits, list } = useTabStore()
   const { queryKey } = dashboardViewsQuery({ app })
   const change = (update: (views: readonly DashboardView[]) => readonly DashboardView[]) =>
     queryClient.setQueryData(queryKey, (views) => views && [...update(views)])
@@ -97,10 +131,11 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
         return false
       },
     )
+  /** As it is now, which may be later than it was drawn. */
+  const find = (id: string) => list.read()?.find((each) => each.id === id)
   function select(id: string): void {
-    // A new one is in the cache before it is drawn.
-    const tab = [...tabs, ...(queryClient.getQueryData(queryKey) ?? [])].find((each) => each.id === id)
-    store.flush()
+    const tab = find(id)
+    edits.flush()
     archivedShown.set(false)
     void navigate({
       to: '/dashboard',
@@ -112,7 +147,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   const adding = useRef(new Map<string, { view: NewView; request: AddPanelRequest }>())
   useEffect(() => adding.current.forEach(({ request }) => void request.settle()), [tabs])
   function create(view: NewView): void {
-    store.flush()
+    edits.flush()
     for (const { request } of adding.current.values()) request.cancel()
     const added = adding.current.getOrInsertComputed(view.duplicateOf ?? view.type, () => ({
       view,
@@ -134,8 +169,10 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
     select,
     add: (type = 'tasks') =>
       create({ type, name: t(type === 'todo' ? 'dashboard.tabs.starterTodo' : 'dashboard.tabs.newName'), state: {} }),
-    duplicate: ({ id, type, name, state, icon }) =>
-      create({ type, name: t('dashboard.tabs.copyName', { name }), state, icon, duplicateOf: id, afterId: id }),
+    duplicate({ id, type, name, icon, ...drawn }) {
+      const { state } = find(id) ?? drawn
+      create({ type, name: t('dashboard.tabs.copyName', { name }), state, icon, duplicateOf: id, afterId: id })
+    },
     async rename({ id }, given) {
       const name = given.trim()
       if (!name) return true

@@ -4,7 +4,6 @@ import { buildTaskQueryContext } from '#common/task-query/context.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { findPullRequestConnection } from '#ui/providers/data/connections/connection-choice.ts'
-import { useQueryText } from '../filters/query/use-query-text.ts'
 import { DashboardSearchField } from '../filters/search-field.tsx'
 import type { FilterSource } from '../filters/use-filter-source.ts'
 import { ViewOptionsMenu } from '../filters/view-options-menu.tsx'
@@ -48,17 +47,16 @@ export function TodoToolbar(props: TodoToolbarProps) {
   const { search, groupBy, sort } = view
   const t = useTranslation()
   const source = useTodoFilterSource(props)
-  const query = useQueryText(search, source.context, (next) => onViewChange({ search: next }))
   const Options = useCompactLayout() ? ViewOptionsSheet : ViewOptionsMenu
   const { filters = [], anyOf = [], ...words } = search
   const connectionId = findPullRequestConnection(props.connected.find(({ id }) => id === 'github'))
   return (
     <div className={styles.toolbar}>
       <DashboardSearchField
-        {...query}
+        label={t('dashboard.todo.search')}
+        search={search}
         source={source}
-        aria-label={t('dashboard.todo.search')}
-        placeholder={t('dashboard.todo.search')}
+        onSearch={(next) => onViewChange({ search: next })}
         className={styles.search}
       />
       <TodoScopeMenu {...scopeMenu} />

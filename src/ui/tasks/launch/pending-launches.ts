@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import type { PendingLaunch, PendingLaunchPhase } from './pending-launch.ts'
 
@@ -84,4 +85,8 @@ export function usePendingLaunch(taskId: string): ShownLaunch | undefined {
 }
 
 /** In the order in which they were started. */
-export const usePendingLaunches = (): ShownLaunch[] => [...usePageValue(entries).values()].map(toShown)
+export function usePendingLaunches(): readonly ShownLaunch[] {
+  const known = usePageValue(entries)
+  // Lists of thousands of tasks are made anew for another array.
+  return useMemo(() => [...known.values()].map(toShown), [known])
+}

@@ -2,6 +2,7 @@ import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import { Ban, Search, X } from 'lucide-react'
 import {
   Fragment,
+  memo,
   useId,
   useLayoutEffect,
   useRef,
@@ -9,6 +10,7 @@ import {
   type ComponentProps,
   type KeyboardEvent,
   type Ref,
+  type RefObject,
 } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -75,20 +77,27 @@ export function QuerySuggestionInput({
       ? undefined
       : problems.find((problem) => problem.from < caret && caret <= problem.to && problemKey(problem) !== dismissed)
 
+  const parts = highlightFilterQuery(value, source.context, problems)
+  const isColoured = parts.length + problems.length > 0
+  const hasLayer = isOpen || explained !== undefined
+  /** Nobody sees it behind plain words. */
+  const isMirrored = isColoured || hasLayer
+
+  useLayoutEffect(() => {
+    const next = nextCaret.current
+    if (next?.text !== value) return
+    field.current?.setSelectionRange(next.caret, next.caret)
+    nextCaret.current = undefined
+  }, [value])
   useLayoutEffect(() => {
     const input = field.current
-    if (!input) return
-    const next = nextCaret.current
-    if (next?.text === value) {
-      input.setSelectionRange(next.caret, next.caret)
-      nextCaret.current = undefined
-    }
+    if (!input || !isMirrored) return
     // Asked at once, the browser would lay out the page for each letter before the list below follows.
     const frame = requestAnimationFrame(() => {
       if (mirror.current) mirror.current.scrollLeft = input.scrollLeft
     })
     return () => cancelAnimationFrame(frame)
-  }, [value])
+  }, [value, isMirrored])
 
   function list(next: Listing | null) {
     setListing(next)
@@ -128,15 +137,14 @@ export function QuerySuggestionInput({
     event.preventDefault()
   }
 
-  const parts = highlightFilterQuery(value, source.context, problems)
   const anchorAt = queryTermAt(value, caret ?? value.length, source.context, true)?.start ?? caret ?? value.length
   return (
-    <Popper>
+    <>
       <div data-slot="query-input" className={mergeClassNames(styles.field, className)}>
-        <Search aria-hidden className={iconClass('sm')} />
+        {searchIcon}
         <div className={styles.text}>
           <div ref={mirror} aria-hidden data-search-overlay="" className={styles.mirror}>
-            <MirroredQuery text={value} parts={parts} problems={problems} anchorAt={anchorAt} />
+            {isMirrored && <MirroredQuery text={value} parts={parts} problems={problems} anchorAt={anchorAt} />}
           </div>
           <input
             autoComplete="off"
@@ -153,7 +161,7 @@ export function QuerySuggestionInput({
             aria-activedescendant={isOpen && active >= 0 ? `${listId}-${active}` : undefined}
             aria-describedby={explained ? problemId : undefined}
             value={value}
-            data-coloured={parts.length + problems.length > 0 ? '' : undefined}
+            data-coloured={isColoured ? '' : undefined}
             onChange={({ target }) => {
               const at = target.selectionStart ?? target.value.length
               setCaret(at)
@@ -163,7 +171,9 @@ export function QuerySuggestionInput({
             onSelect={(event) => {
               onSelect?.(event)
               const { selectionStart, selectionEnd } = event.currentTarget
-              setCaret(selectionStart === selectionEnd ? selectionStart : null)
+              const at = selectionStart === selectionEnd ? selectionStart : null
+              // Each letter moves the caret to where it is known to be, and the field would be drawn once more.
+              if (at !== caret) setCaret(at)
             }}
             onScroll={({ currentTarget }) => {
               if (mirror.current) mirror.current.scrollLeft = currentTarget.scrollLeft
@@ -176,49 +186,65 @@ export function QuerySuggestionInput({
             }}
           />
         </div>
-        {value !== '' && (
-          <IconButton
-            size="xs"
-            label={t('dashboard.search.clear')}
-            onClick={() => {
-              onValueChange('')
-              field.current?.focus()
-            }}
-          >
-            <X aria-hidden />
-          </IconButton>
-        )}
+        {value !== '' && <ClearButton onValueChange={onValueChange} field={field} />}
       </div>
-      <PopperAnchor virtualRef={{ current: { getBoundingClientRect: () => queryAnchorRect(field.current) } }} />
-      {isOpen && (
-        <AnchoredLayerContent className={styles.layer}>
-          <div role="listbox" id={listId} aria-label={t('dashboard.search.suggestions')}>
-            {suggestions.map((suggestion, index) => (
-              <Fragment key={suggestion.id}>
-                {suggestion.kind === 'exclude' && suggestion.facet === undefined && (
-                  <div aria-hidden className={styles.line} />
-                )}
-                <SuggestionRow
-                  id={`${listId}-${index}`}
-                  suggestion={suggestion}
-                  isActive={index === active}
-                  onAccept={accept}
-                />
-              </Fragment>
-            ))}
-          </div>
-        </AnchoredLayerContent>
+      {hasLayer && (
+        <Popper>
+          <PopperAnchor virtualRef={{ current: { getBoundingClientRect: () => queryAnchorRect(field.current) } }} />
+          {isOpen && (
+            <AnchoredLayerContent className={styles.layer}>
+              <div role="listbox" id={listId} aria-label={t('dashboard.search.suggestions')}>
+                {suggestions.map((suggestion, index) => (
+                  <Fragment key={suggestion.id}>
+                    {suggestion.kind === 'exclude' && suggestion.facet === undefined && (
+                      <div aria-hidden className={styles.line} />
+                    )}
+                    <SuggestionRow
+                      id={`${listId}-${index}`}
+                      suggestion={suggestion}
+                      isActive={index === active}
+                      onAccept={accept}
+                    />
+                  </Fragment>
+                ))}
+              </div>
+            </AnchoredLayerContent>
+          )}
+          {explained && (
+            <QueryProblemPopover
+              id={problemId}
+              line={queryProblemText(t, explained, source.context)}
+              onDismiss={() => setDismissed(problemKey(explained))}
+            />
+          )}
+        </Popper>
       )}
-      {explained && (
-        <QueryProblemPopover
-          id={problemId}
-          line={queryProblemText(t, explained, source.context)}
-          onDismiss={() => setDismissed(problemKey(explained))}
-        />
-      )}
-    </Popper>
+    </>
   )
 }
+
+const searchIcon = <Search aria-hidden className={iconClass('sm')} />
+
+interface ClearButtonProps extends Pick<QuerySuggestionInputProps, 'onValueChange'> {
+  field: RefObject<HTMLInputElement | null>
+}
+
+/** It stays as it is while somebody types. */
+const ClearButton = memo(function ClearButton({ onValueChange, field }: ClearButtonProps) {
+  const t = useTranslation()
+  return (
+    <IconButton
+      size="xs"
+      label={t('dashboard.search.clear')}
+      onClick={() => {
+        onValueChange('')
+        field.current?.focus()
+      }}
+    >
+      <X aria-hidden />
+    </IconButton>
+  )
+})
 
 interface MirroredQueryProps {
   text: string

@@ -1,4 +1,4 @@
-import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, observeElementOffset, useVirtualizer, type Range } from '@tanstack/react-virtual'
 import {
   memo,
   useCallback,
@@ -15,7 +15,9 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { decideAnchoring, leastMovePx } from './anchoring.ts'
+import { AttendedRowContext } from './attended-row.ts'
 import { rowFocusAttribute, watchKeyboardLease, type KeyboardLease } from './keyboard-lease.ts'
 import { playLocateCue, type Landing } from './landing.ts'
 import { headerArrowAction, listRowKey, type ListRow } from './list-rows.ts'
@@ -67,6 +69,8 @@ export interface DashboardVirtualListProps<Item extends { id: string }> {
 
 /** With the frames between, the browser only moves what it has painted. */
 const rowsAtOnce = 8
+/** So many beside those on screen are whole: as far as a wheel turns at once. */
+const rowsReady = 3
 
 interface FocusRecord {
   key: string
@@ -87,6 +91,14 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
   const { starts, indexes } = useMemo(() => measureRows(rows, heightOf), [rows, heightOf])
   const heldIndex = (heldKey === undefined ? undefined : indexes.get(heldKey)) ?? -1
 
+  /** Tells apart the places of the scroller at which other rows are drawn. */
+  const latestRowsAt = useLatest((top: number, height: number) => {
+    const rowAt = (place: number) => findRowAt(starts, place - offset)
+    const first = rowAt(top)
+    const { startIndex, endIndex } = inBatches({ startIndex: first, endIndex: rowAt(top + height) })
+    return `${startIndex} ${endIndex} ${pinnedHeaderIndex(rows, first)}`
+  })
+
   // Before the library first reads where the scroller stands.
   useRememberedScroll(scroller, [memoryKey, 'rows'], 'y')
   // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
@@ -98,6 +110,18 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     // oxlint-disable-next-line react/exhaustive-deps -- so other heights need one too
     getItemKey: useCallback((index: number) => listRowKey(rows[index]!), [rows, heightOf]),
     scrollMargin: offset,
+    // The library draws the list for each row that comes or goes, and here they do so in batches.
+    observeElementOffset: useCallback<typeof observeElementOffset>(
+      (instance, report) => {
+        let last: string | undefined
+        return observeElementOffset(instance, (top, isScrolling) => {
+          const next = `${isScrolling} ${latestRowsAt.current(top, instance.scrollRect?.height ?? 0)}`
+          if (next !== last) report(top, isScrolling)
+          last = next
+        })
+      },
+      [latestRowsAt],
+    ),
     overscan: 6,
     rangeExtractor: (range) => {
       const kept = [heldIndex, pinnedHeaderIndex(rows, range.startIndex)].filter((index) => index >= 0)
@@ -105,7 +129,9 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     },
   })
   const shown = virtualizer.getVirtualItems()
-  const pinnedIndex = pinnedHeaderIndex(rows, virtualizer.range?.startIndex ?? 0)
+  const { startIndex: firstSeen = 0, endIndex: lastSeen = 0 } = virtualizer.range ?? {}
+  const pinnedIndex = pinnedHeaderIndex(rows, firstSeen)
+  const isNear = (index: number) => index >= firstSeen - rowsReady && index <= lastSeen + rowsReady
 
   /** Where the scroller stood when the person last saw it. A shorter list makes the browser move it. */
   const seenOffset = useRef(0)
@@ -245,8 +271,10 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     if (!scroller) return
     const note = () => void (seenOffset.current = scroller.scrollTop)
     note()
-    scroller.addEventListener('scroll', note, { passive: true })
-    return () => scroller.removeEventListener('scroll', note)
+    // Before the library draws rows: after that, the question makes the browser lay out the list in the middle of the step.
+    const options = { passive: true, capture: true } as const
+    scroller.addEventListener('scroll', note, options)
+    return () => scroller.removeEventListener('scroll', note, options)
   }, [scroller])
   useEffect(() => (list ? watchKeyboardLease(list, lease) : undefined), [list, lease])
   useEffect(() => (list ? markNarrowList(list) : undefined), [list])
@@ -331,7 +359,7 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
             below={isPinned ? starts.at(-1)! - starts[nextHeaderIndex(rows, index)]! : 0}
             height={heightOf(row)}
             isTabStop={heldIndex < 0 || index === heldIndex}
-            rests={!virtualizer.isScrolling || index === heldIndex}
+            rests={(!virtualizer.isScrolling && isNear(index)) || index === heldIndex}
             renderRow={renderRow}
           />
         )
@@ -350,19 +378,31 @@ interface DrawnRowProps<Item extends { id: string }> {
   below: number
   height: number
   isTabStop: boolean
-  /** The list stands still, or the person is at this row. */
+  /** The list stands still and the row is in sight, or the person is at this row. */
   rests: boolean
   renderRow: (row: ListRow<Item>, drawing: RowDrawing) => ReactNode
 }
+
+const hovers = matchMedia('(hover: hover)')
 
 /** Once it is whole a row stays so, however the list moves. */
 const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: DrawnRowProps<Item>) {
   const { row, index, count, top, below, height, isTabStop, rests, renderRow } = props
   const [isWhole, setWhole] = useState(rests)
   if (rests && !isWhole) setWhole(true)
+  const line = useRef<HTMLLIElement>(null)
+  const [isAttended, setAttended] = useState(false)
+  // Rows that only pass below the pointer aren't, and one that has come to rest there is.
+  const attend = rests && !isAttended ? () => setAttended(true) : undefined
+  useLayoutEffect(() => {
+    if (rests && line.current?.matches(':hover, :focus-within')) setAttended(true)
+  }, [rests])
   const isPinned = top === undefined
   return (
     <li
+      ref={line}
+      onPointerEnter={attend}
+      onFocus={attend}
       data-index={index}
       data-pinned-header={isPinned ? '' : undefined}
       data-drop-key={row.groupKey}
@@ -372,13 +412,15 @@ const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: Draw
       className={isPinned ? styles.pinned : styles.row}
       style={isPinned ? { height, marginBlockEnd: below } : { height, top }}
     >
-      <RowTopContext value={top}>{renderRow(row, { isTabStop, isWhole })}</RowTopContext>
+      <AttendedRowContext value={isAttended || !hovers.matches}>
+        <RowTopContext value={top}>{renderRow(row, { isTabStop, isWhole })}</RowTopContext>
+      </AttendedRowContext>
     </li>
   )
 }) as <Item extends { id: string }>(props: DrawnRowProps<Item>) => ReactNode
 
 /** Rows come and go `rowsAtOnce` at a time, in place of one or two with each frame. */
-const inBatches = (range: Range): Range => ({
+const inBatches = <Rows extends Pick<Range, 'startIndex' | 'endIndex'>>(range: Rows): Rows => ({
   ...range,
   startIndex: range.startIndex - (range.startIndex % rowsAtOnce),
   endIndex: Math.ceil(range.endIndex / rowsAtOnce) * rowsAtOnce,
@@ -396,6 +438,17 @@ function measureRows<Item extends { id: string }>(
     indexes.set(listRowKey(row), index)
   })
   return { starts, indexes }
+}
+
+/** The last row that begins at or above a place. */
+function findRowAt(starts: readonly number[], place: number): number {
+  let [first, last] = [0, starts.length - 1]
+  while (first < last) {
+    const middle = Math.ceil((first + last) / 2)
+    if (starts[middle]! <= place) first = middle
+    else last = middle - 1
+  }
+  return first
 }
 
 /** The heading that stays on top while its group is scrolled through; -1 without one. */

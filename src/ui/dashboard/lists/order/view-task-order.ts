@@ -1,6 +1,6 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { orderKeysBetween } from '#common/collections/order-keys.ts'
-import type { OrderAnchor, TaskOrderKeys } from '#common/tasks/organising.ts'
+import type { DashboardView, OrderAnchor, TaskOrderKeys } from '#common/tasks/organising.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -29,14 +29,16 @@ const noKeys: TaskOrderKeys = {}
 /** By tab, the order that the person has just made, while the back end doesn't have it yet. */
 const ordersUnderWay = createPageValue<ReadonlyMap<string, { keys: TaskOrderKeys; moves: number }>>(new Map())
 
+const idsOf = (views: readonly DashboardView[]) => views.map(({ id }) => id)
+
 /** The order into which the person has put the tasks of a tab. */
 export function useDashboardViewTaskOrder(viewId: string | undefined): ViewTaskOrder {
   const client = useBackendClient()
-  const views = useQuery(dashboardViewsQuery(client))
+  const views = useQuery({ ...dashboardViewsQuery(client), select: idsOf })
   const orders = useQuery(viewTaskOrdersQuery(client))
   const underWay = usePageValue(ordersUnderWay).get(viewId ?? '')
   if (!views.data) return { status: views.isError ? 'failed' : 'pending' }
-  if (viewId === undefined || !views.data.some(({ id }) => id === viewId)) return { status: 'none' }
+  if (viewId === undefined || !views.data.includes(viewId)) return { status: 'none' }
   if (!orders.data) return { viewId, status: orders.isError ? 'failed' : 'pending' }
   const known = orders.data.find((order) => order.viewId === viewId)?.keys
   return { viewId, keys: underWay?.keys ?? known ?? noKeys, status: 'ready' }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { use, type ComponentProps, type ReactNode } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
@@ -8,6 +8,7 @@ import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { AttendedRowContext } from '../navigation/attended-row.ts'
 import styles from './rows.module.css'
 import { factText, factTone } from './task-facts.ts'
 
@@ -21,27 +22,27 @@ interface RowTitleProps {
 }
 
 export const RowTitle = ({ weight = 'normal', children }: RowTitleProps) => (
-  <TruncationTooltip content={children}>
-    <span data-weight={weight} className={styles.title}>
-      {children}
-    </span>
-  </TruncationTooltip>
+  <CutText data-weight={weight} className={styles.title}>
+    {children}
+  </CutText>
 )
 
 /** For cards: on two lines at most. */
 export const RowTitleClamp = ({ weight = 'normal', children }: RowTitleProps) => (
-  <TruncationTooltip content={children}>
-    <span data-weight={weight} className={mergeClassNames(styles.title, styles.clamped)}>
-      {children}
-    </span>
-  </TruncationTooltip>
+  <CutText data-weight={weight} className={clampedClass}>
+    {children}
+  </CutText>
 )
+const clampedClass = mergeClassNames(styles.title, styles.clamped)
 
 export const RowMeta = ({ className, children }: { className?: string | undefined; children: ReactNode }) => (
-  <TruncationTooltip content={children}>
-    <span className={mergeClassNames(styles.metaText, className)}>{children}</span>
-  </TruncationTooltip>
+  <CutText className={mergeClassNames(styles.metaText, className)}>{children}</CutText>
 )
+
+function CutText(props: ComponentProps<'span'> & { 'data-weight'?: TitleWeight }) {
+  const text = <span {...props} />
+  return use(AttendedRowContext) ? <TruncationTooltip content={props.children}>{text}</TruncationTooltip> : text
+}
 
 /** Says how long ago something was, and goes on with the clock. */
 export function RowTime({ at }: { at: string }) {

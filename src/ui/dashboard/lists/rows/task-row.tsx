@@ -31,6 +31,7 @@ import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { SearchPlace } from '#common/task-query/search-request.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
+import { AttendedRowContext } from '../navigation/attended-row.ts'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
 import { RowTopContext } from '../navigation/row-top.ts'
 import { PlaceChip } from './place-chip.tsx'
@@ -117,15 +118,17 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { t } = context
   const tabIndex = isTabStop ? undefined : -1
   const dot = dotOf(row)
+  const isAttended = use(AttendedRowContext)
   return (
     <div
       data-stage-card={id}
+      data-attended={isAttended ? '' : undefined}
       data-selected={isPicked ? '' : undefined}
       data-picking={isPicking ? '' : undefined}
       data-open={isOpen ? '' : undefined}
       className={isCard ? cardClass : rowClass}
     >
-      {isWhole && isPicking !== null && (
+      {isWhole && isPicking !== null && (isAttended || isPicking) && (
         <Checkbox
           size="sm"
           className={styles.pick}
@@ -158,9 +161,9 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           {isWhole ? <WholeRow {...props} /> : passingText(row, context)}
         </a>
       )}
-      {isWhole && !isRenamed && (
+      {isWhole && !isRenamed && (isAttended || isAnswerable(row)) && (
         <span className={styles.tools}>
-          {!pendingLaunch && <RowActions {...props} tabIndex={tabIndex} />}
+          {!pendingLaunch && isAttended && <RowActions {...props} tabIndex={tabIndex} />}
           {isAnswerable(row) && <RowAnswers row={row} tabIndex={tabIndex} />}
         </span>
       )}

@@ -41,25 +41,12 @@ export function sectionsByKey<Row>(
     .map(([key, items]) => ({ key, items }))
 }
 
-const areSame = <Item>(one: readonly Item[] = [], other: readonly Item[] = []): boolean =>
-  one === other || (one.length === other.length && one.every((item, index) => item === other[index]))
-
-const isSameSection = <Row>(one: DashboardSection<Row>, other: DashboardSection<Row> | undefined): boolean =>
-  one.key === other?.key &&
-  one.label === other.label &&
-  areSame(one.labelParts, other.labelParts) &&
-  one.within?.outerKey === other.within?.outerKey &&
-  one.within?.bucketKey === other.within?.bucketKey &&
-  (one.outer === undefined) === (other.outer === undefined) &&
-  areSame(one.outer?.members, other.outer?.members) &&
-  areSame(one.items, other.items)
-
-/** Answers the sections of before while the same rows stand in them: for others, thousands of tasks are drawn anew. */
-export function createSectionKeeper<Row>() {
-  let last: readonly DashboardSection<Row>[] = []
-  return (sections: readonly DashboardSection<Row>[]): readonly DashboardSection<Row>[] => {
-    const isSame = sections.length === last.length && sections.every((each, index) => isSameSection(each, last[index]))
-    if (!isSame) last = sections
+/** Answers the list of before while the same items stand in it: for another one, thousands of tasks are drawn anew. */
+export function createListKeeper<Item>() {
+  let last: readonly Item[] = []
+  return (items: readonly Item[]): readonly Item[] => {
+    const isSame = items.length === last.length && items.every((item, index) => item === last[index])
+    if (!isSame) last = items
     return last
   }
 }

@@ -132,7 +132,7 @@ export function useHeldUnreadRows(
   { enabled, ...options }: HeldUnreadOptions,
 ): ReadonlySet<string> {
   const [held, setHeld] = useState(nobody)
-  const next = enabled ? heldUnreadRows(held, rows, options) : nobody
+  const next = enabled && options.openIds.size > 0 ? heldUnreadRows(held, rows, options) : nobody
   const isSame = next.size === held.size && next.isSubsetOf(held)
   if (!isSame) setHeld(next)
   return isSame ? held : next
