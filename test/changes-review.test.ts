@@ -471,6 +471,35 @@ test.each([
   600_000,
 )
 
+test('a comment that is written among all changes stays open when an agent commits and lands its file', async () => {
+  await using opened = await openTask({ 'docs/cart.md': '# Cart\n', 'src/cart.ts': linesOf('item').join('') })
+  const { page, repository, worktreePath } = opened
+  writeFileSync(join(worktreePath, 'docs/cart.md'), '# The cart\n')
+  writeFileSync(join(worktreePath, 'src/cart.ts'), linesOf('item').with(30, 'export const total = 42\n').join(''))
+  await opened.showTask()
+  await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+  await page.locator('[data-item-path="docs/cart.md"]').click()
+  const review = page.getByRole('dialog')
+  await review.getByRole('button', { name: 'Show all changes' }).click()
+  await review.locator('[data-line]', { hasText: 'total' }).waitFor()
+  await page.keyboard.press('F7')
+  await page.keyboard.press('F7')
+  await page.keyboard.press('c')
+  const field = review.locator('[data-review-draft]').getByRole('textbox', { name: 'Comment on line 31' })
+  await field.waitFor()
+  await page.keyboard.type('Why')
+  await repository.git('-C', worktreePath, 'commit', '--message', 'Count the total', 'src/cart.ts')
+  await repository.git('-C', worktreePath, 'push', 'origin', 'HEAD:main')
+  await review.getByText('Unchanged in this scope').waitFor()
+  await field.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' this number?')
+  expect(await field.inputValue()).toBe('Why this number?')
+
+  // The others are there again once it is sent.
+  await field.press('ControlOrMeta+Enter')
+  await review.locator('[data-line]', { hasText: 'The cart' }).waitFor()
+}, 600_000)
+
 test('a comment leads to its own line after a reload, although an agent has put others above it and renamed the file', async () => {
   const twins = ['first', 'second'].flatMap((name) => [`export function ${name}() {\n`, '  return null\n', '}\n'])
   await using opened = await openTask({ 'src/cart.ts': twins.join(''), 'src/old.ts': twins.join('') })

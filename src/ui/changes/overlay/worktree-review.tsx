@@ -94,6 +94,7 @@ export function WorktreeReview({
     isListed,
     selected,
     select,
+    only,
     shown,
     incoming,
   } = view
@@ -119,7 +120,6 @@ export function WorktreeReview({
     path: string
     start: ShownPlace | undefined
   }>()
-  const [only] = selected.selection.length === 1 ? selected.selection : []
   const wantedView = chosenView?.request === request ? chosenView.view : (origin.view ?? 'changes')
   const isUntouched = only?.section === untouchedSection
   const shownView = only && (isUntouched || wantedView === 'file') ? 'file' : 'changes'

@@ -23,6 +23,9 @@ export interface FittedSelection {
   autoSelected: FileKey | null
 }
 
+export const toUntouched = (key: FileKey): FileKey =>
+  key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }
+
 /** What is selected once the list holds other files; the same list when nothing changes. */
 export function fitSelection(input: FitInput): FittedSelection {
   const { selection, keys, renamed, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit, commentedPath } = input
@@ -46,7 +49,7 @@ export function fitSelection(input: FitInput): FittedSelection {
     const changed = listed.get(key.path) ?? (moved && !chosen.has(moved.path) ? moved : undefined)
     if (changed) return [isSameFile(changed, key) ? key : changed]
     const staysInSight = showsAllFiles || (key.path === commentedPath && isSameList(key))
-    return staysInSight ? [key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }] : []
+    return staysInSight ? [toUntouched(key)] : []
   })
   const isSame = kept.length === selection.length && kept.every((key, index) => key === selection[index])
   if (isSame && kept.length > 0) return { selection, autoSelected: null }

@@ -5,7 +5,7 @@ import {
   type ListSelection,
   type ListSelectionAction,
 } from '#ui/foundation/helpers/list-selection.ts'
-import { fitSelection, type FitInput } from './fit-selection.ts'
+import { fitSelection, toUntouched, type FitInput } from './fit-selection.ts'
 
 interface SelectionOptions {
   /** Another value begins anew with the initial files. */
@@ -53,7 +53,13 @@ export function useFileSelection(options: SelectionOptions) {
 function fit(before: SelectedFiles, listed: NonNullable<SelectionOptions['listed']>): SelectedFiles {
   const { list, autoSelected, folder } = before
   if (folder !== undefined) {
-    const selection = listed.keys.filter(({ path }) => path.startsWith(folder))
+    const { commentedPath, keys, renamed } = listed
+    const commented = list.selection.find(({ path }) => path === commentedPath)
+    const isGone = commented && !renamed.has(commented.path) && !keys.some(({ path }) => path === commented.path)
+    const selection = [
+      ...keys.filter(({ path }) => path.startsWith(folder)),
+      ...(isGone ? [toUntouched(commented)] : []),
+    ]
     const isSame =
       selection.length === list.selection.length && selection.every((key, at) => key === list.selection[at])
     return isSame ? before : { ...before, list: { selection, anchor: selection[0] ?? null } }

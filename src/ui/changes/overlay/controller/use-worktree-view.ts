@@ -129,10 +129,10 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   })
 
   /** An agent has committed the lines that the person is writing about. */
-  const hidesCommented =
-    scope.kind === 'working' &&
-    line.commits.length > 0 &&
-    selected.selection.some(({ path, section }) => path === commentedPath && section === untouchedSection)
+  const committed = selected.selection.find(
+    ({ path, section }) => path === commentedPath && section === untouchedSection,
+  )
+  const hidesCommented = scope.kind === 'working' && line.commits.length > 0 && committed !== undefined
   useLayoutEffect(() => {
     if (hidesCommented) changeState({ type: 'set-scope', scope: { kind: 'all' } })
   }, [hidesCommented, changeState])
@@ -176,6 +176,8 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     isListed,
     selected,
     select,
+    /** The file that is shown alone. No list of changes has the lines of one without any, so others wait for its comment. */
+    only: selection.length === 1 ? selection[0] : committed,
     shown,
     /** Whose files are shown, as long as the person selects no others. */
     folder,
