@@ -73,3 +73,25 @@ test('beside somebody who commits without a pause, a merge changes nothing, and 
   expect(await repository.git('log', '-1', '--format=%s')).toBe('Mine')
   expect(await repository.git('status', '--porcelain')).toBe('')
 })
+
+test('a file that conflicts takes the place of a folder, and an abort brings the folder back', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ 'place/old': 'old\n', moved: '1\n2\n3\n4\n' })
+  const { path, git } = repository
+  await git('switch', '--quiet', '--create', 'topic')
+  rmSync(join(path, 'place'), { recursive: true })
+  await git('mv', 'moved', 'place')
+  await repository.commit({})
+  await git('switch', '--quiet', 'main')
+  await git('rm', '--quiet', 'moved')
+  await repository.commit({})
+
+  const repo = kit.library.forRepo(path)
+  const merge = workInReplica(kit.library, repo, undefined, (there) => there.operations.merge('topic'))
+  expect(await merge).toMatchObject({ conflicted: true })
+  expect(await git('status', '--porcelain')).toBe('DU place\nD  place/old')
+  expect(readFileSync(join(path, 'place'), 'utf8')).toBe('1\n2\n3\n4\n')
+  await abortOperation(kit.library, repo)
+  expect(await git('status', '--porcelain')).toBe('')
+  expect(readFileSync(join(path, 'place/old'), 'utf8')).toBe('old\n')
+})

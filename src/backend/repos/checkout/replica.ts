@@ -324,9 +324,11 @@ async function readTree(
 /** Copies a file from one folder to another, or that there is none. */
 async function copyOver(from: string, to: string, path: string): Promise<void> {
   const [source, target] = [placeOf(from, path), placeOf(to, path)]
-  const stats = statsOf(source)
-  await rm(target, { force: true, recursive: true })
-  if (!stats || stats.isDirectory()) return
+  const [stats, there] = [statsOf(source), statsOf(target)]
+  const isFile = stats !== undefined && !stats.isDirectory()
+  // Where no file is to come, a folder has those of other paths.
+  if (there && (isFile || !there.isDirectory())) await rm(target, { force: true, recursive: true })
+  if (!isFile) return
   await mkdir(placeOf(to, posix.dirname(path)), { recursive: true })
   if (stats.isSymbolicLink()) return symlink(await readlink(source, 'buffer'), target)
   await refuseOwnFile(source.toString())

@@ -80,8 +80,10 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
     if (stays) continue
     const ready = statsOf(placeOf(`${folder}/next`, path))
     const there = look(path)
-    if (!chosen && facts === undefined && there && !tracked.has(path)) return refuse('in-the-way', path)
-    const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
+    // A folder gives way once it is empty: its files may all be going.
+    const isFile = there !== undefined && !there.isDirectory()
+    if (!chosen && facts === undefined && isFile && !tracked.has(path)) return refuse('in-the-way', path)
+    const seen = facts === undefined ? (isFile ? factsOf(there) : null) : facts
     steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
   }
   if (chosen) return { steps, doubtful: findDoubtful(folder, old, [], new Set(chosen.map(({ path }) => path))) }
