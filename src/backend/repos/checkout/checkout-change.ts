@@ -477,7 +477,8 @@ export function createCheckoutWriter({
   async function finish(place: Place): Promise<void> {
     for (const folder of await listChangeFolders(place)) {
       if (active.has(folder)) continue
-      const outcome = await finishCutOffChange(folder, place, { git: (env) => gitIn(place.root, env), thread })
+      const git = (env?: NodeJS.ProcessEnv) => gitIn(place.root, env)
+      const outcome = await finishCutOffChange(folder, place, { git, thread, removeFolder })
       // Another back end is at work, or a git that our predecessor has started. Either may be cut off, and leave its lock.
       if (outcome === 'left' && (await isThere(folder))) finishLater(place.root, place)
       if (outcome !== 'left') logger.info(`a change of a checkout that was cut off is ${outcome}`, { root: place.root })

@@ -1,4 +1,4 @@
-import { execFileSync, fork } from 'node:child_process'
+import { execFileSync, fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
@@ -220,6 +220,28 @@ test.each([
   await checkouts.finishChanges(path)
   expect([await status(), await sha('HEAD')]).toEqual(['?? mine', outcome === 'after' ? to : from])
   expect(readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))).toEqual([])
+})
+
+test('a git that goes on writing after a kill keeps no change from being finished', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n', b: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const killed = fork(killedChange, [path, from, to, 'swap'], { stdio: 'pipe' })
+  await once(killed, 'exit')
+  const names = ['orvane-change-1-a', 'orvane-change-1-b', 'orvane-change-1-c']
+  const owner = JSON.stringify({ pid: killed.pid })
+  writeFiles(path, Object.fromEntries(names.map((name) => [`.git/${name}/owner.json`, owner])))
+  const script = `while :; do i=$((i+1)); for name in ${names.join(' ')}; do echo > $name/$i; done; done`
+  const writer = spawn('sh', ['-c', script], { cwd: join(path, '.git'), stdio: 'ignore' })
+  onTestFinished(async () => {
+    writer.kill('SIGKILL')
+    await once(writer, 'exit')
+  })
+  await vi.waitUntil(() => existsSync(join(path, '.git', names.at(-1)!, '1')))
+
+  await checkouts.finishChanges(path)
+  expect([await status(), existsSync(join(path, '.git/index.lock'))]).toEqual(['', false])
 })
 
 test('words that come while a file is replaced are in the new one', async () => {

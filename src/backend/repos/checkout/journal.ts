@@ -83,7 +83,15 @@ async function isAbandoned(folder: string): Promise<boolean> {
 export async function finishCutOffChange(
   folder: string,
   place: Place,
-  { git, thread }: Pick<DoneChange, 'git'> & { thread: SwapThread },
+  {
+    git,
+    thread,
+    removeFolder,
+  }: Pick<DoneChange, 'git'> & {
+    thread: SwapThread
+    /** Never fails: a git that our predecessor has started may still write there. */
+    removeFolder: (folder: string) => Promise<void>
+  },
 ): Promise<'finished' | 'taken back' | 'left' | 'whole but for words that lie in its folder'> {
   const { root, gitDir } = place
   const text = await unlessMissing(readOutsideText(journalOf(folder), maxIndexBytes))
@@ -95,7 +103,7 @@ export async function finishCutOffChange(
     // The lock goes first: without its mark, nobody would know it for ours.
     if (await isThere(ownIndexOf(folder))) await closeOwnIndex({ place, folder, git, thread })
     else if (isLocked) await releaseIndexLock(gitDir, mark)
-    await removeChangeFolder(folder)
+    await removeFolder(folder)
     return 'taken back'
   }
 
@@ -134,7 +142,7 @@ export async function finishCutOffChange(
     await keepChangeFolder(folder)
     return 'whole but for words that lie in its folder'
   }
-  await removeChangeFolder(folder)
+  await removeFolder(folder)
   return isTakenBack ? 'taken back' : 'finished'
 }
 
