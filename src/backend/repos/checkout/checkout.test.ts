@@ -5,6 +5,7 @@ import {
   closeSync,
   existsSync,
   lstatSync,
+  mkdirSync,
   mkdtempSync,
   openSync,
   readFileSync,
@@ -88,6 +89,7 @@ test.each(['2', '4'])(
     const to = await repository.commit({})
     await repository.git('reset', '--quiet', '--hard', from)
     writeFiles(path, { kept: 'mine\n', untracked: 'mine\n' })
+    mkdirSync(join(path, 'folder/left/empty'), { recursive: true })
 
     expect(await move(from, to)).toEqual({ is: 'done' })
     // Read without a refresh: the index knows the files that have just come.

@@ -4,6 +4,7 @@ import {
   lstatSync,
   lutimesSync,
   mkdirSync,
+  readdirSync,
   readlinkSync,
   renameSync,
   rmdirSync,
@@ -248,7 +249,7 @@ function giveSecondName(place: PathLike, kept: string, path: string): void {
 /** Never takes the place of what somebody has made there. */
 function placeNew(ready: PathLike, place: PathLike, path: string, time: number): void {
   const there = statsOf(place)
-  if (there?.isDirectory()) removeFolder(place)
+  if (there?.isDirectory()) removeEmptyFolders(Buffer.from(place as string))
   try {
     if (lstatSync(ready).isSymbolicLink()) {
       symlinkSync(readlinkSync(ready, 'buffer'), place)
@@ -282,6 +283,15 @@ function removeFolder(place: PathLike): void {
   } catch {
     // Something is left in it.
   }
+}
+
+/** Those that lie within each other too: to git, they are not there. */
+function removeEmptyFolders(folder: Buffer): void {
+  for (const entry of readdirSync(folder, { encoding: 'buffer', withFileTypes: true })) {
+    if (!entry.isDirectory()) return
+    removeEmptyFolders(Buffer.concat([folder, Buffer.from('/'), entry.name]))
+  }
+  removeFolder(folder)
 }
 
 /** Git keeps no empty folders. */
