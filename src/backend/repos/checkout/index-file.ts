@@ -25,6 +25,8 @@ export interface IndexFile {
   readEntry: (number: number) => IndexEntry
   /** Some paths have several entries. */
   hasConflicts: boolean
+  /** By `git add --intent-to-add`: paths that have no content yet. */
+  hasAnnounced: boolean
   /** An entry has only what its path hasn't in common with the one before. */
   hasSharedPaths: boolean
 }
@@ -39,7 +41,7 @@ const stageMask = 0x3000
 export const extended = 0x4000
 export const assumeUnchanged = 0x8000
 export const skipWorktree = 0x4000
-export const intentToAdd = 0x2000
+const intentToAdd = 0x2000
 export const submoduleMode = 0o160000
 export const folderMode = 0o40000
 const second = 1_000_000_000n
@@ -54,6 +56,7 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
   /** Only of an index with shared ones: they are read in turn. */
   const paths: string[] = []
   let hasConflicts = false
+  let hasAnnounced = false
   let at = headerLength
   for (let number = 0; number < count; number++) {
     starts[number] = at
@@ -61,6 +64,7 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
     // Much sooner than `readUInt16BE` in a loop that runs once.
     const flags = (bytes[flagsAt]! << 8) | bytes[flagsAt + 1]!
     hasConflicts ||= (flags & stageMask) !== 0
+    hasAnnounced ||= (flags & extended) !== 0 && (bytes[flagsAt + 2]! & (intentToAdd >> 8)) !== 0
     let from = flagsAt + (flags & extended ? 4 : 2)
     if (version >= 4) {
       let dropped = bytes[from]! & 127
@@ -98,6 +102,7 @@ export function parseIndex(bytes: Buffer, hashLength: number): IndexFile {
     hashLength,
     starts,
     hasConflicts,
+    hasAnnounced,
     hasSharedPaths: version >= 4,
     readEntry,
     get entries() {

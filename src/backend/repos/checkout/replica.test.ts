@@ -77,7 +77,8 @@ test('beside somebody who commits without a pause, a merge changes nothing, and 
 test('a file that conflicts takes the place of a folder, and an abort brings the folder back', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository({ 'place/old': 'old\n', moved: '1\n2\n3\n4\n' })
-  const { path, git } = repository
+  const { path } = repository
+  const git = (...args: string[]) => repository.git(...args)
   await git('switch', '--quiet', '--create', 'topic')
   rmSync(join(path, 'place'), { recursive: true })
   await git('mv', 'moved', 'place')
@@ -94,4 +95,23 @@ test('a file that conflicts takes the place of a folder, and an abort brings the
   await abortOperation(kit.library, repo)
   expect(await git('status', '--porcelain')).toBe('')
   expect(readFileSync(join(path, 'place/old'), 'utf8')).toBe('old\n')
+})
+
+test('a pick that goes on keeps all files where a folder has only some that were announced to git', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: '1\n', 'other/a': '1\n', 'z/a': '1\n' })
+  const { path } = repository
+  const git = (...args: string[]) => repository.git(...args)
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  await git('cherry-pick', 'topic').catch(() => {})
+  writeFiles(path, { a: 'both\n', 'new/a': 'mine\n', 'new/b': 'mine\n' })
+  await git('add', 'a')
+  await git('add', '--intent-to-add', 'new')
+  rmSync(join(path, 'new/b'))
+
+  const repo = kit.library.forRepo(path)
+  await workInReplica(kit.library, repo, undefined, (there) => there.pausedOps.continuePausedOperation())
+  expect(await git('diff', '--name-status', 'HEAD~', 'HEAD')).toBe('M\ta')
+  expect(await git('status', '--porcelain')).toBe(' A new/a\n D new/b')
 })

@@ -111,10 +111,8 @@ async function createReplica(
   const settings = [
     ...filters,
     hooks,
-    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex'].map((key) => [key, 'false'] as const),
-    ['index.sparse', `${isSparse}`] as const,
+    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex', 'index.sparse'].map((key) => [key, 'false'] as const),
   ]
-  // The index has a single entry for each folder that is not laid down.
   if (isSparse) settings.push(['core.sparseCheckout', 'true'], ['core.sparseCheckoutCone', 'true'])
   using closing = new DisposableStack()
   closing.defer(registerReplica(path, root))
@@ -152,8 +150,11 @@ async function createReplica(
     const folders = new Set(paths.flatMap((each) => [...ancestorsOf(each)]))
     const cone = coneOf(folders)
     await writeFile(`${ownGitDir}/info/sparse-checkout`, cone ?? '/*\n', 'latin1')
-    const whole = await readOutsideFile(`${ownGitDir}/index`, { maxBytes: maxIndexBytes })
-    const index = cone && (await collapseIndex(inside, head, parseIndex(whole, hashLength), folders))
+    const whole = parseIndex(await readOutsideFile(`${ownGitDir}/index`, { maxBytes: maxIndexBytes }), hashLength)
+    // The index gets a single entry for each folder that is not laid down. Git damages such a one, and whatever is committed
+    // from it, where a folder has nothing but announced files.
+    if (!whole.hasAnnounced) settings.push(['index.sparse', 'true'])
+    const index = cone && (await collapseIndex(inside, head, whole, folders))
     if (index) await writeFile(`${ownGitDir}/index`, index)
     else await inside(['sparse-checkout', 'reapply'])
   }

@@ -5,7 +5,6 @@ import {
   extended,
   findPlace,
   folderMode,
-  intentToAdd,
   lengthMask,
   modeAt,
   skipWorktree,
@@ -31,7 +30,8 @@ export async function collapseIndex(
   laidDown: ReadonlySet<string>,
 ): Promise<Buffer | undefined> {
   const folders = [...laidDown].map(readableName)
-  if (index.hasConflicts || !hasOnlyFiles(index) || folders.some(isUnreadableName)) return undefined
+  if (index.hasConflicts || index.hasAnnounced || !hasOnlyFiles(index) || folders.some(isUnreadableName))
+    return undefined
   // Of folders that are named, git lists what is in them.
   const list = ['ls-tree', '-d', '-z', commit]
   const batches = pathspecBatches(['./', ...folders.map((folder) => `${folder}/`)], list)
@@ -97,8 +97,7 @@ const encodeFolder = (path: string, tree: string) => {
 function encodeFile({ bytes, hashLength }: IndexFile, { at, path }: IndexEntry) {
   const flagsAt = at + statsLength + hashLength
   const flags = bytes.readUInt16BE(flagsAt)
-  const more = flags & extended ? bytes.readUInt16BE(flagsAt + 2) & intentToAdd : 0
-  return { path, bytes: encode(bytes.subarray(at, flagsAt), path, flags & ~(extended | lengthMask), more) }
+  return { path, bytes: encode(bytes.subarray(at, flagsAt), path, flags & ~(extended | lengthMask), 0) }
 }
 
 /** `facts`: what comes before the flags. */
