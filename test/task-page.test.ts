@@ -449,6 +449,29 @@ test('who wrote in a terminal when they left a task goes on there, and no comman
   await page.getByText('went-on.txt', { exact: true }).waitFor()
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
   expect(await page.getByRole('region', { name: 'Conversation' }).getByText('went-on').count()).toBe(0)
+
+  // Some are led on before the shell is there again.
+  await page.goForward()
+  await page.getByRole('heading', { name: 'Other', level: 1 }).waitFor()
+  await page.evaluate(async () => {
+    const title = () => [...document.querySelectorAll('h1')].find((each) => each.checkVisibility())?.textContent
+    const isBack = new Promise<void>((resolve) => {
+      const look = () => title() === 'Cart' && resolve()
+      new MutationObserver(look).observe(document.body, { subtree: true, childList: true, attributes: true })
+    })
+    history.back()
+    await isBack
+    for (const key of 'touch ') window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+    history.forward()
+  })
+  await page.getByRole('heading', { name: 'Other', level: 1 }).waitFor()
+  await page.locator('[role="textbox"][contenteditable]:focus').waitFor()
+  await page.keyboard.type('for the agent')
+  expect(await page.getByRole('textbox', { name: 'Prompt' }).innerText()).toBe('for the agent')
+  await page.goBack()
+  await page.getByRole('heading', { name: 'Cart', level: 1 }).waitFor()
+  await page.keyboard.type('passed.txt\n')
+  await page.getByText('passed.txt', { exact: true }).waitFor()
 }, 300_000)
 
 test('whoever goes from one task to another and back goes on where they were, and neither reaches into the other', async () => {

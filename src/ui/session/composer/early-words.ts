@@ -19,11 +19,12 @@ function stopListening(): void {
 
 /**
  * Whoever has started a task may write on before its session has a composer. What they type until they turn to
- * something else stands there then. A new terminal gets it as if it was typed there.
+ * something else stands there then. A terminal gets it as if it was typed there. `before` was held already. Answers how to
+ * end that when they are led elsewhere; what they have typed until then is kept.
  */
-export function holdEarlyWords(taskId: string): void {
+export function holdEarlyWords(taskId: string, before = ''): () => void {
   stopListening()
-  held.set(taskId, '')
+  held.set(taskId, before)
   const end = new AbortController()
   const listener = { taskId, end }
   listening = listener
@@ -40,6 +41,9 @@ export function holdEarlyWords(taskId: string): void {
     else stopListening()
   }
   window.addEventListener('mousedown', press, { capture: true, signal })
+  return () => {
+    if (listening === listener) stopListening()
+  }
 }
 
 /** The terminal has started. Another one, which may be shown before it, must not run what was typed for it. */
@@ -50,6 +54,10 @@ export function passEarlyWords(startedAs: string, terminalId: string): void {
   held.set(terminalId, text)
   if (listening?.taskId === startedAs) listening.taskId = terminalId
 }
+
+/** For whoever took them, and was gone before they could be typed. */
+export const keepEarlyWords = (terminalId: string, text: string): void =>
+  void held.set(terminalId, text + readEarlyWords(terminalId))
 
 /** Unlike `takeEarlyWords`, leaves them to their session. */
 export const readEarlyWords = (taskId: string): string => held.get(taskId) ?? ''

@@ -5,7 +5,7 @@ import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
-import { isWritingOn, takeEarlyWords } from '#ui/session/composer/early-words.ts'
+import { isWritingOn, keepEarlyWords, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './channel/dropped-input.ts'
 import { installTerminalLinks, type TerminalLinkOptions } from './links/terminal-links.ts'
@@ -15,6 +15,7 @@ import {
   consumeTerminalFocusIntent,
   decideTerminalFocusOnMount,
   hasTerminalFocusIntent,
+  markTerminalFocusIntent,
 } from './parking/focus-intent.ts'
 import { attachLegacyTerminalView, supportsTerminalViewProtocol, type LegacyAttach } from './protocol/legacy-attach.ts'
 import type { TerminalSurface } from './protocol/surface.ts'
@@ -218,6 +219,11 @@ export class MountedTerminal {
       onPainted: () => this.#painted(),
       onLiveOutput: () => this.#drawn(),
       onInputDropped: (dropped) => this.#dropped(dropped),
+      // The next view types it.
+      onInputLeft: (text) => {
+        markTerminalFocusIntent(this.#terminalId)
+        keepEarlyWords(this.#terminalId, text)
+      },
       onFallback: () => this.#fallBack(surface),
       trace: (stage, fields) => pageLog('terminal', stage, { terminalId: this.#terminalId, ...fields }, 'debug'),
     })

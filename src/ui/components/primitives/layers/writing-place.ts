@@ -10,11 +10,18 @@ let focusedBefore: Element | null = null
 let isGiven = false
 
 /** Names the part of the page to which the person comes back to write. */
-let expectedIn: string | null = null
+let expectedIn: { selector: string } | null = null
 
-/** Nobody else takes the focus for what is still loading there, until the person does something. */
-export function expectWriterIn(selector: string): void {
-  expectedIn = selector
+/**
+ * Nobody else takes the focus for what is still loading there, until the person does something. Answers how to end that when
+ * they are led elsewhere.
+ */
+export function expectWriterIn(selector: string): () => void {
+  const expected = { selector }
+  expectedIn = expected
+  return () => {
+    if (expectedIn === expected) expectedIn = null
+  }
 }
 
 function follow({ target }: Event): void {
@@ -63,7 +70,7 @@ export const findCutOffField = (): Element | null => (field?.checkVisibility() =
  * have asked for the element, so only what they have done since then counts.
  */
 export const isWritingOutside = (element: Element, { isAwaited = false } = {}): boolean =>
-  (expectedIn !== null && !element.closest(expectedIn)) ||
+  (expectedIn !== null && !element.closest(expectedIn.selector)) ||
   (field !== null &&
     !(isAwaited && isGiven) &&
     field.contains(document.activeElement) &&

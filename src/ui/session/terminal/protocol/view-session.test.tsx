@@ -66,6 +66,7 @@ test('output that is withheld before the terminal has said what it takes is fetc
     onPainted: nothing,
     onLiveOutput: nothing,
     onInputDropped: nothing,
+    onInputLeft: nothing,
     onFallback: nothing,
     trace: nothing,
   })

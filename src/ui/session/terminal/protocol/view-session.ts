@@ -44,6 +44,8 @@ export interface TerminalViewSessionOptions {
   /** The program prints. */
   onLiveOutput: () => void
   onInputDropped: (dropped: DroppedTerminalInput) => void
+  /** What was typed before the view was attached, when it is left by then. */
+  onInputLeft: (text: string) => void
   onFallback: (reason: FallbackReason) => void
   trace: TerminalTrace
 }
@@ -468,8 +470,7 @@ export class TerminalViewSession {
 
   async #leave() {
     const { binding } = this.#lease
-    const { length: chars } = this.#earlyInput
-    if (chars > 0) this.#options.onInputDropped({ origin: 'held', cause: 'not-sent', chars })
+    if (this.#earlyInput !== '') this.#options.onInputLeft(this.#earlyInput)
     // Only the view that controls the terminal can still send.
     const sending = this.#control.role === 'control' ? this.#channel?.drain() : undefined
     await Promise.race([sending, new Promise((resolve) => setTimeout(resolve, maxLeaveMs))])

@@ -1,7 +1,7 @@
 import { use, useCallback, useLayoutEffect, useRef, type FocusEvent } from 'react'
 import { expectWriterIn, isInTextField } from '#ui/components/primitives/layers/writing-place.ts'
 import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
-import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
+import { holdEarlyWords, readEarlyWords } from '#ui/session/composer/early-words.ts'
 import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
 import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
 import { parseSelectionKey } from '../selection.ts'
@@ -10,12 +10,21 @@ import { focusTab } from './focus-tab.ts'
 /** By task: the tab in which the person wrote, other than to an agent. */
 const writtenIn = new Map<string, string>()
 
-function goOnIn(key: string): void {
-  expectWriterIn(`[${contentAttribute}="${CSS.escape(key)}"]`)
+/** Answers what to do when they leave again, which may be before the tab is there. */
+function goOnIn(key: string): () => void {
+  const stopExpecting = expectWriterIn(`[${contentAttribute}="${CSS.escape(key)}"]`)
   const selection = parseSelectionKey(key)
-  if (selection?.kind !== 'terminal') return focusTab(key)
-  markTerminalFocusIntent(selection.terminalId)
-  holdEarlyWords(selection.terminalId)
+  if (selection?.kind !== 'terminal') {
+    focusTab(key)
+    return stopExpecting
+  }
+  const { terminalId } = selection
+  markTerminalFocusIntent(terminalId)
+  const stopHolding = holdEarlyWords(terminalId, readEarlyWords(terminalId))
+  return () => {
+    stopExpecting()
+    stopHolding()
+  }
 }
 
 /**
@@ -33,7 +42,7 @@ export function useReturningFocus(taskId: string, visibleKeys: ReadonlySet<strin
     () =>
       whileShown(view, () => {
         const key = writtenIn.get(taskId)
-        if (key !== undefined && visible.current.has(key)) goOnIn(key)
+        if (key !== undefined && visible.current.has(key)) return goOnIn(key)
       }),
     [taskId, view],
   )

@@ -1,7 +1,8 @@
-import { useRef, useState, type ReactNode } from 'react'
+import { use, useEffect, useRef, useState, type ReactNode } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import { isInTextField } from '#ui/components/primitives/layers/writing-place.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { holdEarlyWords, isWritingOn, newTerminalOf } from '#ui/session/composer/early-words.ts'
 import { useStartRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
@@ -41,9 +42,12 @@ export function useNewTerminal(
       document.addEventListener(event, endOpening, { once: true, capture: true })
     }
   })
+  const view = use(KeptViewContext)
+  const stopHolding = useRef(() => {})
+  useEffect(() => whileShown(view, () => () => stopHolding.current()), [view])
   function openIn(worktreeId: string, repoId: string) {
     isOpening.current = true
-    holdEarlyWords(newTerminalOf(taskId))
+    stopHolding.current = holdEarlyWords(newTerminalOf(taskId))
     start({ taskId, worktreeId, repoId }, { onError: endOpening })
   }
   return {
