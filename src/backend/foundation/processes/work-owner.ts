@@ -39,7 +39,22 @@ export const signRenewalMs = 3000
 const longestSilenceMs = 20_000
 const lookPauseMs = 200
 
-export const isSilent = (sign: number | undefined): boolean => sign !== undefined && !isRecent(sign, longestSilenceMs)
+/**
+ * Whether a sign was not renewed for long. One looks old, too, when the machine has slept, or its clock was set: then its owner
+ * has time for the next.
+ */
+export function createSilenceCheck({ now, awakeMs }: { now: () => number; awakeMs: () => number }) {
+  const readLead = () => now() - awakeMs()
+  let lead = readLead()
+  let jumpedAt = -Infinity
+  return (sign: number | undefined): boolean => {
+    if (Math.abs(readLead() - lead) > signRenewalMs) [lead, jumpedAt] = [readLead(), awakeMs()]
+    const hadTime = awakeMs() - jumpedAt >= 2 * signRenewalMs
+    return sign !== undefined && hadTime && !isRecent(sign, longestSilenceMs, now())
+  }
+}
+
+export const isSilent = createSilenceCheck({ now: () => Date.now(), awakeMs: () => performance.now() })
 
 /**
  * A container that has restarted counts its processes anew: whether somebody still works elsewhere shows in a while. Ends with
