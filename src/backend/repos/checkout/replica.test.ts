@@ -114,4 +114,5 @@ test('a pick that goes on keeps all files where a folder has only some that were
   await workInReplica(kit.library, repo, undefined, (there) => there.pausedOps.continuePausedOperation())
   expect(await git('diff', '--name-status', 'HEAD~', 'HEAD')).toBe('M\ta')
   expect(await git('status', '--porcelain')).toBe(' A new/a\n D new/b')
+  expect(await git('fsck', '--no-dangling')).toBe('')
 })

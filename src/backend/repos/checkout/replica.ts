@@ -20,7 +20,7 @@ import { copyOperation, keepsRefsInTables } from './operation-files.ts'
 import { readFilters, readOwnSettings, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
 import { isBranch, readRefs, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
-import { collapseIndex } from './sparse-index.ts'
+import { collapseIndex, leaveOut } from './sparse-index.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { bringTree, throwUnlessDone } from './tree-moves.ts'
@@ -151,12 +151,14 @@ async function createReplica(
     const cone = coneOf(folders)
     await writeFile(`${ownGitDir}/info/sparse-checkout`, cone ?? '/*\n', 'latin1')
     const whole = parseIndex(await readOutsideFile(`${ownGitDir}/index`, { maxBytes: maxIndexBytes }), hashLength)
-    // The index gets a single entry for each folder that is not laid down. Git damages such a one, and whatever is committed
-    // from it, where a folder has nothing but announced files.
-    if (!whole.hasAnnounced) settings.push(['index.sparse', 'true'])
-    const index = cone && (await collapseIndex(inside, head, whole, folders))
-    if (index) await writeFile(`${ownGitDir}/index`, index)
-    else await inside(['sparse-checkout', 'reapply'])
+    if (whole.hasAnnounced) await leaveOut(inside, whole, folders)
+    else {
+      // The index has a single entry for each folder that is not laid down.
+      settings.push(['index.sparse', 'true'])
+      const index = cone && (await collapseIndex(inside, head, whole, folders))
+      if (index) await writeFile(`${ownGitDir}/index`, index)
+      else await inside(['sparse-checkout', 'reapply'])
+    }
   }
   await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
   await settleFiles(path, { exec: inside })

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { posix } from 'node:path'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import {
@@ -30,8 +31,7 @@ export async function collapseIndex(
   laidDown: ReadonlySet<string>,
 ): Promise<Buffer | undefined> {
   const folders = [...laidDown].map(readableName)
-  if (index.hasConflicts || index.hasAnnounced || !hasOnlyFiles(index) || folders.some(isUnreadableName))
-    return undefined
+  if (index.hasConflicts || !hasOnlyFiles(index) || folders.some(isUnreadableName)) return undefined
   // Of folders that are named, git lists what is in them.
   const list = ['ls-tree', '-d', '-z', commit]
   const batches = pathspecBatches(['./', ...folders.map((folder) => `${folder}/`)], list)
@@ -55,6 +55,17 @@ export async function collapseIndex(
   const sparse = Buffer.from('sdir\0\0\0\0')
   const content = Buffer.concat([head, ...entries.map(({ bytes }) => bytes), readResolved(index), sparse])
   return Buffer.concat([content, hash(hashLength === 32 ? 'sha256' : 'sha1', content, 'buffer')])
+}
+
+/**
+ * For an index with announced files: where a folder has no others, git damages an index with single entries for folders, and
+ * whatever is committed from it.
+ */
+export async function leaveOut(git: RunGit, { entries }: IndexFile, laidDown: ReadonlySet<string>): Promise<void> {
+  const isLeftOut = ({ path, stage, mode }: IndexEntry) =>
+    stage === 0 && fileKinds.includes(mode >> 12) && path.includes('/') && !laidDown.has(posix.dirname(path))
+  const paths = entries.flatMap((entry) => (isLeftOut(entry) ? [`${entry.path}\0`] : []))
+  await git(['update-index', '--skip-worktree', '-z', '--stdin'], { stdin: Buffer.from(paths.join(''), 'latin1') })
 }
 
 /** Git never collapses a folder with a submodule, and the index of a sparse checkout may lack files that are needed here. */

@@ -61,8 +61,8 @@ export function statsOf(path: PathLike): BigIntStats | undefined {
   try {
     return lstatSync(path, { bigint: true, throwIfNoEntry: false })
   } catch (err) {
-    // A file stands where one of its folders would be.
-    if (codeOf(err) === 'ENOTDIR') return undefined
+    // A file stands where one of its folders would be, or a link that leads to itself.
+    if (['ENOTDIR', 'ELOOP'].includes(codeOf(err) ?? '')) return undefined
     throw err
   }
 }
