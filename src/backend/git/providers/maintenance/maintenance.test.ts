@@ -99,7 +99,8 @@ test("a killed process's lock is taken over, and its half-made changes are finis
   await new Promise((resolve) => ended.once('close', resolve))
   writeFiles(path, { '.git/qm/maintenance.lock': JSON.stringify({ host: 'elsewhere', pid: ended.pid }) })
   expect(await probeLockOwner(lock)).toBe('unverifiable')
-  writeFileSync(lock, JSON.stringify({ host: hostname(), pid: ended.pid }))
+  // Its id went to another process: to us.
+  writeFileSync(lock, JSON.stringify({ host: hostname(), pid: process.pid, startIdentity: 'earlier' }))
   const pending = JSON.stringify({ value: 'true', prior: 'was:keep' })
   await setMarker('qm.pending.untrackedCache', pending)
   await setMarker('qm.pending.manyFiles', pending)
@@ -107,6 +108,10 @@ test("a killed process's lock is taken over, and its half-made changes are finis
 
   await maintenance.revertOptimization('untrackedCache')
   expect([await maintenance.getLocalConfig('core.untrackedCache'), read('.git/qm/config')]).toEqual(['keep', ''])
+  writeFileSync(lock, JSON.stringify({ host: hostname(), pid: process.pid, system: 'another container' }))
+  expect(await probeLockOwner(lock)).toBe('unverifiable')
+  utimesSync(lock, 0, 0)
+  expect(await probeLockOwner(lock)).toBe('dead')
   writeFileSync(lock, '')
   utimesSync(lock, 0, 0)
   const claims = await Promise.all([1, 2, 3].map(() => maintenance.claimMaintenancePass(3_600_000)))

@@ -1,11 +1,19 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, rm, stat, utimes } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
-import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { createLockFile, isUnfinishedLock, removeAbandonedLock } from '#backend/foundation/files/lock-files.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
+import {
+  describeOwnWork,
+  hasEnded,
+  isElsewhere,
+  isSilent,
+  parseWorkOwner,
+  signRenewalMs,
+} from '#backend/foundation/processes/work-owner.ts'
 import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
 
 type OwnerState = 'alive' | 'dead' | 'unverifiable'
@@ -25,10 +33,17 @@ export async function probeLockOwner(
   lockFile: string,
   checker?: (owner: { host: string; pid: number }) => OwnerState | Promise<OwnerState>,
 ): Promise<OwnerState> {
-  const owner = parseJson(await readSmallFile(lockFile).catch(() => ''))
+  const text = await readSmallFile(lockFile).catch(() => '')
+  const owner = parseJson(text)
   if (!isRecord(owner) || typeof owner.host !== 'string' || typeof owner.pid !== 'number') return 'unverifiable'
   if (checker) return checker({ host: owner.host, pid: owner.pid })
+  const work = parseWorkOwner(text)
+  // Only those who say where their process counts also renew their locks.
+  if (work?.system !== undefined && isElsewhere(work))
+    return isSilent((await unlessMissing(stat(lockFile)))?.mtimeMs) ? 'dead' : 'unverifiable'
   if (owner.host !== hostname()) return 'unverifiable'
+  // Another process may have the id by now.
+  if (work?.startIdentity && (await hasEnded(work))) return 'dead'
   try {
     process.kill(owner.pid, 0)
     return 'alive'
@@ -43,7 +58,7 @@ async function isAbandoned(lockFile: string): Promise<boolean> {
 }
 
 async function tryToLock(lockFile: string): Promise<boolean> {
-  const owner = JSON.stringify({ host: hostname(), pid: process.pid })
+  const owner = JSON.stringify({ host: hostname(), ...(await describeOwnWork()) })
   if (await createLockFile(lockFile, owner)) return true
   const isFree = (await isAbandoned(lockFile)) && (await removeAbandonedLock(lockFile, () => isAbandoned(lockFile)))
   return isFree && createLockFile(lockFile, owner)
@@ -64,9 +79,14 @@ export async function withLockFile<Result>(
     await sleep(retryDelayMs)
     throwIfCancelled(signal)
   }
+  const renewal = setInterval(
+    () => void utimes(lockFile, new Date(), new Date()).catch(() => {}),
+    signRenewalMs,
+  ).unref()
   try {
     return await work()
   } finally {
+    clearInterval(renewal)
     await rm(lockFile, { force: true })
   }
 }
