@@ -346,6 +346,8 @@ export function createCheckoutWriter({
     const takeAllBack = async () => {
       const left = await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
       if (left.length === 0) return rm(journalOf(folder), { force: true })
+      // The mark of the lock moves with the folder.
+      await releaseIndexLock(gitDir, lockMarkOf(folder))
       logger.warn('what was written while files were replaced is kept', { left, ...(await keepFolder(folder)) })
     }
     // Files go back only with index and refs: a half, or its next commit, would undo the other half.

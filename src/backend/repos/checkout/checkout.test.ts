@@ -1,4 +1,4 @@
-import { execFileSync, fork, spawn } from 'node:child_process'
+import { execFileSync, fork, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
@@ -224,6 +224,20 @@ test.each([
   expect(readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))).toEqual([])
 })
 
+test('what was written into a new file stays when its change is taken back, and git is not locked', async () => {
+  const { repository, path, sha, move, read, status } = await openCheckout({ a: '1\0', b: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\0', b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  writeFiles(path, { '.git/hooks/reference-transaction': "#!/bin/sh\nprintf 'mine\\0' > a\nexit 1\n" })
+  chmodSync(join(path, '.git/hooks/reference-transaction'), 0o755)
+  await expect(move(from, to)).rejects.toThrow('hook')
+  expect([await status(), read('a'), await sha('HEAD')]).toEqual([' M a', 'mine\0', from])
+  const kept = readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))
+  expect(kept).toEqual([expect.stringMatching('^orvane-kept-')])
+  expect(read(`.git/${kept[0]}/kept/0`)).toBe('1\0')
+})
+
 test('a git that goes on writing after a kill keeps no change from being finished', async () => {
   const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n', b: '1\n' })
   const from = await sha('HEAD')
@@ -318,6 +332,26 @@ test.runIf(existsSync('/dev/shm'))('a worktree on another disk than its reposito
     to,
     path,
   ])
+})
+
+test.runIf(existsSync('/dev/shm'))('files from the image of a container change too', async ({ skip }) => {
+  const { repository, path, sha } = await openCheckout({ a: '1\n', b: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const own = mkdtempSync('/dev/shm/orvane-test-')
+  onTestFinished(() => rmSync(own, { recursive: true }))
+  for (const name of ['upper', 'work', 'place']) mkdirSync(join(own, name))
+  const layers = `lowerdir=${path},upperdir=${own}/upper,workdir=${own}/work,xino=off`
+  // The mount goes with its process.
+  const within = (command: string) =>
+    spawnSync('unshare', ['--mount', 'sh', '-c', `mount -t overlay overlay -o ${layers} ${own}/place && ${command}`], {
+      timeout: 20_000,
+    })
+  if (within('true').status !== 0) skip('Nothing can be mounted here.')
+  within(`exec '${process.execPath}' '${killedChange}' ${own}/place ${from} ${to} done`)
+  expect(readFileSync(join(own, 'upper/.git/refs/heads/main'), 'utf8').trim()).toBe(to)
+  expect([readFileSync(join(own, 'upper/a'), 'utf8'), readFileSync(join(path, 'a'), 'utf8')]).toEqual(['2\n', '1\n'])
 })
 
 test('a change that was done stays, whatever came before the next start', async () => {

@@ -74,6 +74,7 @@ export const factsOf = (stats: BigIntStats): string => {
 }
 
 const kindOf = (facts: string) => facts.slice(0, facts.indexOf(' '))
+const withoutNumber = (facts: string) => facts.replace(/ \d+/, '')
 const withoutTime = (facts: string) => facts.slice(0, facts.lastIndexOf(' '))
 
 const keptPlace = ({ folder }: Swap, step: number) => `${folder}/kept/${step}`
@@ -109,7 +110,8 @@ export function swapFiles(swap: Swap): { stats: Map<string, BigIntStats> } | { r
       if (seen === null) placeNew(ready, place, path, swap.time)
       else {
         giveSecondName(place, keptPlace(swap, step), path)
-        if (!isKept(swap, step, seen)) throw new Refused('edited-meanwhile', path)
+        if (!isKept(swap, step, seen) && !tryKeepingItself(swap, step, seen))
+          throw new Refused('edited-meanwhile', path)
         renameWhenFreeSync(ready, place)
       }
       stats.set(path, lstatSync(place, { bigint: true }))
@@ -150,6 +152,19 @@ const isKept = (swap: Swap, step: number, seen: string) => {
   const kept = statsOf(keptPlace(swap, step))
   // A link has no second name, and gets a copy.
   return kept !== undefined && (factsOf(kept) === seen || (kindOf(seen) === 'link' && kept.isSymbolicLink()))
+}
+
+/**
+ * In a container, a second name of a file from its image may have another number, as if it were another file. Then the file
+ * itself moves.
+ */
+function tryKeepingItself(swap: Swap, step: number, seen: string): boolean {
+  const kept = keptPlace(swap, step)
+  const now = statsOf(kept)
+  if (!now || withoutNumber(factsOf(now)) !== withoutNumber(seen)) return false
+  unlinkSync(kept)
+  renameSync(placeOf(swap.root, swap.steps[step]!.path), kept)
+  return isKept(swap, step, seen)
 }
 
 /** Whether a file is still as the swap has left it. */
