@@ -141,7 +141,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
   })
   const profiles = createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') })
   const links = createLinkRouter({ ...base, ...windowServices, profiles })
-  const { quitting, unsavedPages } = createDesktopQuitting({ ...base, ...windowServices })
+  const { quitting, unsavedPages } = createDesktopQuitting({ ...base, ...windowServices, profiles })
   state.profilesTracker = profiles
   return {
     ...base,

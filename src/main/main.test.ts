@@ -200,6 +200,8 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await waitUntil(isHeld, { what: 'the hold on the window' })
       await Promise.all([page.waitForEvent('load'), page.evaluate(() => void setTimeout(() => location.reload()))])
       await waitUntil(isHeld, { what: 'the hold on the page that was loaded anew' })
+      // A page that is only starting leaves the question to the desktop.
+      await page.waitForSelector('[data-app-shell]')
       const inWindow = page.getByRole('alertdialog', { name: 'Quit Orvane?' })
       for (const _press of ['once', 'again']) {
         await page.close({ runBeforeUnload: true })

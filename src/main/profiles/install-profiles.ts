@@ -42,7 +42,10 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
   const hosts = createHostProfileService(options, service)
   offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
   offer(createHostProfileChannels({ hosts, showsRemotePage, confirmRemoteRemoval }))
-  publishWindows(desktop)
+  // The others need it to the end: only this instance can open and delete profiles.
+  const staysForOthers = () => profiles.isDefaultProfile && profiles.snapshot().running.some((id) => id !== current)
+  quitting.keepAlive(staysForOthers)
+  publishWindows(desktop, staysForOthers)
 
   async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {
     const t = translate()
@@ -81,8 +84,6 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
     for (const { page } of shell.windows()) page.send(windowEvents.profilesChanged, snapshot)
     quitting.keepAliveChanged()
   })
-  // The others need it to the end: only this instance can open and delete profiles.
-  quitting.keepAlive(() => profiles.isDefaultProfile && profiles.snapshot().running.some((id) => id !== current))
   // Starts to watch.
   void afterStart.then(() => profiles.snapshot())
   shell.app.onExit(async () => profiles.dispose())

@@ -6,7 +6,8 @@ import { quitModes, type QuitMode } from '../quit/quitting.ts'
 
 /** What the command line of a start asks of the instance that runs already, or of the new one. */
 export type LauncherCommand =
-  | { kind: 'quit'; mode: QuitMode }
+  /** `isAgreed`: the person was asked in the last window, which was that of another profile. */
+  | { kind: 'quit'; mode: QuitMode; isAgreed?: true }
   /** Without a question, as after a signal. */
   | { kind: 'end' }
   | { kind: 'open-launcher' }
@@ -19,6 +20,7 @@ export type LauncherCommand =
 
 const withFolders = 'with-folders'
 const defaultProfile = 'default'
+const agreed = ':agreed'
 
 /** Arguments that `parseLauncherArgs` reads back as the command. `profileId` is the profile that is to open. */
 export function buildLauncherArgs(command: LauncherCommand | null, profileId: string | null): string[] {
@@ -26,7 +28,7 @@ export function buildLauncherArgs(command: LauncherCommand | null, profileId: st
     case undefined:
       return []
     case 'quit':
-      return [`${switches.quit}=${command.mode}`]
+      return [`${switches.quit}=${command.mode}${command.isAgreed ? agreed : ''}`]
     case 'end':
       return [switches.end]
     case 'open-launcher':
@@ -62,8 +64,9 @@ export function parseLauncherArgs(
 
   const mode = valueOf(switches.quit)
   if (mode !== undefined) {
-    const known = quitModes.find((each) => each === mode)
-    if (known) return { kind: 'quit', mode: known }
+    const isAgreed = mode.endsWith(agreed)
+    const known = quitModes.find((each) => each === (isAgreed ? mode.slice(0, -agreed.length) : mode))
+    if (known) return { kind: 'quit', mode: known, ...(isAgreed && { isAgreed }) }
     log('unknown quit mode ignored', { mode })
   }
   if (given.includes(switches.end)) return { kind: 'end' }

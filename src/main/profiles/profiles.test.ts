@@ -71,6 +71,16 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
   const call = <Answer>(page: Page, member: string, ...args: unknown[]) =>
     page.evaluate(`__native.profiles.${member}(...${JSON.stringify(args)})`) as Promise<Answer>
 
+  /** Answers the process of an agent that works on in the profile of the page. */
+  const startWork = async (page: Page, agent: ReturnType<typeof scriptedAgent>): Promise<number> => {
+    const invoke = (...args: unknown[]) => page.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
+    const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
+    await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+    await invoke('app.addTrustedFolder', agent.folder)
+    await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'hang' })
+    return (await waitUntil(() => agent.received('session/prompt')[0], { what: 'the agent to work' })).pid
+  }
+
   // With a program for dialogs, the desktop itself would ask.
   test.skipIf(createLinuxDialogs())(
     'a copy opens in an instance of its own, and takes its agents along when it is deleted',
@@ -176,6 +186,33 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect(await program.exited).toMatchObject({ code: 0 })
   })
 
+  test('the last window of all asks about what works in the default profile, which has none any more', async () => {
+    await using program = await start()
+    const page = await findPage(dataDir)
+    const other = await call<ProfileRecord>(page, 'create', { name: 'Other', color: null, from: { kind: 'empty' } })
+    await call(page, 'open', other.id)
+    const second = await findPage(join(root, other.id))
+    using agent = scriptedAgent()
+    const pid = await startWork(page, agent)
+    await page.close()
+
+    // Otherwise Playwright answers the browser's own question before Orvane does.
+    second.on('dialog', () => {})
+    const isHeld = () => second.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
+    await waitUntil(isHeld, { what: 'the hold on the last window' })
+    const question = second.getByRole('alertdialog', { name: 'Quit Orvane?' })
+    for (const button of ['Cancel', 'Quit Orvane']) {
+      await second.close({ runBeforeUnload: true })
+      await question.getByText('1 session isn’t finished.').waitFor()
+      await question
+        .getByRole('button', { name: button })
+        .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
+      if (button === 'Cancel') await question.waitFor({ state: 'detached' })
+    }
+    expect([await program.exited, await isProcessAlive(pid)]).toMatchObject([{ code: 0 }, true])
+    expect(isInstanceRunning(join(root, other.id))).toBe(false)
+  })
+
   test('a start that asks for one thing does that and no more', async () => {
     await using early = await start('--quit=self')
     expect(await early.exited).toMatchObject({ code: 0 })
@@ -211,14 +248,8 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     await call(page, 'open', other.id)
     const second = await findPage(join(root, other.id))
     using agent = scriptedAgent()
-    const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
-    const invoke = (...args: unknown[]) => second.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
-    await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
-    await invoke('app.addTrustedFolder', agent.folder)
     // Whoever quits would be asked about it.
-    const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'hang' }
-    await invoke('agent.startSession', session)
-    await waitUntil(() => agent.received('session/prompt').length > 0, { what: 'the agent to work' })
+    await startWork(second, agent)
 
     if (way === 'Ctrl+C') program.signal('SIGINT')
     else await (await start(way)).exited

@@ -71,8 +71,8 @@ export function createProfiles({ dataDir, logger }: { dataDir: string; logger: S
   }
   const watchProfiles = (_root: string, onChange: () => void) => {
     const dirs = () => {
-      const folders = readProfilesState(root).profiles.map(({ id }) => windowListFolder(profileDataFolder(root, id)))
-      return [root, ...folders]
+      const ids = [null, ...readProfilesState(root).profiles.map(({ id }) => id)]
+      return [root, ...ids.map((id) => windowListFolder(profileDataFolder(root, id)))]
     }
     const watches = createDirWatchSet({
       dirs,

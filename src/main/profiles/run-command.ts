@@ -29,7 +29,9 @@ export function createCommandRunner(
         windows.showMain()
         return
       case 'quit':
-        await quitting.quit({ mode: command.mode })
+        if (!command.isAgreed) await quitting.quit({ mode: command.mode })
+        // Who has opened a window since then goes on.
+        else if (shell.windows().length === 0) await quitting.exit({ mode: command.mode })
         return
       case 'end':
         return endAtOnce({ shell, profiles })

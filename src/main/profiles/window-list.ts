@@ -1,9 +1,17 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { finiteNumberOf, parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { profileDataFolder, windowListFolder } from './profile-folders.ts'
+
+/** What a quit would disturb. */
+export interface LeftWork {
+  sessions: number
+  terminals: number
+  /** Otherwise the agents of these sessions run on. */
+  endsSessions: boolean
+}
 
 /** The windows of an instance, for those of the other profiles. */
 export interface WindowList {
@@ -11,6 +19,8 @@ export interface WindowList {
   lastFocused: number | null
   /** When the person was last in one of them; 0 for never. */
   focusedAt: number
+  /** Of an instance without a window, which ends with the last one of the other profiles. */
+  leftWork?: LeftWork
 }
 
 const fileOf = (dataFolder: string) => join(windowListFolder(dataFolder), 'windows.json')
@@ -22,7 +32,8 @@ export function readWindowList(dataFolder: string): WindowList {
   } catch {
     // It has no instance, or one that is only starting.
   }
-  const { windows, lastFocused, focusedAt } = recordOf(parseJson(text)) ?? {}
+  const { windows, lastFocused, focusedAt, leftWork } = recordOf(parseJson(text)) ?? {}
+  const { sessions, terminals, endsSessions } = recordOf(leftWork) ?? {}
   return {
     windows: recordsOf(windows).flatMap(({ id, label }) => {
       const [windowId, title] = [finiteNumberOf(id), textOf(label)]
@@ -30,6 +41,13 @@ export function readWindowList(dataFolder: string): WindowList {
     }),
     lastFocused: finiteNumberOf(lastFocused) ?? null,
     focusedAt: finiteNumberOf(focusedAt) ?? 0,
+    ...(isRecord(leftWork) && {
+      leftWork: {
+        sessions: finiteNumberOf(sessions) ?? 0,
+        terminals: finiteNumberOf(terminals) ?? 0,
+        endsSessions: endsSessions === true,
+      },
+    }),
   }
 }
 

@@ -41,8 +41,10 @@ export interface Quitting {
   keepAlive(isNeeded: () => boolean): () => void
   /** Work that must not be broken off halfway: the instance stays for it, and a quit waits for its end. */
   finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
-  /** Nothing but windows keeps the instance alive. */
-  endsWithWindows: () => boolean
+  /** Nothing but windows keeps the instance alive, and the given reason of `keepAlive`. */
+  endsWithWindows: (besides?: () => boolean) => boolean
+  /** What a quit would disturb. */
+  countWork: () => Promise<QuitCounts>
   /** Quits when no window is open and nothing keeps the instance alive. */
   keepAliveChanged: () => void
 }
@@ -87,7 +89,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
     const isOneOfSeveral = endsSessions && others.length > 0
     const told = isOneOfSeveral
       ? { ...counts, sessions: 0, endingSessions: counts.sessions }
-      : { ...counts, endsSessions }
+      : { ...counts, endsSessions: endsSessions || counts.endsSessions === true }
     return ask(buildQuitAllConfirmation(told, others, 'Orvane', translate(), request.mode === 'update'))
   }
 
@@ -142,7 +144,12 @@ export function createQuitting(options: QuittingOptions): Quitting {
         quitting.keepAliveChanged()
       }
     },
-    endsWithWindows: () => unfinished.size === 0 && !keepers.values().some((isNeeded) => isNeeded()),
+    endsWithWindows: (besides) =>
+      unfinished.size === 0 && !keepers.values().some((isNeeded) => isNeeded !== besides && isNeeded()),
+    async countWork() {
+      const request = complete()
+      return { ...(await count(request)), endsSessions: request.endSessions || !agentsOutliveUs() }
+    },
     keepAliveChanged() {
       const isWanted = () => hasWindows() || !quitting.endsWithWindows()
       if (isWanted()) return
