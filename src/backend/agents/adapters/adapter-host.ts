@@ -1,6 +1,6 @@
 import type { AgentAdapter, AgentAdapterId, Environment } from './agent-adapter.ts'
 
-/** What a built-in adapter may ask of Orvane. Nothing here may be called while the adapter is being made. */
+/** What a built-in adapter may ask of Orvane. Don't call any of it while the adapter is being made. */
 export interface AdapterHost {
   /**
    * The person's own program, and the file that they start it by; `env` is added when it runs. Fails when they chose one
@@ -11,7 +11,7 @@ export interface AdapterHost {
   programVersion(adapter: AgentAdapter): Promise<string | null>
   /** The whole environment of an account, which says where its home is. Null is the program's own login. */
   accountEnv(adapterId: AgentAdapterId, accountId: string | null): Environment
-  /** Goes through the person's proxy, where they have one. */
+  /** Requests go through the person's proxy, where they have one. */
   fetch: (url: string, init: RequestInit) => Promise<Response>
   /** What starts one of the `bridgeSources`. */
   bridgeStart(bridgeId: string): { command: string; args: string[] }

@@ -35,16 +35,16 @@ export interface AgentAdapter
     TerminalMembers,
     ManagementMembers {
   readonly id: AgentAdapterId
-  /** As users read it. */
+  /** The agent's name as users read it. */
   readonly name: string
   /** The strategy that is set for the agent now. */
   getStrategy?: () => SessionStrategy
-  /** Present when the agent runs both as a chat and in a terminal. */
+  /** Stores whether the agent runs as a chat or in a terminal. Present when it can do both. */
   setStrategy?: (strategy: SessionStrategy) => void
   defaultStrategy?: SessionStrategy
 }
 
-/** In the order in which every list of agents is given. */
+/** The adapters in the order in which every list of agents shows them. */
 export type AdapterMap = ReadonlyMap<AgentAdapterId, AgentAdapter>
 
 /**
@@ -53,7 +53,7 @@ export type AdapterMap = ReadonlyMap<AgentAdapterId, AgentAdapter>
  */
 export type GetAdapterMap = () => AdapterMap
 
-/** For callers that cannot go on without the agent. */
+/** The adapter for callers that cannot go on without the agent: fails when there is none. */
 export function requireAdapter(adapters: AdapterMap, id: AgentAdapterId): AgentAdapter {
   const adapter = adapters.get(id)
   if (!adapter) throw new CodedError('unknown_adapter', `Unknown adapter: ${id}`, { kind: 'not-found' })

@@ -18,7 +18,10 @@ import { openCodeId } from './opencode/home.ts'
 import { piId } from './pi/home.ts'
 import { piConversations } from './pi/translate-line.ts'
 
-/** The thread that reads conversations has no adapters, only what they know of their programs' files. */
+/**
+ * The formats of all conversations. The thread that reads them has no adapters, only what these know of their programs'
+ * files.
+ */
 export const conversationFormats: ConversationFormats = {
   [antigravityId]: antigravityConversations,
   [auggieId]: auggieConversations,

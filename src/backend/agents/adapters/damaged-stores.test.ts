@@ -122,7 +122,7 @@ test.each(inFiles)('damaged files of %s spoil no listing, and stay as they are',
   for (const [path, text] of damaged.flatMap(Object.entries)) expect(readFileSync(join(home, path), 'utf8')).toBe(text)
 })
 
-/** Among the rows, one of wrong types, and one with a number that JavaScript cannot hold. */
+/** Damaged databases: among their rows are one of wrong types, and one with a number that JavaScript cannot hold. */
 const inDatabases: [name: string, AdapterFactory, path: string, sql: string][] = [
   [
     'OpenCode',

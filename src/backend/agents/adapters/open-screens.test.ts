@@ -10,7 +10,7 @@ import { terminalMembers as pi } from './pi/terminal.ts'
 
 const rule = '─'.repeat(46)
 const heavyRule = `  ╹${'▀'.repeat(43)}`
-/** What anybody may write, in the words of the programs' own dialogs. */
+/** The dialogs of the programs, quoted in a conversation, where they must not be taken for dialogs. */
 const chat = `
 ❯ 1. Yes
 › 1. Explain the code
@@ -22,7 +22,7 @@ Press Enter to continue, or esc to cancel
 `
 const boxed = (line: string, ...below: string[]) => [rule, line, rule, ...below].join('\n')
 
-/** The ends of screens that the programs were seen to draw, some in a narrow window. */
+/** The ends of screens that the programs were seen to draw, some of them in a narrow window. */
 const programs = {
   'Claude Code': {
     read: claude(() => null).terminalKeyFocus,

@@ -2,15 +2,15 @@ import { customAgentAdapterId, type CustomAgentServer } from '#common/agents/cus
 import type { AdapterMap, AgentAdapter, GetAdapterMap } from './agent-adapter.ts'
 
 export interface AgentRegistryOptions {
-  /** In the order in which they are shown. */
+  /** The built-in agents in the order in which they are shown. */
   builtIn?: readonly AgentAdapter[]
   /** The user's own agents as they are set now; the same list as long as nothing changed. */
   listCustomAgents: () => readonly (CustomAgentServer & Pick<AgentAdapter, 'closedEnv'>)[]
-  /** Whether a command of theirs leads to a program. */
+  /** Whether the command of a custom agent leads to a program. */
   isInstalled: (command: string) => boolean
 }
 
-/** The one way to the agents. Every service is handed `getAdapterMap` and asks it anew each time. */
+/** The only place that knows the agents. Every service gets `getAdapterMap` and asks it anew each time. */
 export function createAgentRegistry({ builtIn = [], listCustomAgents, isInstalled }: AgentRegistryOptions): {
   getAdapterMap: GetAdapterMap
 } {

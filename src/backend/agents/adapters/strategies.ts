@@ -3,7 +3,7 @@ import type { AgentAdapter } from './agent-adapter.ts'
 
 type StrategyMembers = Pick<AgentAdapter, 'getStrategy' | 'setStrategy' | 'defaultStrategy' | 'terminalCommand'>
 
-/** What the agent can be run as; never empty. */
+/** The ways in which the agent can run; never empty. */
 export function offeredStrategies(adapter: StrategyMembers): SessionStrategy[] {
   const { getStrategy, setStrategy, defaultStrategy = 'acp', terminalCommand } = adapter
   const offered: SessionStrategy[] = setStrategy ? ['acp', 'terminal'] : [getStrategy?.() ?? defaultStrategy]
@@ -15,7 +15,7 @@ export function defaultStrategyOf(adapter: StrategyMembers): SessionStrategy {
   return offered.length === 1 ? offered[0]! : (adapter.defaultStrategy ?? 'acp')
 }
 
-/** What a session runs as that wants `wanted`, or has no wish. */
+/** The way in which a session runs that wants `wanted`, or has no wish. */
 export function effectiveStrategy(adapter: StrategyMembers, wanted?: SessionStrategy): SessionStrategy {
   const strategy = wanted ?? adapter.getStrategy?.() ?? defaultStrategyOf(adapter)
   return offeredStrategies(adapter).includes(strategy) ? strategy : defaultStrategyOf(adapter)

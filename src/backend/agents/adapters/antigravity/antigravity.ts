@@ -31,7 +31,7 @@ const conversationsOf = (stores: readonly ConversationStore[], folder?: string) 
     ),
   )
 
-/** It has no chat, and no installer whose address is known. */
+/** Antigravity has no chat, and no installer whose address is known. */
 export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
   const dataFolder = (accountId: string | null) => dataFolderOf(host.accountEnv(id, accountId))
   return {

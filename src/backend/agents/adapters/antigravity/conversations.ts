@@ -35,7 +35,7 @@ export function probeConversation(dataFolder: string, id: string): TranscriptPre
   })
 }
 
-/** Null when it cannot be told. */
+/** How far the conversation has grown, and why its last step has failed. Null when that cannot be told. */
 export function probeLastStep(dataFolder: string, id: string): LastTurn | null {
   const step = queryConversation(dataFolder, id, (db) =>
     db
@@ -67,7 +67,7 @@ function foldersOf(uris: unknown): string[] {
   })
 }
 
-/** A number counts seconds or milliseconds; a text without a zone is in UTC. */
+/** Milliseconds of a stored time: a number counts seconds or milliseconds, a text without a zone is in UTC. */
 function timeOf(value: unknown): number | undefined {
   if (typeof value === 'number' || typeof value === 'bigint') {
     return finiteNumberOf(new Date(Number(value) * (value < 1e11 ? 1000 : 1)).getTime())
@@ -77,7 +77,7 @@ function timeOf(value: unknown): number | undefined {
   return finiteNumberOf(Date.parse(`${day}T${time}${zone}`))
 }
 
-/** Versions differ in their columns. Null when the summaries cannot be read. */
+/** The stored summary of each conversation. Columns differ between versions; null when the summaries cannot be read. */
 function readSummaries(dataFolder: string) {
   const rows = query(join(dataFolder, summariesFileName), (db): JsonRecord[] => {
     const columns = db
@@ -113,7 +113,7 @@ function isIn(folder: string): (summary: { folders: string[] }) => boolean {
   return ({ folders }) => folders.some((one) => keys.includes(locationKey(one)))
 }
 
-/** Newest first; with a folder, only those that work in it. */
+/** The conversations, newest first; with a folder, only those that work in it. */
 export function listConversations(dataFolder: string, folder?: string) {
   return (readSummaries(dataFolder) ?? [])
     .filter(folder === undefined ? () => true : isIn(folder))
@@ -125,7 +125,7 @@ export function listConversations(dataFolder: string, folder?: string) {
     .sort((a, b) => b.lastActiveAt - a.lastActiveAt)
 }
 
-/** Also those without a step yet. Undefined when it cannot be told. */
+/** The ids of a folder's conversations, also of those without a step yet. Undefined when they cannot be told. */
 export const listConversationIds = (dataFolder: string, folder: string) =>
   readSummaries(dataFolder)
     ?.filter(isIn(folder))

@@ -16,13 +16,16 @@ export interface Credential {
   email: string | null
   expiresAt: number | null
   renewable: boolean
-  /** Tells which credential it is, and nothing of it. */
+  /** A digest that tells two credentials apart and gives away nothing of them. */
   ownership: string
 }
 
 const missLifetimeMs = 5 * 60_000
 
-/** By credential folder. An entry is replaced when the login may have changed, which voids the reads that hold the old. */
+/**
+ * What was read, by credential folder. An entry is replaced when the login may have changed, so a read that still holds
+ * the old one is void.
+ */
 const folders = new Map<string, { keyringRead?: Promise<Credential | null>; missUntil?: number }>()
 
 export const forgetCredential = (env: Environment) => void folders.delete(dataFolderOf(env))
@@ -61,7 +64,10 @@ function normalizeRecord(record: JsonRecord): Credential | null {
   return { accessToken, idToken, email, expiresAt, renewable: refreshToken !== null, ownership }
 }
 
-/** `unsupported`: the environment names no usable home. `isFresh` tells whether the answer still holds. */
+/**
+ * The stored login. `unsupported`: the environment names no usable home. `isFresh` tells whether the answer still
+ * holds.
+ */
 export async function readCredential(env: Environment) {
   const folder = dataFolderOf(env)
   const known = folders.get(folder) ?? {}

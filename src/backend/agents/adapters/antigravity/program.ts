@@ -22,7 +22,10 @@ export const flags = {
   allowAll: '--dangerously-skip-permissions',
 }
 
-/** Its questions are numbered lists with a marker on one line. Its input line has one too, and comes last. */
+/**
+ * Antigravity's questions are numbered lists with a marker before the chosen line. Its input line has such a marker
+ * too, and stands last.
+ */
 export const readKeyFocus = readQuestionAtEnd(/[>❯›] \d\. \S(?!.*[>❯›])|Do you trust/)
 
 export const pluginFolder = '.agents/plugins/orvane'
@@ -41,7 +44,7 @@ export const toolKinds: Record<string, ToolKind> = {
   run_command: 'execute',
 }
 
-/** The arguments that say what a call works on, the best first. */
+/** The arguments of a tool call that say what it works on, the most telling first. */
 export const subjectArguments = [
   'CommandLine',
   'TargetFile',
@@ -53,14 +56,14 @@ export const subjectArguments = [
   'query',
 ]
 
-/** The ways to a field are field numbers of nested messages. */
+/** Where an error stands in a step's message: `…Way` lists the field numbers of nested messages, from the outermost. */
 export const errorStep = { type: 17, messageWay: [24, 3, 1], secondsWay: [1, 1] }
 
 export const credentialFileNames = ['antigravity-oauth-token', 'oauth_creds.json']
 export const keyring = { service: 'gemini', account: 'antigravity' }
 export const tokenInfoAddress = 'https://oauth2.googleapis.com/tokeninfo'
 
-/** Below the address of the quota service, which isn't published. */
+/** Paths below the address of the quota service. That address isn't published, so a setting holds it. */
 export const quotaPaths = [
   'loadCodeAssist',
   'retrieveUserQuotaSummary',

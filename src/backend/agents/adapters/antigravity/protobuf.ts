@@ -29,7 +29,7 @@ export function* readProtobufFields(bytes: Uint8Array, { cutField = false } = {}
   }
 }
 
-/** The value at the end of a way through nested messages, which may be cut short. */
+/** The value at the end of a way (field numbers) through nested messages, which may be cut short. */
 export function findProtobufValue(message: unknown, way: readonly number[]): unknown {
   return way.reduce((bytes, wanted) => {
     const field =

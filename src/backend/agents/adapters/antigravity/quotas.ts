@@ -1,7 +1,7 @@
 import { normalizeUsedPercentage, planWindowMs, type UsageSnapshot, type UsageWindow } from '#common/agents/usage.ts'
 import { finiteNumberOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 
-/** The answers of the quota service as usage. Each window counts for some models only, and so has a label. */
+/** Turns the answers of the quota service into usage. Each window counts for some models only, and so has a label. */
 
 const longestLabel = 64
 const trimmed = (value: unknown) => textOf(value)?.trim() || undefined
@@ -16,7 +16,7 @@ export function readCredits(answer: JsonRecord): Pick<UsageSnapshot, 'usedCredit
   }
 }
 
-/** Undefined without a fraction, or when the window is over. */
+/** How much of a bucket is used. Undefined when it gives no fraction, or when its window is over. */
 function useOf({ remainingFraction, resetTime }: JsonRecord, now: number) {
   const [fraction, resetAt] = [finiteNumberOf(remainingFraction), Date.parse(textOf(resetTime) ?? '')]
   return fraction !== undefined && resetAt > now
@@ -49,7 +49,7 @@ export function readModelQuotas(models: unknown, now: number): UsageWindow[] {
   })
 }
 
-/** Of buckets with one key, the most used counts. */
+/** The usage windows of all groups. Where several buckets have the same key, the most used one counts. */
 export function readGroupedBuckets(answer: JsonRecord, now: number): UsageWindow[] {
   const windows = new Map<string, UsageWindow>()
   for (const group of recordsOf(answer.groups)) {

@@ -16,7 +16,10 @@ function piecesOf(line: string): string[] {
   return pieces
 }
 
-/** The program has no option for a system prompt, and cuts a rule that is too long. Content by relative path. */
+/**
+ * Splits the instructions into rule files, by relative path. Antigravity has no option for a system prompt, and cuts a
+ * rule that is too long.
+ */
 export function buildRuleFiles(instructions: string): Record<string, string> {
   const chunks: string[] = []
   for (const line of instructions.split(/\r?\n/).flatMap(piecesOf)) {
@@ -28,7 +31,10 @@ export function buildRuleFiles(instructions: string): Record<string, string> {
   return Object.fromEntries(chunks.map((chunk, at) => [nameOf(at), `---\ntrigger: always_on\n---\n\n${chunk}`]))
 }
 
-/** Beside the session's own file of instructions, never in the repository. Answers the folder to add to the workspace. */
+/**
+ * Writes the rule files beside the session's own file of instructions, never into the repository. Answers the folder to
+ * add to the workspace.
+ */
 export function stageRuleFiles(instructionsPath: string): string {
   const folder = `${instructionsPath}.rules`
   rmSync(folder, { recursive: true, force: true })

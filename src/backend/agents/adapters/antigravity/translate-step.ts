@@ -18,7 +18,7 @@ interface ToolResult {
   texts: unknown[]
 }
 
-/** By step index. Steps aren't written in order: a result may come before its call. */
+/** What one replay remembers, by step index: steps aren't written in order, so a result may come before its call. */
 interface ReplayState {
   calls?: Record<number, string>
   results?: Record<number, ToolResult>
@@ -42,7 +42,7 @@ export function translateStep(record: unknown, state: ReplayState): SessionUpdat
   return endIfMatched(index, state)
 }
 
-/** The program wraps what was typed, and adds notes of its own. */
+/** What the person typed. The program wraps it in `<USER_REQUEST>` and adds notes of its own. */
 const typedTextOf = (content: unknown) =>
   isText(content) ? (/<USER_REQUEST>([^]*)<\/USER_REQUEST>/.exec(content)?.[1] ?? content).trim() : ''
 
@@ -66,7 +66,7 @@ function endIfMatched(index: number, { calls = {}, results = {} }: ReplayState):
   return [endedCall(toolCallId, result)]
 }
 
-/** Ends the calls whose result was never written. */
+/** Ends, as failed, the calls whose result was never written. */
 export function flushCalls(state: ReplayState): SessionUpdate[] {
   const waiting = Object.values(state.calls ?? {})
   Object.assign(state, { calls: {}, results: {} })

@@ -61,7 +61,10 @@ async function fetchUsage(
     : fail(failure)
 }
 
-/** No usage is shown until the address of the quota service is set. Tokens go there: no page can set it. */
+/**
+ * No usage is shown until the address of the quota service is set. It comes from the environment, where no page can
+ * change it, because tokens are sent there.
+ */
 export function usageMembers(
   { ORVANE_ANTIGRAVITY_QUOTA_URL: address = '' }: NodeJS.ProcessEnv,
   fetch: AdapterHost['fetch'],

@@ -146,7 +146,7 @@ const balance = {
   amount_remaining: '7',
 }
 
-/** Answers the requests with these statuses, in order. */
+/** A service that answers its requests with these statuses, in order. */
 function tenantAnswers(statuses: number[], meanwhile = () => {}) {
   const asked: string[] = []
   const answer = async (address: string) => {

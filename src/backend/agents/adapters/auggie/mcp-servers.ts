@@ -23,7 +23,7 @@ export function managedPolicyPath(env: Environment, versionClass: VersionClass, 
   return win32.join(env.ProgramData || 'C:\\ProgramData', 'augment', 'settings.json')
 }
 
-/** `names` are those of the text: parsing loses a member called `__proto__`. */
+/** `names` are the member names as the text has them, because parsing loses one called `__proto__`. */
 export function isValidManagedPolicy(policy: unknown, names: readonly string[] = []): boolean {
   if (names.some((name) => forbiddenNames.includes(name))) return false
   for (const open = [policy]; open.length > 0;) {
@@ -62,7 +62,7 @@ function isPattern(value: unknown): boolean {
   }
 }
 
-/** `strict` is for the administrator's file. */
+/** Reads the MCP servers of a settings file. With `strict`, as for the administrator's file, anything odd fails. */
 export function readMcpSettings(path: string, strict: boolean): { servers: JsonRecord; writable: boolean } {
   let text: string
   try {
@@ -86,7 +86,7 @@ const userFile = (env: Environment) => join(dataFolderOf(env), 'settings.json')
 const sharedFile = (cwd: string) => join(cwd, '.augment', 'settings.json')
 const projectFiles = (cwd: string) => [join(cwd, '.augment', 'settings.local.json'), sharedFile(cwd)]
 
-/** By name, the definition that counts. */
+/** The definition that counts for each server name. */
 function readServers({ cwd, env }: McpContext, versionClass: VersionClass) {
   const ofProject = cwd === null ? [] : projectFiles(cwd).filter((path) => path !== userFile(env))
   const files: { path: string; scope: McpScope; isManaged?: true }[] = [
@@ -104,7 +104,7 @@ function readServers({ cwd, env }: McpContext, versionClass: VersionClass) {
   return found
 }
 
-/** A launch that brings any server loses those of the settings, so they have to be brought along. */
+/** The servers to pass to a launch: one that brings any server of its own loses those of the settings. */
 export function serversToBringAlong(context: McpContext): JsonRecord {
   try {
     const enabled = [...readServers(context, 'legacy')].filter(
@@ -117,7 +117,7 @@ export function serversToBringAlong(context: McpContext): JsonRecord {
   }
 }
 
-/** The same in the words of the protocol. */
+/** The same servers as the Agent Client Protocol describes them. */
 export function chatServersOf(cwd: string, env: Environment): McpServer[] {
   const pairsOf = (values: Environment) => Object.entries(values).map(([name, value]) => ({ name, value }))
   return Object.entries(serversToBringAlong({ cwd, env })).flatMap(([name, definition]): McpServer[] => {

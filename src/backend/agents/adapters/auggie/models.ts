@@ -16,7 +16,9 @@ export const legacyModes = [
   { id: 'ask', name: 'Ask' },
 ]
 
-/** Null when any model can't be read: a list with holes would refuse models that exist. */
+/**
+ * The program's list of models. Null when any of them can't be read: a list with holes would refuse models that exist.
+ */
 export function parseModelCatalog(listing: string, versionClass: VersionClass = 'legacy'): LaunchCatalog | null {
   const { models: listed, registryAvailable, defaultModelId: named } = recordOf(parseJson(listing)) ?? {}
   if (versionClass === 'unknown' || !Array.isArray(listed) || listed.length === 0 || registryAvailable === false)
@@ -48,7 +50,10 @@ export function parseModelCatalog(listing: string, versionClass: VersionClass = 
   }
 }
 
-/** Undefined when none is asked for. It becomes an argument, so anything but a level fails. */
+/**
+ * The effort that was asked for; undefined for none. It becomes an argument of the program, so anything but a level
+ * fails.
+ */
 export function checkEffort(value: unknown): string | undefined {
   if (value === undefined || value === agentDefaultValue) return undefined
   if (isText(value) && effortLevel.test(value)) return value
@@ -62,7 +67,9 @@ export const effortArgs = (effort: string | undefined) => (effort === undefined 
 
 const withoutEffort = (options: SessionConfigOption[]) => options.filter(({ id }) => id !== effortOptionId)
 
-/** The program takes an effort only on its command line, and each model has levels of its own. */
+/**
+ * Adds the effort option. The program takes an effort only on its command line, and each model has levels of its own.
+ */
 export function enrichCapabilities(capabilities: CapabilityView, catalog: LaunchCatalog | null): CapabilityView {
   const { effortByModel } = catalog ?? {}
   if (!effortByModel) {

@@ -11,14 +11,14 @@ export const auggiePackage = '@augmentcode/auggie'
 /** The command line, the history and the sign-in differ between the two families. */
 export type VersionClass = 'legacy' | '1.2.1' | 'unknown'
 
-/** Of a stable version, which may be followed by a remark such as its commit. */
+/** Major, minor and patch of a stable version, which may be followed by a remark such as its commit. */
 export const stableVersionOf = (text: string | null) =>
   /^(\d+)\.(\d+)\.(\d+)(?=$|\s)/
     .exec(text ?? '')
     ?.slice(1)
     .map(Number) as [number, number, number] | undefined
 
-/** For a sign-in, and for it alone, later versions of 1.x count too. */
+/** The family of a version. For a sign-in, and only then, later versions of 1.x count as 1.2.1. */
 export function classifyVersion(version: string | null, purpose: 'launch' | 'sign-in' = 'launch'): VersionClass {
   const [major, minor = 0, patch] = stableVersionOf(version) ?? []
   if (major === 0 && (minor === 36 || minor === 37)) return 'legacy'
@@ -27,13 +27,13 @@ export function classifyVersion(version: string | null, purpose: 'launch' | 'sig
 
 const defaultDataFolder = (env: Environment) => join(homeOf(env), '.augment')
 
-/** Holds an account's session, settings and history. */
+/** The folder that holds an account's session, settings and history. */
 export const dataFolderOf = (env: Environment) =>
   env.AUGMENT_CACHE_DIR || env.AUGGIE_CODING_AGENT_DIR || defaultDataFolder(env)
 
 export const dataFolderEnv = (folder: string) => ({ AUGMENT_CACHE_DIR: folder, AUGGIE_CODING_AGENT_DIR: folder })
 
-/** 0.36 reads neither variable. */
+/** Points the program at the account's folder. Version 0.36 reads neither of the variables that do. */
 export const homeArgs = (env: Environment) =>
   dataFolderOf(env) === defaultDataFolder(env) ? [] : ['--augment-cache-dir', dataFolderOf(env)]
 
@@ -51,7 +51,7 @@ export const homeLayout: HomeLayout = {
 export const modelListArgs = ['model', 'list', '--json']
 export const effortFlag = '--reasoning-effort'
 
-/** Below the tenant's address. */
+/** Paths below the address of the account's tenant. */
 export const balancePaths = { primary: 'get-credit-info', secondary: 'get-billing-summary' }
 
 export const signInOutput = {

@@ -12,7 +12,10 @@ import { classifyVersion, dataFolderEnv, dataFolderOf, stableVersionOf } from '.
 
 const listingTimeoutMs = 15_000
 
-/** In its own interface, the program takes `--ask` without a word, and then changes files and runs commands all the same. */
+/**
+ * Tools that ask mode denies by name. In its own interface, the program accepts `--ask` alone, and then changes files
+ * and runs commands all the same.
+ */
 const toolsThatChange = ['save-file', 'str-replace-editor', 'apply_patch', 'remove-files', 'launch-process']
 const askArgs = ['--ask', ...toolsThatChange.flatMap((tool) => ['--permission', `${tool}:deny`])]
 
@@ -50,7 +53,10 @@ export const terminalMembers = {
   terminalVersionGate,
 } satisfies TerminalMembers
 
-/** Answers are indented, so no other text can look like it. */
+/**
+ * The error that the program shows at the end of its screen. It indents answers, so no other text can look like an
+ * error.
+ */
 function readShownFailure(screen: readonly string[]): string | undefined {
   const isRule = (line: string) => line.startsWith('────────')
   const above = screen.slice(0, screen.findLastIndex(isRule))

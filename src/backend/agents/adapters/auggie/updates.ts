@@ -10,7 +10,10 @@ import { auggiePackage, stableVersionOf } from './program.ts'
 
 const mostLevelsUp = 6
 
-/** Never another major version: that could not continue the person's conversations. */
+/**
+ * The newest version that the program may be updated to: never another major one, which could not continue the person's
+ * conversations.
+ */
 export function chooseUpdate(document: unknown, installedVersion: string | null): string {
   const installed = stableVersionOf(installedVersion)
   if (!installed || installed[0] > 1) {

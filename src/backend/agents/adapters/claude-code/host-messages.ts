@@ -6,7 +6,7 @@ import type { HostBeat } from '../members/chat.ts'
 
 export const forwardedMessageMethod = '_claude/sdkMessage'
 
-/** Asking the bridge for all of the program's messages would double the whole stream. */
+/** The messages of the program that the bridge passes on. Asking for all of them would double the whole stream. */
 export const forwardedMessages = [
   { type: 'rate_limit_event' },
   ...[
@@ -21,7 +21,7 @@ export const forwardedMessages = [
 ]
 
 const windowTypes = ['five_hour', 'seven_day', 'seven_day_opus', 'seven_day_sonnet', 'overage']
-/** 100 holds prompts back, so only a refusal may say it. */
+/** The highest percentage that is shown before the service refuses: Orvane holds prompts back at 100. */
 const almostUsedUp = 99.9
 
 export function parseRateLimitInfo(info: unknown): RateLimitReading | null {
@@ -69,7 +69,10 @@ function readRetry({ error_status: status, error, attempt, retry_delay_ms: delay
   return retry.kind || !reason ? retry : { ...retry, message: reason }
 }
 
-/** The agent waits for its sub-agents and workflows; a command in the background may run for ever. */
+/**
+ * A background task and whether the agent waits for it: for its sub-agents and workflows it does, but a command in the
+ * background may run for ever.
+ */
 function censusEntryOf({ task_id: taskId, task_type: type, description, ambient }: JsonRecord) {
   const isTeammate = type === 'in_process_teammate'
   const holds = type === 'local_agent' || type === 'local_workflow'

@@ -13,7 +13,7 @@ export type SignInStatus =
 
 const listingTimeoutMs = 10_000
 
-/** Older versions answer with something else, which says neither yes nor no. */
+/** Whether the account is signed in. Older versions answer with something else, which says neither yes nor no. */
 export async function readClaudeSignInStatus(find: FindProgram, env: Environment): Promise<SignInStatus> {
   return parseSignInStatus(await askAboutSignIn(find, ['auth', 'status', '--json'], env, 'Claude Code'))
 }

@@ -8,12 +8,12 @@ export const archiveFolderName = 'archived_sessions'
 
 export const defaultCodexHome = (env: Environment) => join(homeOf(env), '.codex')
 
-/** Holds an account's login, configuration and rollouts. */
+/** The folder that holds an account's login, configuration and rollouts. */
 export const codexHome = (env: Environment) => env.CODEX_HOME || defaultCodexHome(env)
 
 export const configFileIn = (home: string) => join(home, 'config.toml')
 
-/** Each signs the program in without a stored login. */
+/** Variables each of which signs the program in without a stored login. */
 export const loginVariables = ['CODEX_API_KEY', 'OPENAI_API_KEY', 'CODEX_ACCESS_TOKEN']
 
 export const homeLayout: HomeLayout = {

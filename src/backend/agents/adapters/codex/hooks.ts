@@ -25,10 +25,16 @@ const relayedEvents = [
   'SessionEnd',
 ]
 
-/** On Windows they run in PowerShell, which takes a quoted program for a text unless it is called. */
+/**
+ * The command of a hook. On Windows, hooks run in PowerShell, which takes a quoted program for a text unless it is
+ * called with `&`.
+ */
 const hookCommand = (relay: HookRelay, event: string) => relay.command(event).replace(/^(?=")/, '& ')
 
-/** The program runs only hooks whose hash is trusted, and tells the hashes itself. We vouch for ours and no others. */
+/**
+ * Adds Orvane's hooks to a launch. The program runs only hooks whose hash is trusted, and tells the hashes itself: we
+ * vouch for our own hooks and no others.
+ */
 async function nativeHooks({ relay, program }: RelayLaunch): Promise<RelayAdditions> {
   const args = relayedEvents.flatMap((event) => {
     const timeout = heldEvents.includes(event) ? `,timeout=${relay.heldTimeoutSeconds}` : ''

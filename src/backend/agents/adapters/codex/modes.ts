@@ -1,7 +1,7 @@
 import { permissionRank, type PermissionLevel } from '#common/records/permission-level.ts'
 import type { ModeLevels } from '../members/management.ts'
 
-/** The bridge's modes, with what makes the program in a terminal behave the same. */
+/** The bridge's modes, with the arguments that make the program in a terminal behave the same. */
 const modes: Record<string, { level: PermissionLevel; args: string[] }> = {
   'read-only': { level: 'ask', args: ['--sandbox', 'read-only', '--ask-for-approval', 'on-request'] },
   'workspace-write': { level: 'edit', args: ['--sandbox', 'workspace-write', '--ask-for-approval', 'on-request'] },

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 
-/** By `platform-arch`, which also ends the name of the platform's package. */
+/** Rust's names of platforms, by `platform-arch`, which also ends the name of the npm package for the platform. */
 const targetTriples: Record<string, string> = {
   'linux-x64': 'x86_64-unknown-linux-musl',
   'linux-arm64': 'aarch64-unknown-linux-musl',

@@ -3,10 +3,10 @@ import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import type { HookQuestion } from '../hooks/hook-event.ts'
 
 export const blockingQuestionTool = 'request_user_input'
-/** The turn goes on while its question is open. */
+/** The tool that asks without waiting: the turn goes on while its question is open. */
 export const asyncQuestionTool = 'request_user_input_async'
 
-/** None for any other tool. */
+/** The questions that a tool call asks; none for any other tool. */
 export function readQuestions(tool: string | undefined, input: unknown): HookQuestion[] {
   return recordsOf(recordOf(input)?.questions).flatMap((asked) => {
     const listed: unknown[] = Array.isArray(asked.options) ? asked.options : []

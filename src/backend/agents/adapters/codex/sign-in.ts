@@ -20,7 +20,7 @@ const planLabels = new Map(
 
 const loginFile = (env: Environment) => join(codexHome(env), 'auth.json')
 
-/** Empty when there is none; undefined when it cannot be read. */
+/** The stored login; empty when there is none, undefined when it cannot be read. */
 function readLogin(env: Environment): JsonRecord | undefined {
   try {
     return recordOf(parseJson(readOutsideTextSync(loginFile(env))))
@@ -45,7 +45,7 @@ export function readCodexAuthState(env: Environment): 'authenticated' | 'unauthe
     : 'unauthenticated'
 }
 
-/** What the configuration says of how the program gets at a model; undefined when it cannot be read. */
+/** How the program gets at a model, by its configuration; undefined when that cannot be read. */
 function readAccess(env: Environment) {
   try {
     const [root] = readTomlFile(configFileIn(codexHome(env)))
@@ -62,7 +62,7 @@ function readAccess(env: Environment) {
 
 export const hasOwnProvider = (env: Environment) => readAccess(env)?.hasOwnProvider === true
 
-/** Whether the account's limits are those of a plan. */
+/** Whether the account's usage is limited by a plan. */
 export function hasPlanUsage(env: Environment): boolean {
   return readTokens(env).access !== undefined || (readCodexAuthState(env) !== 'authenticated' && !hasOwnProvider(env))
 }
@@ -70,7 +70,7 @@ export function hasPlanUsage(env: Environment): boolean {
 const isSignedIn = async (env: Environment) =>
   readCodexAuthState(env) === 'authenticated' || hasOwnProvider(env) || loginVariables.some((name) => env[name])
 
-/** False only when the program is sure to be signed out. */
+/** Whether the account may be signed in: false only when the program is sure to be signed out. */
 const mayBeSignedIn = async (env: Environment) =>
   (await isSignedIn(env)) || readCodexAuthState(env) === 'indeterminate' || (readAccess(env)?.isUnsure ?? true)
 

@@ -2,7 +2,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { AcpExtensions, HostBeat } from '../members/chat.ts'
 import { eventMethod, readChildAgentEvent } from './event-facts.ts'
 
-/** The text of the update that comes next, and what it is in truth. */
+/** What an event says about the update that follows it: that update's text, and what it really is. */
 interface Foretold {
   text: string
   read: (params: object, update: object) => HostBeat
@@ -19,8 +19,9 @@ function readInfo(kind: unknown, message: string | undefined): Foretold['read'] 
 }
 
 /**
- * The updates with words don't say whose they are: those of child agents, and notes on failed requests and new files,
- * read like the agent's answer. Right before each comes the event that it was made of, which does.
+ * Recognises updates that aren't the agent's answer. An update with words doesn't say whose they are: those of child
+ * agents, and notes on failed requests and new files, read like the agent's answer. Right before each comes the event
+ * that it was made of, which does say.
  */
 export function createChatExtensions(): AcpExtensions {
   const foretold = new Map<string, Foretold>()

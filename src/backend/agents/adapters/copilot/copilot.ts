@@ -37,8 +37,8 @@ async function readPromptFailure(prompt: { env: Environment; acpSessionId: strin
 }
 
 /**
- * Where it asks, a command is called what its model says it is for, and a change only "Edit file": nobody could decide on
- * that from a list or a notification.
+ * A title that says what a request for permission is about. Copilot names a command after what its model says it is
+ * for, and calls a change only "Edit file": nobody could decide on that from a list or a notification.
  */
 function titleOfRequest({ title, rawInput, locations }: Partial<ToolCallUpdate>, worktreePath: string) {
   const input = recordOf(rawInput)

@@ -10,7 +10,7 @@ const code = {
   interval: 0,
 }
 
-/** GitHub gives these answers, one after the other. */
+/** Opens the sign-in against a GitHub that gives these answers, one after the other. */
 function openDeviceAuth(answers: unknown[], store = vi.fn<() => void>()) {
   const states: DeviceAuthState[] = []
   const reportError = vi.fn<() => void>()

@@ -16,7 +16,7 @@ export interface CopilotDeviceAuth {
   start(
     accountId: string | null,
   ): Promise<{ flowId: string; verificationUrl: string; userCode: string; expiresIn: number }>
-  /** Any flow but the current one is ignored. */
+  /** Cancels the flow; any but the current one is ignored. */
   cancel(flowId: string): void
   dispose(): void
 }

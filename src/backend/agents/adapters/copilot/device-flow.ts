@@ -11,7 +11,7 @@ const standardIntervalSeconds = 5
 const slowDownSeconds = 5
 const mostFailedPolls = 3
 
-/** It never carries an answer's body, which may hold a token. */
+/** A failure of the sign-in. Its message never carries an answer's body, which may hold a token. */
 export class DeviceFlowError extends Error {
   override name = 'DeviceFlowError'
   readonly reason: 'transport' | 'denied' | 'expired'

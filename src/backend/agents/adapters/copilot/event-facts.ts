@@ -21,7 +21,7 @@ function partsOf(record: unknown): { event: JsonRecord; data: JsonRecord; at: nu
   return { event, data: recordOf(event.data) ?? {}, at: finiteNumberOf(Date.parse(textOf(event.timestamp) ?? '')) }
 }
 
-/** What the person has gone over to inside the program. */
+/** Orvane's modes for those that the person picks inside the program. */
 const pickedModes: Partial<Record<string, string>> = {
   plan: modeIdOf('plan'),
   interactive: modeIdOf('agent'),
@@ -94,7 +94,7 @@ const detailsOf = ({ errorType, errorCode, statusCode }: JsonRecord) =>
     statusCode: finiteNumberOf(statusCode),
   })
 
-/** A chat gets the events that it asks for in `initialize`. */
+/** The method by which a chat gets the events that it subscribes to in `initialize`. */
 export const eventMethod = 'github.com/copilot/sessionEvent'
 export const eventSubscription = {
   'github.com/copilot': {

@@ -12,7 +12,7 @@ export function getFromGithub(fetch: GithubFetch, path: string, token: string): 
   return fetch(`https://api.github.com${path}`, { headers, signal: AbortSignal.timeout(timeoutMs) })
 }
 
-/** Null when GitHub doesn't tell. */
+/** The user name that a token belongs to; null when GitHub doesn't tell. */
 export async function fetchGithubLogin(fetch: GithubFetch, token: string): Promise<string | null> {
   try {
     const response = await getFromGithub(fetch, '/user', token)

@@ -8,13 +8,13 @@ export const copilotId = 'copilot'
 
 export const modeIdOf = (name: string) => `https://agentclientprotocol.com/protocol/session-modes#${name}`
 
-/** Holds an account's settings and conversations. */
+/** The folder that holds an account's settings and conversations. */
 export const copilotHome = (env: Environment) => env.COPILOT_HOME || join(homeOf(env), '.copilot')
 
 /** What the program remembers by itself; the person's choices are in `settings.json`. */
 export const configPath = (env: Environment) => join(copilotHome(env), 'config.json')
 
-/** The file begins with comments. Fails when it is damaged. */
+/** Reads `config.json`, which begins with comments. Fails when it is damaged. */
 export const readCopilotConfig = (env: Environment): Promise<JsonRecord> =>
   readJsonFile(configPath(env), { jsonc: true })
 
@@ -22,5 +22,5 @@ export const sessionStateDir = (env: Environment) => join(copilotHome(env), 'ses
 
 export const eventsPath = (sessionId: string, env: Environment) => join(sessionStateDir(env), sessionId, 'events.jsonl')
 
-/** The program then talks to that provider, and needs no GitHub login. */
+/** Whether the program uses a model provider of the person's own, for which it needs no GitHub login. */
 export const hasOwnProvider = (env: Environment) => Boolean(env.COPILOT_PROVIDER_BASE_URL)

@@ -16,7 +16,7 @@ import { hasOwnProvider } from './home.ts'
 const helpTimeoutMs = 20_000
 const automaticModel = 'auto'
 
-/** By option id: the choices that the program takes on its command line. */
+/** Flags for the options that the program takes on its command line, by option id. */
 export const optionFlags: Readonly<Record<string, string>> = {
   contextTier: '--context',
   reasoning_effort: '--reasoning-effort',
@@ -47,7 +47,7 @@ export const optionArgs = (optionId: string, value: string | boolean) =>
 export const launchConfigArgs = ({ launchConfigOverrides = {} }: LaunchOverrides) =>
   Object.entries(launchConfigOverrides).flatMap(([optionId, value]) => optionArgs(optionId, value))
 
-/** The program's help lists the models that it knows. They are GitHub's, and of no use with another provider. */
+/** Reads the models that the program's help lists. They are GitHub's, and of no use with another provider. */
 export const probeLaunchCatalog: NonNullable<CatalogueMembers['probeLaunchCatalog']> = async ({ binaryPath, env }) => {
   if (hasOwnProvider(env)) return { ownProvider: true }
   const help = await askProgram(() => ({ path: binaryPath, env: {} }), ['help', 'config'], env, helpTimeoutMs)
@@ -79,7 +79,10 @@ export function enrichCapabilities(view: CapabilityView, catalog: LaunchCatalog 
   }
 }
 
-/** What the account itself offered comes first, under its own names: it may be newer than the program's help. */
+/**
+ * The choice of a model. What the account itself offered comes first, under its own names: it may be newer than the
+ * program's help.
+ */
 function modelOption(models: string[], own: SessionConfigOption | undefined): SessionConfigOption {
   const offered = own ? valuesOf(own) : []
   const others = [...new Set([automaticModel, ...models])].filter(

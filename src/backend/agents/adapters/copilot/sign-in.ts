@@ -10,7 +10,7 @@ import { lastUserOf, readGhHostsUser, resolveCopilotToken, tokenVariable } from 
 export const copilotName = 'GitHub Copilot'
 
 const minimumVersion = '1.0'
-/** Stored beside a token: whose it is. */
+/** The variable, stored beside a token, that tells whose it is. */
 const loginVariable = 'ORVANE_COPILOT_LOGIN'
 
 /** The client id of a GitHub OAuth application with the device flow. Without one, that sign-in is not offered. */
@@ -26,7 +26,7 @@ const tokenMethod: AdvertisedAuthMethod = {
   vars: [{ name: tokenVariable, label: 'Token' }],
 }
 
-/** A login that cannot be read counts: the program may well read it. */
+/** Whether the account is signed in. A login that cannot be read counts: the program may well read it. */
 const isSignedIn = async (env: Environment, { accountId }: AccountOfCheck) =>
   hasOwnProvider(env) || (await resolveCopilotToken(env, accountId)).kind !== 'none'
 

@@ -21,7 +21,10 @@ interface SessionFolder extends ConversationStore {
   sessionId: string
 }
 
-/** All conversations lie in one folder, so a listing looks at every one's facts: unchanged ones are not read again. */
+/**
+ * The facts of each conversation. All conversations lie in one folder, so a listing looks at every one's facts, and
+ * must not read unchanged ones again.
+ */
 const readWorkspace = createFileMetadataCache(async (file, size) => {
   const text = size <= largestWorkspaceBytes ? await file.readFile('utf8') : ''
   const cwd = readYamlScalar(text, 'cwd')

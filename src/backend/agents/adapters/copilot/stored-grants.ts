@@ -10,8 +10,8 @@ import { eventsPath } from './home.ts'
 const type = 'session.permissions_changed'
 
 /**
- * A conversation that might once do everything may do so again when it is resumed in a terminal. No option of the program
- * takes that back, only a later event of the conversation.
+ * Takes back an earlier "allow all" before a conversation is resumed in a terminal, where it would still hold. No
+ * option of the program does that, only a later event of the conversation.
  */
 export async function takeBackAllowAll(sessionId: string, env: Environment): Promise<void> {
   if (!isSafeId(sessionId)) return

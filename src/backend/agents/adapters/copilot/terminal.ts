@@ -10,7 +10,10 @@ import { markTrustInJsonFile } from '../shared/trust-marks.ts'
 import { configPath } from './home.ts'
 import { optionArgs, optionFlags } from './options.ts'
 
-/** Without `PermissionRequest`, which also comes for what the person has allowed for good: held, it would ask them again. */
+/**
+ * The events that Copilot reports. `PermissionRequest` isn't among them: it also comes for what the person has allowed
+ * for good, and holding it would ask them again.
+ */
 const reportedEvents = [
   'SessionStart',
   'UserPromptSubmit',

@@ -5,10 +5,10 @@ import type { Environment } from '../agent-adapter.ts'
 import { homeOf } from '../shared/stored-files.ts'
 import { readCopilotConfig } from './home.ts'
 
-/** Where an account of Orvane's has its token. */
+/** The variable that holds the token of a named account. */
 export const tokenVariable = 'COPILOT_GITHUB_TOKEN'
 
-/** In the order in which the program looks at them. */
+/** The variables that may hold a token, in the order in which the program looks at them. */
 export const tokenVariables = [tokenVariable, 'GH_TOKEN', 'GITHUB_TOKEN']
 
 export type CopilotToken =
@@ -16,7 +16,7 @@ export type CopilotToken =
   | { kind: 'none' | 'other-host' }
   | { kind: 'unreadable'; source: 'gh' | 'keychain' | 'unknown' }
 
-/** Who signed in last with `copilot login`. */
+/** The user who signed in last with `copilot login`. */
 export function lastUserOf(config: JsonRecord): { host: string; login: string } | undefined {
   const user = recordOf(config.lastLoggedInUser ?? config.last_logged_in_user)
   const [host, login] = [textOf(user?.host), textOf(user?.login)]

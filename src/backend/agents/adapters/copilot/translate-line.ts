@@ -22,7 +22,7 @@ interface LineState {
   open?: Record<string, { name: string } | { skip: true }>
 }
 
-/** They steer the program's own screen. */
+/** Tools that only steer the program's own screen, and aren't shown. */
 const hiddenTools = ['report_intent', 'task_complete']
 
 const toolKinds: Record<string, ToolKind> = {

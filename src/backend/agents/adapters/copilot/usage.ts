@@ -6,7 +6,10 @@ import { getFromGithub, type GithubFetch } from './github.ts'
 import { copilotId as adapterId, hasOwnProvider } from './home.ts'
 import { resolveCopilotToken } from './token.ts'
 
-/** Where the program itself asks. The names of the answer are those of its own schemas; no real answer was seen. */
+/**
+ * Where the program itself asks for its usage. The names in the answer are taken from the program's own schemas; no
+ * real answer was seen.
+ */
 const usagePath = '/copilot_internal/user'
 
 export async function fetchUsage(

@@ -17,14 +17,19 @@ function readMeta(db: DatabaseSync): JsonRecord {
 
 const textOfData = (data: unknown) => (data instanceof Uint8Array ? Buffer.from(data).toString() : (textOf(data) ?? ''))
 
-/** What a chat without a metadata file tells of itself, in that file's words. Fails when it cannot be read. */
+/**
+ * What a chat's database tells of it, in the words of the metadata file that it lacks. Fails when it cannot be read.
+ */
 export function readChatFacts(path: string): JsonRecord {
   using db = openAgentDatabase(path)
   const { hasConversation, latestRootBlobId, title, name, createdAt } = readMeta(db)
   return { hasConversation: hasConversation ?? Boolean(latestRootBlobId), title: title ?? name, updatedAtMs: createdAt }
 }
 
-/** Each chat has a database of its own. A message is never changed: it would be another one, in another list. */
+/**
+ * Opens the messages of a chat, which has a database of its own. A changed message gets a new id and stands in a new
+ * list, so what was read stays true.
+ */
 async function openChat(path: string): Promise<ConversationStore> {
   const db = openAgentDatabase(path)
   try {

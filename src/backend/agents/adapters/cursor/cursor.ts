@@ -22,7 +22,10 @@ const loginMethodId = 'cursor_login'
 const script = { id: 'script', command: installCommands.posix, shell: 'bash', requires: ['curl'] } as const
 const projectMcpFile = (cwd: string) => join(cwd, '.cursor', names.mcp)
 
-/** Untried, arguments and all: see `layout.ts`. A terminal has no hooks, and follows its output. */
+/**
+ * Nothing of this adapter was tried with the real program: see `layout.ts`. In a terminal there are no hooks, so
+ * sessions follow the output.
+ */
 export function createCursorAdapter(host: AdapterHost): AgentAdapter {
   async function signInState(env: Environment): Promise<boolean | 'unknown'> {
     if (env[keyVariable]) return true

@@ -40,18 +40,21 @@ export const installCommands = {
   windows: "irm 'https://cursor.com/install?win32=true' | iex",
 }
 
-/** The folder of a workspace among the chats. */
+/** The name of a workspace's folder among the chats. */
 export const workspaceKey = (cwd: string) => createHash('md5').update(cwd).digest('hex')
 
-/** The folder of a workspace among the projects. */
+/** The name of a workspace's folder among the projects. */
 export const workspaceSlug = (cwd: string) => cwd.replace(/[^a-zA-Z0-9]+/g, '-').replace(/^-|-$/g, '')
 
 export const metaQuery = `SELECT value FROM meta WHERE key = '0'`
 
-/** The meta record is JSON, written in hexadecimal. */
+/** Decodes a chat's meta record: JSON, which may be written in hexadecimal. */
 export const decodeMeta = (value: string) => (value.startsWith('{') ? value : Buffer.from(value, 'hex').toString())
 
-/** The root is a Protocol Buffers message whose field 1 repeats the ids of the messages. Fails on anything else. */
+/**
+ * The ids of a chat's messages. The root is a Protocol Buffers message whose field 1 repeats them. Fails on anything
+ * else.
+ */
 export function messageIdsOf(root: Uint8Array): string[] {
   const ids: string[] = []
   let at = 0

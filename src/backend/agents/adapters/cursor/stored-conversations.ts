@@ -61,7 +61,7 @@ async function withActivity(chat: ChatFolder) {
   return store && { ...chat, filePath, lastActiveAt: Math.max(store.mtimeMs, log?.mtimeMs ?? 0) }
 }
 
-/** `cwd` is the folder of a terminal's chat that names none. */
+/** What a listing shows of a chat. `cwd` is the folder for a terminal's chat that names none. */
 async function readChat(chat: ChatFolder, cwd?: string) {
   const active = await withActivity(chat)
   if (!active) return undefined
@@ -101,7 +101,7 @@ export async function listExternalSessionsShallow(
   return collectFrom(mostRecent(await collectFrom(await listChatFolders(stores), withActivity), limits), readChat)
 }
 
-/** Of the chats that were begun in terminals in this folder. */
+/** The ids of the chats that were begun in terminals in this folder. */
 export async function listTerminalChatIds(cwd: string, env: Environment): Promise<string[]> {
   const chats = await listChatFolders([{ env, accountId: null }], cwd)
   return chats.filter(({ strategy }) => strategy === 'terminal').map(({ path }) => basename(path))

@@ -37,7 +37,7 @@ export function translateMessage(message: unknown): SessionUpdate[] {
   return role === 'tool' ? recordsOf(content).flatMap(translateResult) : []
 }
 
-/** Cursor wraps what was typed, and sends what it knows of the machine as the user's words too. */
+/** What the person typed. Cursor wraps it, and also sends what it knows of the machine as the user's words. */
 function promptIn(text: string): string {
   const typed = /<user_query>([^]*)<\/user_query>/.exec(text)?.[1]
   return typed?.trim() ?? (text.trimStart().startsWith('<user_info>') ? '' : text)

@@ -16,7 +16,10 @@ import { grokHome } from './home.ts'
 const trustPath = (env: Environment) => join(grokHome(env), 'trusted_folders.toml')
 const tableOf = (folder: string) => ['folders', folderForms(folder)[0]!]
 
-/** What the person told Grok itself of a folder; undefined when nothing, or when that cannot be read. */
+/**
+ * What the person answered when Grok asked whether to trust a folder; undefined without an answer, or when it cannot be
+ * read.
+ */
 export function readFolderTrust(env: Environment, folder: string): boolean | undefined {
   try {
     return tomlBoolean(findTomlTable(readTomlFile(trustPath(env)), tableOf(folder))?.entries.get('trusted'))

@@ -4,7 +4,7 @@ import { homeOf } from '../shared/stored-files.ts'
 
 export const grokId = 'grok'
 
-/** Holds an account's login, settings and conversations. */
+/** The folder that holds an account's login, settings and conversations. */
 export const grokHome = (env: Environment) => env.GROK_HOME || join(homeOf(env), '.grok')
 
 export const configPath = (env: Environment) => join(grokHome(env), 'config.toml')

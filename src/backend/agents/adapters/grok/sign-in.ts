@@ -16,10 +16,13 @@ const logoutTimeoutMs = 10_000
 
 const loginPath = (env: Environment) => join(grokHome(env), 'auth.json')
 
-/** The file holds one login for each issuer. */
+/** The stored logins: the file holds one for each issuer. */
 const readLogins = async (env: Environment) => recordsOf(Object.values((await readRecordFile(loginPath(env))) ?? {}))
 
-/** Output and errors as one text, in the order of their arrival. Empty when the program doesn't start, or doesn't end. */
+/**
+ * The output and errors of a program as one text, in the order of their arrival. Empty when it doesn't start, or
+ * doesn't end.
+ */
 export function probeProgram(
   path: string,
   args: string[],
@@ -44,7 +47,7 @@ export function probeProgram(
   }).catch(() => '')
 }
 
-/** A model of the person's own brings its key with it. */
+/** Whether models of the person's own may be set up. Such a model brings its own key, so it needs no login. */
 function mayHaveOwnModels(env: Environment): boolean {
   try {
     return readTomlFile(configPath(env)).some(({ path }) => path[0] === 'model')

@@ -1,4 +1,7 @@
-/** Ctrl+C would first clear what the person has typed, and quit the program when it rests. Its stop button does neither. */
+/**
+ * A mouse click on the stop button, as terminal input. Ctrl+C would first clear what the person has typed, and would
+ * quit a program that rests.
+ */
 export function clickStop(screen: readonly string[]): string | undefined {
   const row = screen.findLastIndex((line) => /\[stop\]\s*$/.test(line)) + 1
   // The edge of the input box ends in the same column, and has no wide characters before it.

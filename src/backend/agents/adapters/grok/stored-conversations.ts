@@ -23,14 +23,17 @@ const sessionsDir = (env: Environment) => join(grokHome(env), 'sessions')
 const groupNameOf = (folder: string) =>
   encodeURIComponent(folder).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 
-/** Conversations lie in one group for each working folder. A name that would be too long is Grok's own secret. */
+/**
+ * The folders in which a working folder's conversations may lie. Grok names them after it, but shortens a name that is
+ * too long in a way that we don't know; then all folders are answered.
+ */
 async function listGroups(env: Environment, cwd?: string): Promise<string[]> {
   const names = cwd === undefined ? [] : folderForms(cwd).map(groupNameOf)
   const isKnown = names.length > 0 && names.every((name) => name.length <= longestGroupName)
   return (isKnown ? names : await namesIn(sessionsDir(env))).map((name) => join(sessionsDir(env), name))
 }
 
-/** The conversation's updates, also when they are still to be written. */
+/** The path of the conversation's updates, also when they are still to be written. */
 export async function locateSession(sessionId: string, env: Environment, cwd?: string): Promise<string | undefined> {
   if (!isSafeId(sessionId)) return undefined
   const findIn = (groups: string[]) => findFile(groups.map((group) => join(group, sessionId, summaryFile)))

@@ -29,7 +29,10 @@ const kinds: ToolKind[] = [
 ]
 const statuses: ToolCallStatus[] = ['pending', 'in_progress', 'completed', 'failed']
 
-/** Grok stores the notifications of the protocol as it sends them, and its own beside them. */
+/**
+ * The update in a stored record. Grok stores the notifications of the protocol as it sends them, and its own beside
+ * them.
+ */
 function updateIn(record: unknown): JsonRecord | undefined {
   const { method, params } = recordOf(record) ?? {}
   const update = recordOf(recordOf(params)?.update)
@@ -105,7 +108,7 @@ export function turnFactsOf(record: unknown): TurnFacts | null {
   return { turnUsage, ...(id && others.length === 0 && { model: { id, declared: 'response' } }) }
 }
 
-/** Grok counts in seconds. */
+/** When a record was written. Grok counts in seconds. */
 export function timeOf(record: unknown): string | undefined {
   const { timestamp, params } = recordOf(record) ?? {}
   const exact = finiteNumberOf(recordOf(recordOf(params)?._meta)?.agentTimestampMs)
@@ -115,7 +118,7 @@ export function timeOf(record: unknown): string | undefined {
 export const touchedPathsOf = (record: unknown) =>
   recordsOf(updateIn(record)?.content).flatMap(({ type, path }) => (type === 'diff' && textOf(path)) || [])
 
-/** The updates are written from the first prompt on; until then the conversation has only its summary. */
+/** Opens a conversation. Its updates are written from the first prompt on; until then there is only its summary. */
 async function openConversation(path: string): Promise<ConversationStore> {
   let lines: ConversationStore
   try {

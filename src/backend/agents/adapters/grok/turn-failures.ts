@@ -5,7 +5,7 @@ import { scanLinesBackwards } from '../shared/reverse-lines.ts'
 import { statusOf } from '../shared/stored-files.ts'
 import { locateSession } from './stored-conversations.ts'
 
-/** The last of a turn's updates says how it ended, and why. */
+/** Why the last turn has failed: the last of its updates tells. */
 export const readTurnFailure: NonNullable<ExternalTranscripts['readTurnFailure']> = async ({
   sessionId,
   env,

@@ -6,7 +6,10 @@ import type { BackgroundCensus, NativeHookEvent } from './hook-event.ts'
 const runningStatuses = new Set(['running', 'pending'])
 const agentTypes = new Set(['subagent', 'local_agent', 'remote_agent', 'teammate', 'in_process_teammate'])
 
-/** The agent waits for its sub-agents and workflows; a command in the background may run for ever. */
+/**
+ * Whether an agent waits for its background work, by the type of that: it does for sub-agents and workflows, but a
+ * command in the background may run for ever.
+ */
 const roles = new Map<string, BackgroundWorkRole>([
   ['subagent', 'holding'],
   ['local_agent', 'holding'],

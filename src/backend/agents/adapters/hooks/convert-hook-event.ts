@@ -16,12 +16,12 @@ import type {
 
 export const maxHookPromptLength = 100_000
 
-/** The events that most programs have in common, under the names that they share. Null without a conversation. */
+/** Reads the events that most programs have in common, under the names that they share. Null without a conversation. */
 export function convertHookEvent(event: NativeHookEvent): TerminalHookSignal | null {
   return event.sessionId ? hookSignal(event, signalOf(event)) : null
 }
 
-/** A signal together with what its event tells of the program. */
+/** Joins a signal with what its event tells of the program. */
 export function hookSignal(event: NativeHookEvent, signal: HookSignal): TerminalHookSignal {
   const { sessionId, cwd, pid, agentId, origin, delivery, hookInput } = event
   const facts: HookEventFacts = {
@@ -37,7 +37,7 @@ export function hookSignal(event: NativeHookEvent, signal: HookSignal): Terminal
   return withoutUndefined({ ...facts, ...signal }) as TerminalHookSignal
 }
 
-/** For programs that report each call of the model, and no prompt. */
+/** Reads the events of programs that report each call of the model, and no prompt. */
 export function mapInvocationHookEvent(original: NativeHookEvent): TerminalHookSignal | null {
   const { lastUserInput, invocationNum } = original.hookInput
   const prompt = textOf(lastUserInput)

@@ -29,11 +29,11 @@ export interface NativeHookEvent {
   /** All that the program gave its hook. */
   hookInput: JsonRecord
   prompt?: string
-  /** The program's process. A hook command can't know it: its parent is often a shell. */
+  /** The id of the program's process. A hook command can't know it: its parent is often a shell. */
   pid?: number
   turn?: { id: string } | null
   origin?: HookOrigin
-  /** The same when the relay sends an event again. */
+  /** Its id stays the same when the relay sends an event again. */
   delivery?: { id: string }
 }
 
@@ -48,7 +48,7 @@ export interface HookQuestion {
   multiSelect: boolean
 }
 
-/** What every hook event may tell. */
+/** What every hook event may tell of the program. */
 export interface HookEventFacts {
   /** The program's id of its conversation. */
   sessionId: string
@@ -66,7 +66,7 @@ export interface HookEventFacts {
 }
 
 export interface TurnFailure {
-  /** The program's word for it; `session_limit` when the plan's usage is spent. */
+  /** The program's word for the failure; `session_limit` when the plan's usage is spent. */
   hostCode: string
   message: string
   data?: unknown
@@ -79,7 +79,7 @@ export interface PermissionRequestSignal {
   toolInput: unknown
   toolUseId?: string
   permissionSuggestions?: PermissionSuggestion[]
-  /** Only `prompt_resolved` ends it; other events of the turn don't. */
+  /** Only `prompt_resolved` ends this request; other events of the turn don't. */
   endsOnlyByRequest?: true
 }
 

@@ -3,7 +3,7 @@ import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#co
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ContextWindowReading, Cost, ObservedSettings } from '#common/session/observed-settings.ts'
 
-/** Stands for the model of a message that the program wrote itself. */
+/** The model that Claude Code names in a message that it wrote itself. */
 const placeholderModelId = '<synthetic>'
 
 export function readContextWindow(value: unknown): ContextWindowReading | null {

@@ -4,7 +4,7 @@ import type { JsonMcpDefinition } from './json-mcp-support.ts'
 import { noSuchServer, type McpSupport } from './mcp-support.ts'
 import { refuseUntrustedLink } from './project-links.ts'
 
-/** The `setEnabled` of a program whose JSON files switch a server by its member `enabled`. */
+/** The `setEnabled` of a program whose JSON files hold a member `enabled` for each server. */
 export function setEnabledMember(definition: JsonMcpDefinition): NonNullable<McpSupport['setEnabled']> {
   const { key = 'mcpServers', project, user } = definition
   return async (context, { name, scope }, enabled) => {

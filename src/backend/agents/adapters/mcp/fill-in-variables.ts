@@ -5,8 +5,9 @@ import { homeOf } from '../shared/stored-files.ts'
 const reference = /\$\{(?:env:)?(?<name>\w+)(?::-(?<otherwise>[^}]*))?\}|\{env:(?<bare>\w+)\}/g
 
 /**
- * The server as the agent's program starts or calls it: configurations name variables of its environment, so that they
- * hold no secrets, and some the folder that the program works in. What is filled in must not be shown or written back.
+ * Replaces variables in a server's settings by their values, as the agent's program does before it starts or calls the
+ * server. Configurations name variables of the environment so that they hold no secrets, so the result must not be
+ * shown or written back.
  */
 export function fillInVariables(spec: McpServerSpec, env: Environment, folder: string): McpServerSpec {
   const values: Environment = { userHome: homeOf(env), workspaceFolder: folder, ...env }

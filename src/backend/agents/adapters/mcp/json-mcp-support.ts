@@ -12,19 +12,19 @@ import { refuseUntrustedLink } from './project-links.ts'
 export interface JsonMcpDefinition extends JsonFileOptions {
   /** The member that holds the servers by name. */
   key?: string
-  /** Undefined when the definition is none. */
+  /** Undefined when the definition doesn't describe a server. */
   describe?: (definition: unknown) => ServerDescription | undefined
   encode?: (server: McpServerSpec) => unknown
   user: (env: Environment) => string
-  /** In order of precedence. */
+  /** The files of a project, the one that wins first. */
   project?: (cwd: string) => string[]
   /** Where new servers of a project go; without it, there can be none. */
   projectAdd?: (folder: string) => string
-  /** More members for every listed server. */
+  /** Further members of the row of each listed server. */
   row?: (context: McpContext) => Partial<McpServer>
   canSignIn?: (definition: unknown) => boolean
   auth?: McpServerAuth
-  /** Members that a user file needs beside the servers. */
+  /** Members that a file of the user's needs beside the servers. */
   userDefaults?: JsonRecord
   /** Fails to refuse what is about to be written. */
   validateEdit?: (file: JsonRecord) => void
@@ -35,7 +35,7 @@ export interface ServerDescription {
   spec?: McpServerSpec
 }
 
-/** For agents whose MCP settings are JSON files. */
+/** The MCP support of an agent whose settings are JSON files. */
 export function createJsonMcpSupport(
   definition: JsonMcpDefinition,
 ): Omit<JsonMcpDefinition, 'auth'> & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'change' | 'remove'>> {
@@ -88,7 +88,7 @@ export function createJsonMcpSupport(
     remove: (context, ref) => editServer(context, ref, (path) => [{ path }]),
   }
 
-  /** `plan` gets the place of the server in its file. */
+  /** Changes a server where it is configured. `plan` gets the way to the server in its file. */
   async function editServer(
     context: McpContext,
     { name, scope }: McpServerRef,
@@ -137,7 +137,7 @@ export function specEdits(
     .map((member) => [member, after[member]])
 }
 
-/** The form that most agents share. */
+/** Reads a server's definition in the form that most agents share. */
 export function describeServer(definition: unknown): ServerDescription | undefined {
   if (!isRecord(definition)) return undefined
   const enabled = definition.disabled !== true

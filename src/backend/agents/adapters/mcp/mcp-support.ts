@@ -13,11 +13,11 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { Environment } from '../agent-adapter.ts'
 
-/** For whom an agent's MCP servers are listed or changed. */
+/** The folder and the account for which an agent's MCP servers are listed or changed. */
 export interface McpContext {
   cwd: string | null
   env: Environment
-  /** Of the program's own login, when `env` is a named account's. */
+  /** The environment of the program's own login, when `env` is a named account's. */
   normalEnv?: Environment
   /** Whether Orvane would tell the program to trust a folder. */
   orvanePreTrusts?: (folder: string) => boolean
@@ -44,7 +44,7 @@ export interface McpSupport {
   /** Which the agent can run; without it, all. */
   transports?: readonly McpTransport[]
   setEnabled?: (context: McpContext, ref: McpServerRef, enabled: boolean) => Promise<void>
-  /** `tool` is the tool's key. */
+  /** `tool` is the tool's name as `toolKey` makes it. */
   setToolEnabled?: (context: McpContext, ref: McpServerRef, tool: string, enabled: boolean) => Promise<void>
   /** The keys of the tools that the agent's own settings block. */
   disabledTools?: (context: McpContext, ref: McpServerRef) => Promise<'all' | string[]>
@@ -53,7 +53,7 @@ export interface McpSupport {
   /** What is written for one project counts for all. */
   projectWritesShared?: boolean
   auth?: McpAuthSupport
-  /** Orvane can switch servers for its own sessions, through `overlay`. */
+  /** What Orvane can switch for its own sessions, through `overlay`. */
   launchState?: { liveApply?: boolean; forceOn?: boolean; tools?: boolean }
   /** What a launch needs so that the switches hold; null for nothing. */
   overlay?: (switches: McpSwitches, strategy: SessionStrategy, context?: McpContext) => McpOverlay | null
@@ -65,13 +65,16 @@ export interface McpSupport {
 export interface McpAuthSupport {
   /** When it is not the agent's terminal program. */
   program?: string
-  /** Appended to every command. */
+  /** Arguments that are appended to every command. */
   extraArgs?: (context: McpContext) => string[]
   /** One command for all servers, or one for each. */
   status:
     | { per: 'context'; args: readonly string[]; parse(output: string): Record<string, McpAuthStatus> }
     | { per: 'server'; args(name: string): string[]; parse(output: string, name: string): McpAuthStatus }
-  /** Run in a pseudo-terminal. It prints the address to sign in at, and ends when the sign-in is done. */
+  /**
+   * Arguments of the sign-in, which runs in a pseudo-terminal. It prints the address to sign in at, and ends when the
+   * sign-in is done.
+   */
   loginArgs(name: string): string[]
   /** A question that the sign-in may ask first, and what is typed once the person agrees. */
   consent?: { question: RegExp; answer: string }
@@ -87,7 +90,7 @@ export interface McpSwitches {
 }
 
 export interface McpOverlay {
-  /** Appended to the program's own arguments. */
+  /** Arguments that are appended to the program's own. */
   args?: string[]
   /** Answers the whole environment to launch with. */
   env?: (env: Environment) => Environment
@@ -95,7 +98,7 @@ export interface McpOverlay {
   settings?: JsonRecord
 }
 
-/** The server as it is after a change. */
+/** A server's settings after a change. */
 export function changedSpec(spec: McpServerSpec | undefined, change: McpServerChange): McpServerSpec {
   const isKept = spec && (spec.transport === 'stdio') === (change.transport === 'stdio')
   const base = change.transport === 'stdio' ? { command: '', args: [], env: {} } : { url: '', headers: {} }

@@ -7,7 +7,10 @@ import type { McpContext } from './mcp-support.ts'
 
 export const isUntrustedProject = ({ cwd, orvanePreTrusts }: McpContext) => cwd !== null && !orvanePreTrusts?.(cwd)
 
-/** A cloned repository can make its settings file, or a folder above it, a link to any file of the person's. */
+/**
+ * Refuses to write through a link in a project that the person doesn't trust: a cloned repository can make its settings
+ * file, or a folder above it, a link to any file of the person's.
+ */
 export function refuseUntrustedLink(context: McpContext, scope: McpScope, path: string): void {
   if (scope !== 'project' || !isUntrustedProject(context)) return
   const unlinked = join(realPathSoFar(context.cwd!), relative(context.cwd!, path))

@@ -17,7 +17,7 @@ export interface TomlMcpDefinition {
   project?: (context: McpContext & { cwd: string }) => string | undefined
   /** The sub-table of a server's HTTP headers. */
   headersKey: string
-  /** The key that names the variable with a server's token, for programs that have one. */
+  /** The program signs in to remote servers by itself. */
   tokenVariableKey?: string
   /** The sub-table of the headers whose values are the names of variables, for programs that have one. */
   headerVariablesKey?: string
@@ -27,7 +27,7 @@ export interface TomlMcpDefinition {
 
 interface ConfiguredServer {
   scope: McpScope
-  /** Key to raw value. */
+  /** The raw value of each key. */
   entries: Map<string, string>
   env: Environment
   headers: Environment
@@ -36,7 +36,7 @@ interface ConfiguredServer {
 const root = 'mcp_servers'
 const fileModes = { user: 0o600, project: 0o644 }
 
-/** Every change leaves the rest of the file as it is. */
+/** The MCP support of such an agent. Every change leaves the rest of the file as it is. */
 export function createTomlMcpSupport(definition: TomlMcpDefinition) {
   const { user, project, headersKey, tokenVariableKey, headerVariablesKey, signsIn } = definition
   const projectFile = (context: McpContext) => {
@@ -52,7 +52,7 @@ export function createTomlMcpSupport(definition: TomlMcpDefinition) {
     return editTomlFile(path, fileModes[scope], change)
   }
 
-  /** A project's keys lie over the user's for a server of the same name. */
+  /** The configured servers. Where project and user have a server of the same name, the project's keys win. */
   function readServers(context: McpContext, { strict = false } = {}): Map<string, ConfiguredServer> {
     const servers = new Map<string, ConfiguredServer>()
     const layers = [
@@ -171,7 +171,7 @@ export function createTomlMcpSupport(definition: TomlMcpDefinition) {
     disabledTools: async (context, { name }) => disabledToolsByServer(context).get(name) ?? [],
   } satisfies McpSupport
 
-  /** Has every configured server. */
+  /** The disabled tools of every configured server, also where there are none. */
   const disabledToolsByServer = (context: McpContext) =>
     new Map([...readServers(context)].map(([name, { entries }]) => [name, tomlStrings(entries.get('disabled_tools'))]))
 

@@ -13,7 +13,10 @@ export interface HomeLayout {
   historyEntries: readonly string[]
   /** A new account shares its history unless it is told not to. */
   sharedHistoryInPlace?: boolean
-  /** Inherited variables that would sign a named account in as somebody else; they are emptied for it. */
+  /**
+   * Inherited variables that would sign a named account in as somebody else. A launch of such an account gets them
+   * empty.
+   */
   loginVariables?: readonly string[]
   /** `config.json` names the last user who logged in, and an account's home is given the normal home's. */
   carriesLoginPointer?: boolean

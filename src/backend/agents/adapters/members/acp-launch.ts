@@ -10,7 +10,7 @@ export interface AcpLaunchMembers {
   /** A program name or a path. */
   readonly command: string
   readonly args: readonly string[]
-  /** Added to the environment of every launch. */
+  /** Variables that are added to the environment of every launch. */
   env?: Environment
   /** The variables of an agent of the person's own can't be opened, and it must not start without them. */
   closedEnv?: ClosedSecrets
@@ -18,7 +18,9 @@ export interface AcpLaunchMembers {
   pathBinaryName?: string
   /** The program that the user chose in the settings. */
   resolveUserBinaryPath?: () => string | null
-  /** Copies of the program that desktop applications bring, the best first; used when it isn't installed by itself. */
+  /**
+   * Copies of the program inside desktop applications, the best first; used when the program isn't installed by itself.
+   */
   applicationCopies?: () => { path: string; version: string | null }[]
   /** Where an installed package keeps the native program behind its launcher script, for this machine. */
   nativeBinary?: (installed: { entry: string; root: string }) => string[] | null
@@ -27,10 +29,10 @@ export interface AcpLaunchMembers {
   /** The oldest program that the bridge was made for. An older one may work, and is blamed only when it fails. */
   bridgeMadeFor?: string
   prepareBridgeEnv?: (adapter: AgentAdapter) => Environment
-  /** Points the program at the account's home. */
+  /** Arguments that point the program at the account's home. */
   homeArgs?: (env: Environment) => string[]
   acpLaunchConfigArgs?: (overrides: LaunchOverrides) => string[]
-  /** Asked before every launch. A failure refuses the launch, and the user reads its message. */
+  /** Asked before every launch. When it fails, the launch is refused and the user reads its message. */
   prepareLaunch?: (launch: LaunchToPrepare) => PreparedLaunch | Promise<PreparedLaunch>
   /** The last word on the environment of a chat, for an agent whose hooks come sealed. */
   prepareAcpEnv?: TerminalMembers['prepareTerminalEnv']
@@ -54,10 +56,10 @@ export interface LaunchToPrepare {
 }
 
 export interface PreparedLaunch {
-  /** Takes the place of the caller's. */
+  /** Takes the place of the resume source that the caller gave. */
   resumeSource?: ResumeSource
   /** Added to the launch environment. */
   env: Environment
-  /** Takes the place of the adapter's own members, for this launch. */
+  /** Members that take the place of the adapter's own for this launch. */
   config?: Pick<AcpLaunchMembers, 'acpUniformModelOptions' | 'acpLaunchConfigArgs'>
 }

@@ -11,11 +11,14 @@ export interface CatalogueMembers {
     env: Environment
     logger: ScopedLogger
   }) => Promise<LaunchCatalog | null>
-  /** Without it, a launch catalogue holds as long as the program and the login do. */
+  /** How long a launch catalogue holds; without it, as long as the program and the login stay the same. */
   launchCatalogTtlMs?: number
   /** Who is signed in; only its hash is kept. Null when that cannot be read. */
   launchCatalogIdentity?: (env: Environment) => string | null
-  /** Answers a new record and leaves the given one as it is. `launchSelectOption` makes a launch-time option. */
+  /**
+   * Completes an agent's capabilities with what the launch catalogue says. Answers a new record and leaves the given
+   * one as it is; `launchSelectOption` makes a launch-time option.
+   */
   enrichCapabilities?: (capabilities: CapabilityView, launchCatalog: LaunchCatalog | null) => CapabilityView
   /**
    * A probe switches to each model to read its options. Only for an agent that keeps such a switch to the conversation:
@@ -23,24 +26,24 @@ export interface CatalogueMembers {
    */
   probesEachModel?: boolean
   appliedEffortReport?: AppliedEffortReport
-  /** Without it, a folder's slash commands are read again only on request. */
+  /** After what time a folder's slash commands are read again; without it, only on request. */
   commandsCacheMaxAgeMs?: number
   /** How long a probe waits for the agent to tell its slash commands. */
   commandsUpdateWaitMs?: number
 }
 
-/** How an agent tells the reasoning effort that it applies when none is picked. */
+/** How to learn which reasoning effort an agent applies when none is picked. */
 export interface AppliedEffortReport {
   /** Asked with `sessionId` and `models`. */
   extMethod: string
-  /** Model id to its effort, or null where the model has none. Undefined when the answer is malformed. */
+  /** The effort of each model id, null where the model has none. Undefined when the answer is malformed. */
   parse(answer: unknown): Record<string, string | null> | undefined
   askedModels?: (modelIds: string[]) => string[]
   /** The files that `loginIdentity` reads: it isn't asked again while they stay as they are. */
   loginInputs?: (env: Environment) => string[]
   /** Anything that can be written as JSON; only its hash is kept. */
   loginIdentity(env: Environment): unknown
-  /** What decides the effort, beside the variables that begin with one of `envPrefixes`. */
+  /** The files and folders that decide the effort, beside the variables that begin with one of `envPrefixes`. */
   inputs(env: Environment, folder: string): { files: string[]; dirs: string[] }
   envPrefixes: readonly string[]
 }

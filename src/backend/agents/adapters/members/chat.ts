@@ -13,7 +13,10 @@ import type { Environment } from '../agent-adapter.ts'
 export interface ChatMembers {
   /** What the agent says beyond the protocol; without it, no such method is handled. */
   acpExtensions?: AcpExtensions
-  /** Goes into the `_meta` of the client's capabilities: what the agent says only to a client that asks for it. */
+  /**
+   * Members for the `_meta` of the client's capabilities, by which a client asks the agent for messages beyond the
+   * protocol.
+   */
   acpClientMeta?: JsonMeta
   /** Goes into the `_meta` of every request that opens a conversation. */
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
@@ -26,7 +29,7 @@ export interface ChatMembers {
   classifyResumeErrorData?: (data: unknown) => boolean
   /** Whether the agent's bridge, and not the agent, says this in a message of its own. */
   isBridgeMessage?: (text: string) => boolean
-  /** What a tool call does, for an agent that gives the calls of a tool all the same title. */
+  /** A title that says what a tool call does, for an agent that gives the calls of a tool all the same title. */
   toolCallTitle?: (call: Partial<ToolCallUpdate>, worktreePath: string) => string | undefined
   /** What the user should know of a line on the agent's error output. */
   parseStderrNotice?: (line: string) => string | null
@@ -39,7 +42,7 @@ export interface ChatMembers {
     acpSessionId: string
     since: number
   }) => string | null | Promise<string | null>
-  /** The HTTP status behind the failure of a prompt since then, for an agent that doesn't tell it. */
+  /** The HTTP status behind the failure of a prompt since the time `since`, for an agent that doesn't tell it. */
   readFailureStatus?: (prompt: { env: Environment; acpSessionId: string; since: number }) => number | undefined
   /** Why a prompt since then has failed, for an agent that ends such a turn like any other. */
   readTurnFailure?: (turn: {
@@ -48,14 +51,17 @@ export interface ChatMembers {
     cwd: string
     since: number
   }) => Promise<string | undefined>
-  /** Option id to the label that users read in place of the agent's own. */
+  /** The labels that users read in place of the agent's own, by option id. */
   configOptionLabels?: Readonly<Record<string, string>>
   /** The agent calls "always" what it forgets as it ends. */
   forgetsAlwaysAllowed?: boolean
-  /** Without it, nothing reaches a background sub-agent. */
+  /** Without this member, nothing reaches a background sub-agent. */
   subagentRelay?: SubagentRelay
   subagentLifecycle?: {
-    /** May change `held`, and may answer an update for the transcript. */
+    /**
+     * Follows the agent's messages on its sub-agents. It may change `held`, and may answer an update for the
+     * transcript.
+     */
     handleLifecycleMessage(held: Map<string, unknown>, message: unknown): AcpSessionUpdate | undefined
   }
   idleCompactionState?: SessionQuestion<{ compacting: boolean; scheduledUntil: number | null }>
@@ -95,23 +101,26 @@ export interface ChatMembers {
 
 type JsonMeta = Record<string, unknown>
 
-/** An extension method that is asked with the agent's session id. */
+/** A question to the agent, asked by an extension method with the agent's session id. */
 export interface SessionQuestion<Reading> {
   extMethod: string
   /** Undefined when the answer cannot be read. */
   parse(answer: unknown): Reading | undefined
 }
 
-/** By method name. */
+/** Methods beyond the protocol, by their names. */
 export interface AcpExtensions {
   /** Fails on params that it cannot read. */
   notifications: Readonly<Record<string, (params: unknown) => HostBeat[]>>
   requests: Readonly<Record<string, AcpExtensionRequest>>
-  /** Reads the params of a session update. One that gives beats tells of a child session, and is not shown itself. */
+  /**
+   * Reads the params of a session update. One that gives beats belongs to a child session, and isn't shown as the
+   * agent's own.
+   */
   readChildUpdate?: (params: unknown) => HostBeat[]
 }
 
-/** What an agent's host reports beside the conversation. */
+/** What an agent's host (the program behind the bridge) reports beside the conversation. */
 export type HostBeat =
   | SubagentLinkBeat
   | { type: 'rate-limits'; windows: RateLimitReading[] }
@@ -119,7 +128,7 @@ export type HostBeat =
   /** The mode that the program works in now, whoever has set it. */
   | { type: 'mode'; modeId: string }
   | { type: 'host-turn-level'; level: 'busy' | (string & {}) }
-  /** In which conversation the host works; a bridge may keep its own id of it. */
+  /** The id of the conversation that the host works in; a bridge may keep an id of its own for it. */
   | { type: 'host-conversation'; conversationId: string }
   | { type: 'background-census'; entries: unknown }
   | { type: 'subagent-lifecycle'; message: unknown }
@@ -128,7 +137,7 @@ export type HostBeat =
 
 interface ExtensionRequest<Kind extends string, Read, Verdict> {
   kind: Kind
-  /** Tells the agent what was wrong with params that `read` gave up on. */
+  /** What the agent is told when `read` can make nothing of the params. */
   unreadable: string
   read: Read
   /** The verdict as the agent's reply. */
@@ -178,7 +187,7 @@ export interface PlanReview {
   /** A turn that ends in the plan mode is shown as a proposed plan. */
   source?: 'plan-mode-turn' | (string & {})
   planModeId?: string
-  /** Option id of an approval to the mode that the session is in afterwards. */
+  /** The mode that the session is in after an approval, by the id of the chosen option. */
   approveOptionModes?: Readonly<Record<string, { modeId: string; agentPublishesModeUpdate?: boolean }>>
   /** Where a session goes on when it was in one of `fromModeIds` as its plan was approved. */
   implementMode?: { fromModeIds: readonly string[]; modeId: string }

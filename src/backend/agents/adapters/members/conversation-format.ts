@@ -28,14 +28,14 @@ export interface ConversationFormat {
   /** The id under which the conversation goes on, when the record tells. */
   continuation?: (record: unknown) => string | undefined
   observeTurnFacts?: (record: unknown) => TurnFacts | null
-  /** A record also holds the prompt that it answers, which begins the turn. */
+  /** A record also holds the prompt that it answers, so each record begins a turn. */
   holdsWholeTurns?: true
   observe?: (record: unknown) => FeedObservation | null
   /** The files that the record changed. */
   observeTouchedPaths?: (record: unknown) => readonly string[] | undefined
   observeSpend?: (record: unknown) => SpendEntry | null | undefined
   observePromptCache?: (record: unknown) => PromptCacheEvent | undefined
-  /** As much of the record as the title's fold looks at; nothing for most. */
+  /** The part of the record that its title is made from; nothing for most records. */
   titlePart?: (record: unknown) => unknown
   /** What is read otherwise in a sub-agent's own conversation. */
   ofSubagents?: Partial<ConversationFormat>
@@ -43,9 +43,9 @@ export interface ConversationFormat {
   lineSkip?: LineSkip
   /** The tags of blocks that the host adds to what the user typed. */
   hostBlockTags?: readonly string[]
-  /** What the log says of a conversation that cannot be read. */
+  /** What the log says when a conversation cannot be read. */
   unreadable: string
 }
 
-/** By adapter id. */
+/** The formats by adapter id. */
 export type ConversationFormats = Readonly<Record<string, ConversationFormat>>

@@ -13,7 +13,10 @@ export interface HistoryMembers {
     /** The conversations in an account's history; undefined when that cannot be told. */
     listIds(accountId: string | null): ReadonlySet<string> | undefined | Promise<ReadonlySet<string> | undefined>
   }
-  /** The folder of an account's conversations; without it, accounts don't tell conversations apart. */
+  /**
+   * The folder of an account's conversations. Without it, a conversation is known by its id alone, whichever account it
+   * belongs to.
+   */
   conversationStore?: (account: { accountId: string | null; env: Environment }) => string
   resolveUserHomePath?: () => string
   /** Each account needs a model list of its own; an unknown model then refuses the launch. */
@@ -33,7 +36,7 @@ export interface HistoryMembers {
   isOneShotTranscript?: (filePath: string) => Promise<boolean>
   /** `explicit`: a copy of a conversation is resumed only when the user chose it. */
   resumeSourceCopies?: 'explicit' | (string & {})
-  /** Listing starts the program, so folders are not scanned for this agent. */
+  /** Listing starts the program, so a scan of a folder leaves this agent out. */
   externalScanSpawnsProcess?: boolean
   /** Continues a copy of a conversation from one of its messages; without it, nothing can be rewound. */
   forkAtMessage?: (request: ForkRequest) => Promise<string | undefined>
@@ -71,7 +74,7 @@ export interface StoredConversation {
 
 export interface RecentTranscript {
   accountId: string | null
-  /** Milliseconds. */
+  /** When it was last active, in milliseconds. */
   lastActiveAt: number
   filePath: string
 }

@@ -8,17 +8,17 @@ import type { ProgramLaunch } from './terminal.ts'
 
 export interface AgentHooks {
   /**
-   * Gives Orvane's relay to one launch in a terminal, and changes nobody's configuration. When it fails, the session
-   * follows its output.
+   * Adds Orvane's relay to one launch in a terminal, and changes nobody's configuration. When it fails, the session
+   * follows the program's output.
    */
   nativeHooks?: (launch: RelayLaunch) => RelayAdditions | Promise<RelayAdditions>
   /** Without it, `convertHookEvent`. Null when the event doesn't matter. */
   parseNativeHookPayload?: (event: NativeHookEvent) => TerminalHookSignal | null | undefined
-  /** For a program that is made to send sealed events itself. Undefined when this launch can't be. */
+  /** Recognises a program that is made to send sealed events itself. Undefined for a launch that can't send any. */
   resolveProcessIdentity?: (launch: ProgramLaunch) => HookProcessIdentity | undefined
   /** Without it, the program gets no status-line command. */
   readStatusLine?: (value: unknown) => ObservedSettings | null
-  /** The program says nothing before it is prompted. */
+  /** The program sends no hook event before its first prompt. */
   firstHookWithFirstPrompt?: boolean
   /** False when one process serves several sessions, so that a hook's process says nothing. */
   pidPerSession?: boolean
@@ -53,12 +53,15 @@ export interface PlanApproveMode {
 
 export interface RelayLaunch {
   relay: HookRelay
-  /** As it would be started without the additions. Its arguments are only those that start the program. */
+  /** The program as it would be started without the additions. Its arguments are only those that start it. */
   program: ProgramLaunch
   logger: ScopedLogger
 }
 
-/** All of it is the same for every launch of an agent: which session it is, the environment tells. */
+/**
+ * What an adapter builds hooks from. It is the same for every launch of an agent: the environment tells which session
+ * it is.
+ */
 export interface HookRelay {
   /** A shell command that reports its standard input as this event, and prints the answer when there is one. */
   command(event: string): string
@@ -78,7 +81,7 @@ export interface HookRelay {
 export interface RelayAdditions {
   args?: string[]
   env?: Environment
-  /** Goes to `terminalSettingsArgs`. */
+  /** Settings that go to `terminalSettingsArgs`. */
   settings?: JsonRecord
 }
 
@@ -94,6 +97,6 @@ export interface PreparedNativeHookRun {
   runId: string
   epoch: string
   endpointFile: string
-  /** A `file:` address. The module exports `sendSealedEvent(run, { event, hookInput })`, which never fails. */
+  /** The `file:` address of a module that exports `sendSealedEvent(run, { event, hookInput })`, which never fails. */
   relayModuleUrl: string
 }

@@ -7,13 +7,13 @@ export interface InstallMembers {
   /** The newest version that the installed one may be updated to. Without it, no update is ever announced. */
   fetchLatestVersion?: (lookup: VersionLookup) => Promise<string | null>
   /**
-   * Asked before an upgrade, where `updateArgs` alone don't do. Fails with a sentence for the user; so does `verify`,
-   * which is asked after the program ended well.
+   * Called before an upgrade, when `updateArgs` alone aren't enough. Fails with a sentence for the user; so does
+   * `verify`, which runs after the program has ended well.
    */
   prepareUpgrade?: (
     installed: VersionLookup & { path: string },
   ) => Promise<{ args?: readonly string[]; command?: string; verify?: () => Promise<void> }>
-  /** The text by which versions are compared, where the version itself doesn't do. */
+  /** The text to compare versions by, for a program whose version alone doesn't tell which is newer. */
   updateVersionKey?: (version: string) => string
   compatibilityAdvisories?: (path: string, version: string) => { id: string; version: string }[]
 }
@@ -22,10 +22,10 @@ export type Installers = Partial<Record<NodeJS.Platform, readonly InstallMethod[
 
 export interface InstallMethod {
   id: string
-  /** A command line. */
+  /** The command line of the installer. */
   command: string
   shell: 'powershell' | 'cmd' | 'sh' | 'bash'
-  /** It runs through `npm`. */
+  /** The installer runs through `npm`. */
   needsNode?: boolean
   /** The programs without which it cannot run. */
   requires?: readonly string[]
@@ -34,7 +34,7 @@ export interface InstallMethod {
 export interface VersionLookup {
   installedVersion: string | null
   signal: AbortSignal
-  /** From the registry that the person's own `npm` uses; null when it cannot be had. */
+  /** Reads from the registry that the person's own `npm` uses; null when it cannot be had. */
   readPackageDocument: (packageName: string) => Promise<PackageDocument | null>
 }
 

@@ -3,7 +3,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { McpSupport } from '../mcp/mcp-support.ts'
 import type { AgentHooks } from './hooks.ts'
 
-/** Hooks, permission modes, MCP servers and catalogues. */
+/** What Orvane manages for an agent: hooks, permission modes and MCP servers. */
 export interface ManagementMembers {
   /** Without it, no hook events are read for the agent. */
   hooks?: AgentHooks
@@ -22,16 +22,16 @@ export interface ModeLevels extends StrategyModeLevels {
   permissionOptions?: readonly string[]
   /** Whether the mode can be read while the agent runs. */
   liveModeObservable?: Partial<Record<SessionStrategy, boolean>>
-  /** A turn keeps the mode in which it has begun, whatever is picked meanwhile. */
+  /** A turn keeps the mode in which it began, whatever is picked meanwhile. */
   holdsForTurn?: boolean
   /** A session that must be restricted doesn't start when the agent lacks the mode. */
   refuseUnappliedRestriction?: boolean
-  /** When the terminal program has levels of its own. */
+  /** The levels of the terminal program, when they aren't those of the chat. */
   terminal?: StrategyModeLevels
 }
 
 export interface StrategyModeLevels {
   launchAs: Partial<Record<PermissionLevel, { modeId?: string; configOption?: { id: string; value: string } }>>
-  /** By mode id. */
+  /** The modes by their ids. */
   modes: Readonly<Record<string, { rank: number; level?: PermissionLevel }>>
 }

@@ -3,12 +3,12 @@ import type { AdvertisedAuthMethod, AdvertisedAuthVariable, AuthMethodDescriptor
 import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
 import type { Environment } from '../agent-adapter.ts'
 
-/** `accountId` is null for the program's own login. */
+/** The account whose sign-in is checked; `accountId` is null for the program's own login. */
 export interface AccountOfCheck {
   accountId: string | null
 }
 
-/** Fails, such as with a `SignInUnknownError`, when nobody can tell now. */
+/** Whether the account is signed in. Fails, such as with a `SignInUnknownError`, when nobody can tell now. */
 type SignInCheck = (env: Environment, account: AccountOfCheck) => Promise<boolean>
 
 /** How the program's accounts are signed in, and what is known of them. */
@@ -29,14 +29,14 @@ export interface SignInMembers {
   logout?: (env: Environment, programPath: () => string | null) => Promise<void>
   /** The file that holds the login, where a copy from another computer signs the program in. */
   loginFile?: (env: Environment) => string
-  /** By method id: sign-ins whose program runs unseen, while the page shows its address and takes its code. */
+  /** Sign-ins whose program runs unseen, while the page shows its address and takes its code; by method id. */
   signInSpecs?: Readonly<Record<string, SignInSpec>>
   /** Sets `args` and `env` of a terminal method for the installed program. Fails with a sentence for the user. */
   prepareAuthMethod?: (
     method: AdvertisedAuthMethod,
     programPath: string,
   ) => AdvertisedAuthMethod | Promise<AdvertisedAuthMethod>
-  /** For one sign-in terminal: what the user sees of each chunk of output. */
+  /** Makes the filter of one sign-in terminal, which decides what the user sees of each chunk of output. */
   createSignInOutputFilter?: () => (chunk: string) => string
   /** After a sign-in program in a terminal ended; without it, its end is enough. */
   verifyTerminalLogin?: (env: Environment) => Promise<boolean>
@@ -44,16 +44,21 @@ export interface SignInMembers {
   terminalAuthRequiresSuccessMarker?: boolean
   /** May add methods too. The `args` of a terminal method go to the person's own program, or to its bridge if the agent advertised it. */
   filterAuthMethods?: (methods: AdvertisedAuthMethod[], context: AuthMethodContext) => AdvertisedAuthMethod[]
-  /** By the id of a method that the agent handles itself: what the user is asked for. */
+  /** What the user is asked for, by the id of a method that the agent handles itself. */
   agentAuthInputs?: Readonly<Record<string, { vars: AdvertisedAuthVariable[] }>>
   describeAuthMethod?: (method: AdvertisedAuthMethod) => Partial<AuthMethodDescriptor> | null
-  /** Between the form of a method and the environment that is stored. Both answer null for a method that has none. */
+  /**
+   * Translates between the form of a method and the environment that is stored. Both functions answer null for a method
+   * without a form.
+   */
   signInForm?: {
     /** Fails with a sentence for the user. `local` is false for a form from another computer. */
     build(methodId: string, values: Environment, stored: Environment, local: boolean): Environment | null
     read(methodId: string, stored: Environment): { values: Environment; storedSecrets: string[] } | null
   }
-  /** Explains a refused model. `names` are the variables that the account itself sets. */
+  /**
+   * Tells where model requests go, to explain a refused model. `names` are the variables that the account itself sets.
+   */
   detectModelRoute?: (env: Environment, names: ReadonlySet<string>) => AgentAuthMethod | null
 }
 
@@ -63,23 +68,23 @@ export interface AuthState {
   usageOwner: string | null
 }
 
-/** Patterns are tested against the program's output without control sequences. */
+/** How a sign-in runs unseen. Patterns are tested against the program's output without control sequences. */
 export interface SignInSpec {
   /** `device-code`: it prints a code to enter in the browser. `typed-code`: it asks for one that the browser shows. */
   kind: 'device-code' | 'browser' | 'typed-code'
-  /** For the person's own program; `prepareAuthMethod` may replace them. */
+  /** Arguments for the person's own program; `prepareAuthMethod` may replace them. */
   args: readonly string[]
   env?: Environment
   /** The program signs in only when it sees a terminal. */
   needsTerminal?: boolean
   /** Its first group, else the whole match, is the address to open. Without it, the first `https` address. */
   urlPattern?: RegExp
-  /** The same for the code of a `device-code` sign-in. */
+  /** Finds the code of a `device-code` sign-in in the output, in the way of `urlPattern`. */
   userCodePattern?: RegExp
   /** The program has signed in, though it may not end by itself. */
   successPattern?: RegExp
   invalidCodePattern?: RegExp
 }
 
-/** Where sign-in methods are about to be shown. */
+/** Describes where sign-in methods are about to be shown. */
 export type AuthMethodContext = Record<string, unknown>

@@ -29,11 +29,14 @@ export interface TerminalMembers {
     launch: TerminalEnvLaunch,
   ) => Environment | undefined | Promise<Environment | undefined>
 
-  /** Start in a mode, on a model, with an option; without one of them, its picker is not offered. */
+  /**
+   * Arguments that start the program in a mode, on a model, with an option. Where one of these members is absent, its
+   * picker isn't offered.
+   */
   terminalModeArgs?: (modeId: string) => string[]
   terminalModelArgs?: (modelId: string) => string[]
   terminalConfigArgs?: (optionId: string, value: string | boolean) => string[]
-  /** The option that carries the model. */
+  /** The id of the option that carries the model. */
   terminalLaunchModelOptionId?: string
   terminalConfigOptionIds?: readonly string[]
   /** What the pickers offer in a terminal, where that isn't what the agent offers in a chat. */
@@ -41,12 +44,12 @@ export interface TerminalMembers {
   /** What the program starts with when nothing is picked. */
   terminalKnownDefaults?: { model?: boolean; mode?: boolean; config?: boolean }
   terminalFreshLaunchPickers?: { model?: boolean; mode?: boolean }
-  /** A launch is in the mode that the program shows, not in the one that was picked. */
+  /** The mode of a launch is the one that the program shows, not the one that was picked. */
   terminalPinsDisplayedMode?: boolean
 
   /**
-   * Arguments with the path of a file that holds the first prompt; without it, that one is typed. Its words are never an
-   * argument: every user of the machine can read those.
+   * Arguments that hand over the path of a file with the first prompt; without this member, the prompt is typed. It is
+   * never an argument itself: every user of the machine can read those.
    */
   terminalPromptFileArgs?: (path: string) => string[]
   /** With it, the first prompt is typed only when `typed` is a verified route; else it waits for the person. */
@@ -62,20 +65,23 @@ export interface TerminalMembers {
   terminalKeyFocus?: KeyFocusReader
   /** Its dialogs are looked for as it draws: it goes on drawing while it asks, or has no hooks that tell. */
   redrawsDialogs?: boolean
-  /** Why the last turn has failed, by what stands above the line. For a program that tells and stores nothing of it. */
+  /**
+   * Why the last turn has failed, by what stands above the input line. For a program that neither tells nor stores the
+   * reason.
+   */
   terminalShownFailure?: (screen: readonly string[]) => string | undefined
   /**
    * What is typed earlier is lost, however long the program is silent. `line`: it takes input once its line is drawn.
    * `status`: its line is there earlier, but takes no images, and it says in its output when it rests.
    */
   terminalReadyBy?: 'line' | 'status'
-  /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */
+  /** The keys that stop a turn, pressed one after the other; by default, one Escape. */
   terminalInterruptKeys?: readonly string[]
   /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */
   terminalStopClick?: (screen: readonly string[]) => string | undefined
   /**
-   * The keys that empty the input box, however many lines it has, and do nothing in an empty one. For a program that puts
-   * a stopped prompt back there. Without it, one Ctrl+U.
+   * The keys that empty the input box, however many lines it has, and do nothing in an empty one; by default, one
+   * Ctrl+U. For a program that puts a stopped prompt back there.
    */
   terminalClearInput?: string
   /** The program draws its status line only once it takes input. */
@@ -87,7 +93,7 @@ export interface TerminalMembers {
   terminalWakeRoutes?: readonly ('helper' | 'typed')[]
   /** How the program is given the workspace's MCP server; without it, a terminal has no workspace tools. */
   terminalWorkspaceMcp?: {
-    /** As pages are told it. */
+    /** The route by which the server reaches the program, as pages are told it. */
     route: 'args' | 'env' | 'file'
     /** `dir` is a private folder of the session, in which `files` are written. */
     launch(server: TerminalMcpServer, context: { dir: string; env: Environment; cwd: string }): TerminalLaunchAdditions
@@ -108,22 +114,25 @@ export interface TerminalMembers {
     ): Promise<(LiveSession & { accountId: string | null })[] | null>
     attachArgs(handle: string): string[]
   }
-  /** Spares the program's own question. Only for a folder that the person trusts in Orvane. */
+  /**
+   * Writes the program's own mark of trust, which spares its question. Only for a folder that the person trusts in
+   * Orvane.
+   */
   markFolderTrusted?: (env: Environment, folder: string) => Promise<{ outcome: string }>
   /** What an administrator lets a launch bring along; with `refusedBy`, not even settings. Without it, anything. */
   readSideLoadPolicy?: (env: Environment) => Promise<{ refusedBy: string | null; hooks: boolean; plugins: boolean }>
 
   terminalAddDirArgs?: (folders: readonly string[]) => string[]
   terminalSystemPromptFileArgs?: (path: string) => string[]
-  /** A resumed conversation takes the system prompt again. */
+  /** A resumed conversation needs the system prompt again. */
   terminalResumeSystemPrompt?: boolean
   terminalSettingsArgs?: (launch: TerminalSettingsLaunch) => string[]
 
-  /** What differs in this version: each member takes the place of the declared one, also when it is undefined. */
+  /** What differs in this version. Each member replaces the declared one, also when its value is undefined. */
   terminalVersionGate?: (version: string | null) => Partial<TerminalMembers>
   /** Laid over the terminal facts that pages get. */
   terminalCapabilities?: (version: string | null) => Record<string, unknown>
-  /** Typed one after the other before the terminal is closed. */
+  /** Lines that are typed one after the other before the terminal is closed. */
   terminalQuitInput?: readonly string[]
   terminalSessionCost?: (conversation: {
     sessionId: string
@@ -133,11 +142,14 @@ export interface TerminalMembers {
 
 export type TerminalPromptRoute = 'file' | 'typed'
 
-/** Everybody on the machine can read a command line: the token goes into a file or the environment only. */
+/**
+ * The workspace tools as a server. Everybody on the machine can read a command line, so the token goes into a file or
+ * the environment only.
+ */
 export interface TerminalMcpServer {
   name: string
   url: string
-  /** For the header `Authorization: Bearer …`. */
+  /** The token for the header `Authorization: Bearer …`. */
   token: string
   /** The same server for programs that speak MCP only on standard input and output. */
   stdio: { command: string; args: string[]; env: Environment }
@@ -146,7 +158,7 @@ export interface TerminalMcpServer {
 export interface TerminalLaunchAdditions {
   args?: string[]
   env?: Environment
-  /** Content by path, relative and with `/`. */
+  /** The content of files to write, by relative path with `/`. */
   files?: Record<string, string>
 }
 
@@ -158,7 +170,7 @@ export interface LiveSession {
   status: 'idle' | 'busy'
   kind: 'background' | 'interactive'
   name: string | null
-  /** Milliseconds; 0 when unknown. */
+  /** When the process was started, in milliseconds; 0 when unknown. */
   startedAt: number
 }
 
@@ -168,7 +180,7 @@ export interface TerminalEnvLaunch {
   cwd: string
   hookProcessIdentity?: HookProcessIdentity
   nativeHooks?: PreparedNativeHookRun
-  /** Takes what recognises the launch that is finally started. */
+  /** Remembers how to recognise the launch that is finally started. */
   onHookProcessIdentity(matcher: { matches(launch: ProgramLaunch): boolean }): void
 }
 

@@ -4,7 +4,10 @@ import type { Cost, ObservedSettings } from '#common/session/observed-settings.t
 import type { Environment } from '../agent-adapter.ts'
 import type { ConversationFormat } from './conversation-format.ts'
 
-/** The conversations that the program writes. The format stands here too where it is one of lines. */
+/**
+ * How to find and follow the conversations that the program writes. The members of `ConversationFormat` stand here too
+ * where a conversation is a file of lines.
+ */
 export interface ExternalTranscripts extends Partial<ConversationFormat> {
   locate?: (
     conversationId: string,
@@ -39,14 +42,14 @@ export interface ExternalTranscripts extends Partial<ConversationFormat> {
 }
 
 export interface LastTurn {
-  /** Grows with the transcript; -1 when there is none. */
+  /** A number that grows with the transcript; -1 when there is none. */
   lastStep: number
   failure: string | null
   /** Milliseconds. */
   failureAt: number | null
   data?: unknown
   store?: string
-  /** The failure has no time, and is that of the latest turn whenever that was. */
+  /** The failure has no time: it is that of the latest turn, whenever that was. */
   latestTurnOnly?: true
 }
 
@@ -94,7 +97,7 @@ export type PromptCacheEvent =
     }
 
 export interface SubagentLookup {
-  /** Spares unpacking compressed transcripts again. */
+  /** What is known of compressed transcripts, so that they needn't be unpacked again. */
   links?: RolloutLinkCache
   /** False spares reading the parents' transcripts for `spawnedAt` and `parentCallId`. */
   spawns?: boolean
@@ -106,11 +109,11 @@ export interface SubagentTranscript {
   type?: string
   parentCallId?: string
   parentRunKey?: string
-  /** Keeps its tool calls apart from those of other threads. */
+  /** A prefix that keeps its tool calls apart from those of other threads. */
   callKeyPrefix?: string
   /** Milliseconds. */
   spawnedAt?: number
 }
 
-/** `at` is in milliseconds. */
+/** The tool call that asked. `at` is in milliseconds. */
 export type AskedToolCall = { toolCallId: string } | { toolName: string; toolInput: unknown; at: number }

@@ -3,7 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { AccountOfCheck } from './sign-in.ts'
 
-/** How much of an account's plan is used. `env` is always the whole environment of the account. */
+/** How an agent tells how much of an account's plan is used. `env` is always the whole environment of the account. */
 export interface UsageMembers {
   /** Without it, no usage is shown for the agent. */
   fetchUsage?: (env: Environment, request: UsageRequest) => Promise<FetchedUsage>
@@ -11,11 +11,14 @@ export interface UsageMembers {
   hasPlanUsage?: (env: Environment, account: AccountOfCheck) => boolean
   /** The identity that several accounts may share. Asked often. */
   readUsageIdentity?: (env: Environment, account: AccountOfCheck) => string | null
-  /** The same where it takes time to find out. */
+  /** Whose usage it is, where that takes time to find out. */
   observeUsageOwnership?: (env: Environment, account: AccountOfCheck) => Promise<string | null>
   /** When the person must sign in again, in milliseconds. Null: never, or signed out. Undefined: no answer now. */
   resolveLoginExpiry?: (env: Environment, nowMs: number) => Promise<number | null | undefined>
-  /** After a `token-expired`, without a request: whether the program has yet to renew it. Without it, a fetch tells. */
+  /**
+   * Asked after a `token-expired`: whether the program has yet to renew the token. It sends no request; without this
+   * member, a fetch tells.
+   */
   isCredentialExpired?: (env: Environment, nowMs: number) => Promise<boolean>
   /** The same `requestId` again is the same redemption. Fails with a sentence for the user. */
   redeemUsageReset?: (env: Environment, creditId: string, requestId: string) => Promise<UsageResetOutcome>
@@ -26,10 +29,13 @@ export interface UsageRequest extends AccountOfCheck {
   logger: ScopedLogger
 }
 
-/** With neither a snapshot nor an error, there is nothing new to tell. Model windows count as known unless it says no. */
+/**
+ * A reading of the usage. With neither a snapshot nor an error, there is nothing new to tell. Model windows count as
+ * known unless it says no.
+ */
 export interface FetchedUsage extends Partial<Omit<UsageReading, 'snapshot'>> {
   snapshot: UsageSnapshot | null
   error: UsageError | null
-  /** Only a session can tell, through `sessionPlanUsage`. No live one did, so one is started for it. */
+  /** Only a session can tell, through `sessionPlanUsage`, and no live one did: one is started for it. */
   askSession?: true
 }

@@ -2,7 +2,7 @@ import { isText } from '#common/json/checks.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { HostBeat } from '../members/chat.ts'
 
-/** Never seen: version 1.19 tells a chat nothing of its child sessions. */
+/** A method that was never seen: version 1.19 tells a chat nothing of its child sessions. */
 export const childSessionMethod = 'opencode/session/child_update'
 
 const childMark = 'opencode/child-session'

@@ -9,7 +9,7 @@ import { tokensOf } from '../shared/token-usage.ts'
 import { readStore, type Store } from './store.ts'
 import { translateMessage, translatePart } from './translate.ts'
 
-/** What a message tells beside its content, without the content. */
+/** SQL that reads a message's times, tokens and model, and leaves its content alone. */
 const describe = (data: string) => `CASE WHEN json_valid(${data}) THEN json_object('time', ${data} -> '$.time',
   'tokens', ${data} -> '$.tokens', 'provider', coalesce(${data} ->> '$.providerID', ${data} ->> '$.model.providerID'),
   'model', coalesce(${data} ->> '$.modelID', ${data} ->> '$.model.id')) END`
@@ -51,7 +51,7 @@ const layouts = [
 
 type Layout = (typeof layouts)[number]
 
-/** One part of a message, or a whole one. */
+/** A part of a message, or a whole message where that is one row. */
 interface PartRecord {
   type: unknown
   data: JsonRecord
@@ -62,15 +62,15 @@ interface PartRecord {
 }
 
 /**
- * The place of a part is made of what its message is ordered by, and of the part's number there. So the parts before it need
- * not be counted.
+ * How many places belong to each moment. The place of a part is its message's moment times this, plus the part's number
+ * in the message. So the parts before it need not be counted.
  */
 const partsAtOnce = 2048
 
 interface Message {
   key: string | number
   id: string
-  /** What it is ordered by. */
+  /** What messages are ordered by. */
   moment: number
   type: unknown
 }
@@ -117,7 +117,10 @@ class Messages {
     }
   }
 
-  /** A message of very many parts reaches into the places of the moments after its own. */
+  /**
+   * Where the message begins that holds `place`. One with very many parts reaches into the places of the moments after
+   * its own.
+   */
   #startOf(place: number): number {
     const last = firstOf(this.before(place))
     const start = last ? last.moment * partsAtOnce : place
@@ -127,7 +130,7 @@ class Messages {
   from = (place: number) => this.list(`${this.#layout.order} >= ?`, [Math.floor(place / partsAtOnce)])
   before = (place: number) => this.list(`${this.#layout.order} < ?`, [Math.ceil(place / partsAtOnce)], 'DESC')
 
-  /** Nothing of their content is read for that. */
+  /** The rows and sizes of a message's parts. Their content isn't read. */
   partsOf({ key }: Message): { row: number; bytes: number }[] {
     const { content, parts } = this.#layout
     const rows = this.#store.all(`SELECT rowid AS row, octet_length(data) AS bytes FROM ${content} WHERE ${parts}`, key)
@@ -147,7 +150,7 @@ class Messages {
   }
 }
 
-/** Leaving the loop ends the query. */
+/** The first row. Leaving the loop ends the query. */
 function firstOf<Row>(rows: Iterable<Row>): Row | undefined {
   for (const row of rows) return row
   return undefined
@@ -175,7 +178,10 @@ export async function openConversation(path: string, sessionId: string): Promise
   return (
     end && {
       ...end,
-      /** By the first message and the last one before the place: the program takes messages back from the end. */
+      /**
+       * Made of the first message and the last one before the place: the program takes messages back from the end, so
+       * this pair changes when anything before the place does.
+       */
       digest: (place) =>
         use((messages) => {
           const ends = [messages?.from(0), place > 0 ? messages?.before(place) : undefined].map((rows) =>
@@ -212,7 +218,10 @@ export async function openConversation(path: string, sessionId: string): Promise
   )
 }
 
-/** The agent writes on in the last message of its own until that is complete; a prompt gets its parts after itself. */
+/**
+ * The place from which on a conversation may still change. The agent writes on in its last message until that is
+ * complete, and a prompt is stored before its parts are.
+ */
 function findEnd(messages: Messages) {
   const last = firstOf(messages.list('1', [], 'DESC'))!
   let count = 0

@@ -5,17 +5,19 @@ import { homeOf } from '../shared/stored-files.ts'
 
 export const openCodeId = 'opencode'
 
-/** A folder that changed a moment ago may change again without its time showing it. */
+/**
+ * How long a folder's listing is not trusted after a change: the folder may change again without its time showing it.
+ */
 const settlingMs = 2000
 
 const listings = new Map<string, { modifiedAt: number; paths: string[] }>()
 
-/** Holds an account's logins and conversations. OpenCode follows XDG on every system. */
+/** The folder that holds an account's logins and conversations. OpenCode follows XDG on every system. */
 export const dataDir = (env: Environment) => join(env.XDG_DATA_HOME || join(homeOf(env), '.local', 'share'), 'opencode')
 
 export const configDir = (env: Environment) => join(env.XDG_CONFIG_HOME || join(homeOf(env), '.config'), 'opencode')
 
-/** Each release channel but the stable one has a database of its own. */
+/** The databases of the account: each release channel but the stable one has its own. */
 export function databasePaths(env: Environment): string[] {
   const chosen = env.OPENCODE_DB ?? process.env.OPENCODE_DB
   if (chosen) return chosen === ':memory:' ? [] : [resolve(dataDir(env), chosen)]

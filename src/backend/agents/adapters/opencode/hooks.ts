@@ -9,8 +9,8 @@ import { pluginEnv, retriesMark, retriesVariable } from './launch-config.ts'
 const longestInput = 2000
 
 /**
- * Runs inside OpenCode. A sub-agent has a session of its own there; its events are reported as those of the conversation
- * that started it, with `agent_id`.
+ * The source of a plugin that runs inside OpenCode. A sub-agent has a session of its own there; its events are reported
+ * as those of the conversation that started it, with `agent_id`.
  */
 const plugin = (relayUrl: string) => `import { reportHookEvent } from ${JSON.stringify(relayUrl)}
 
@@ -70,7 +70,7 @@ export const hooks: AgentHooks = {
   },
 }
 
-/** Undefined for the events that OpenCode has in common with other programs. */
+/** Reads the events that only OpenCode sends; undefined for those that it has in common with other programs. */
 function signalOf({ event, hookInput: input, agentId }: NativeHookEvent): HookSignal | undefined {
   const requestId = textOf(input.requestID) ?? textOf(input.permissionID) ?? textOf(input.id)
   switch (event) {

@@ -1,6 +1,6 @@
 import type { KeyFocusReader } from '../shared/key-focus.ts'
 
-/** The lower edge of its input box. */
+/** The lower edge of OpenCode's input box. */
 const boxEdge = /^\s*╹▀{8}/
 /** Its pickers lie over the conversation, with the key that closes them at the end of their title. */
 const pickerTitle = /\S {6,}esc$/

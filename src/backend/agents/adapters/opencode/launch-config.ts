@@ -7,8 +7,8 @@ import type { Environment } from '../agent-adapter.ts'
 import { configDir } from './home.ts'
 
 /**
- * The variable through which one launch gets settings that no file has. What the person put there stays: records are
- * merged, lists are joined.
+ * Adds settings to one launch, through a variable. What the person put there stays: records are merged, lists are
+ * joined.
  */
 export function launchConfigEnv(env: Environment, added: JsonRecord): Environment {
   const errors: ParseError[] = []
@@ -27,15 +27,15 @@ function merge(given: unknown, added: unknown): unknown {
 }
 
 /**
- * Before OpenCode loads any plugin it waits for a package of its own, which it begins to install with its first start. Behind
- * a firewall that may take more than a minute, each time.
+ * Whether this OpenCode loads plugins without delay. Before the first one it waits for a package of its own, which it
+ * begins to install with its first start; behind a firewall that may take more than a minute, each time.
  */
 export const loadsPluginsAtOnce = (env: Environment) =>
   existsSync(join(configDir(env), 'node_modules/@opencode-ai/plugin'))
 
 /**
- * Without a network, npm's retries hold that install up for a minute. Our plugins take the variable away again, so that the
- * agent's own commands don't get it.
+ * A variable that shortens that wait: without a network, npm's retries hold the install up for a minute. Our plugins
+ * take the variable away again, so that the agent's own commands don't get it.
  */
 export const retriesVariable = 'npm_config_fetch_retries'
 export const retriesMark = 'ORVANE_NO_FETCH_RETRIES'

@@ -15,7 +15,7 @@ import { createOpenCodeAdapter } from './opencode.ts'
 
 const database = '.local/share/opencode/opencode.db'
 
-/** With its database open for writing, as while OpenCode runs. */
+/** An OpenCode whose database is open for writing, as while it runs. */
 function openOpenCode(files = {}) {
   const agent = openStoredAgent(createOpenCodeAdapter, files)
   const path = join(agent.home, database)

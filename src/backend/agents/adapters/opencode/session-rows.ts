@@ -41,7 +41,7 @@ export function lookUpSession(path: string, id: string): Lookup<SessionRow> {
   return isSessionRow(found.value) ? { status: 'found', value: found.value } : unknown
 }
 
-/** In US dollars. */
+/** What a session has cost, in US dollars. */
 export function lookUpCost(path: string, id: string): Lookup<number> {
   const found = lookUp(path, id, ['cost'])
   if (found.status !== 'found') return found
@@ -49,7 +49,10 @@ export function lookUpCost(path: string, id: string): Lookup<number> {
   return cost >= 0 ? { status: 'found', value: cost } : unknown
 }
 
-/** OpenCode stores a session before its first prompt. Versions differ in the table that holds the prompts. */
+/**
+ * SQL that tells whether a session was ever prompted: OpenCode stores it before that. Versions differ in the table that
+ * holds the prompts.
+ */
 function wasPrompted(store: Store): string {
   const tests = [
     store.has('session_message', 'session_id', 'type') &&

@@ -8,13 +8,13 @@ export interface Store {
   /** Whether the table is there, with these columns. */
   has(table: string, ...columns: string[]): boolean
   all(sql: string, ...values: SQLInputValue[]): JsonRecord[]
-  /** Row by row. Whoever doesn't want them all has to leave the loop, which ends the query. */
+  /** Answers row by row. A caller who doesn't want all rows has to leave the loop, which ends the query. */
   each(sql: string, ...values: SQLInputValue[]): IteratorObject<JsonRecord>
 }
 
 interface Connection {
   db: DatabaseSync
-  /** Another one once the database was deleted and made anew, or put back from a copy. */
+  /** Identifies the database file: it changes once the database was deleted and made anew, or put back from a copy. */
   file: string
   /** The columns of each table that was asked for, as of `schemaVersion`. */
   columns: Map<string, Set<unknown>>

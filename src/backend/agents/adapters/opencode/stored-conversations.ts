@@ -9,7 +9,7 @@ import { databasePaths, openCodeId as adapterId, runtimeDatabase } from './home.
 import { listFolderSessions, listRecentSessions, lookUpSession, type SessionRow } from './session-rows.ts'
 
 const currentFamily = 'opencode'
-/** Sources of this family name a database, but not the format in which it holds the conversation. */
+/** A family of sources that name a database, but not the format in which it holds the conversation. */
 const otherFamily = 'opencode-legacy'
 
 const sourceOf = (store: string): ResumeSource => ({ version: 1, store, family: currentFamily })
@@ -32,7 +32,7 @@ const resumableEntryOf = (row: SessionRow, path: string, accountId: string | nul
   sourceLabel: basename(path),
 })
 
-/** Each database with the first account that uses it. */
+/** The paths of the databases, each with the first account that uses it. */
 function databasesOf(stores: readonly ConversationStore[]): [path: string, accountId: string | null][] {
   const owners = new Map<string, string | null>()
   for (const { env, accountId } of stores) {

@@ -2,7 +2,7 @@ import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.
 import { readStore, type Store } from './store.ts'
 
 const refusalStatus = 401
-/** Their logins are OpenCode's own, so that their refusal is no matter of a key that the person entered. */
+/** Providers whose login is OpenCode's own: when they refuse, no key that the person entered is to blame. */
 const ownProviders: unknown[] = ['opencode', 'opencode-go']
 
 const dataOf = (row: JsonRecord | undefined) => recordOf(parseJson(textOf(row?.data) ?? '')) ?? {}

@@ -7,7 +7,7 @@ export const piId = 'pi'
 
 const expandHome = (path: string, env: Environment) => path.replace(/^~(?=$|[/\\])/, () => homeOf(env))
 
-/** Holds Pi's settings, logins and conversations. */
+/** The folder that holds Pi's settings, logins and conversations. */
 export const piAgentDir = (env: Environment) =>
   env.PI_CODING_AGENT_DIR ? resolve(expandHome(env.PI_CODING_AGENT_DIR, env)) : join(homeOf(env), '.pi', 'agent')
 
@@ -25,7 +25,10 @@ export const sessionsRoot = async (env: Environment) =>
 
 export const isSessionFolderName = (name: string) => name.startsWith('--') && name.endsWith('--')
 
-/** Where the conversations of a working folder may lie. In a shared folder, only a file's header tells whose it is. */
+/**
+ * The folders in which the conversations of a working folder may lie. In a shared folder, only a file's header tells
+ * which working folder it belongs to.
+ */
 export async function candidateFolders(cwd: string, env: Environment): Promise<{ path: string; isShared: boolean }[]> {
   const chosen = await chosenSessionDir(env, cwd)
   const own = folderForms(cwd).map((form) => {

@@ -16,7 +16,7 @@ const reportedEvents = [
   'ui_prompt_end',
 ]
 
-/** Runs inside Pi, which loads it anew for every conversation and at each reload. */
+/** The source of an extension that runs inside Pi, which loads it anew for every conversation and at each reload. */
 const extension = (relayUrl: string) => `import { reportHookEvent, takePrompts } from ${JSON.stringify(relayUrl)}
 
 const shared = (globalThis[Symbol.for('orvane.pi')] ??= {})

@@ -22,7 +22,7 @@ const name = 'Pi'
 const packageName = '@earendil-works/pi-coding-agent'
 const answerTimeoutMs = 15_000
 
-/** Pi asks no permission, and the modes of its bridge are thinking levels: it has no `modeLevels`. */
+/** Pi asks no permission, and the modes of its bridge are thinking levels, so this adapter has no `modeLevels`. */
 export function createPiAdapter(host: AdapterHost): AgentAdapter {
   const findProgram = () => host.resolveProgram(adapter)
   // Pi has no login of its own: it works when any of its many providers gives it a model.

@@ -13,7 +13,7 @@ const headBytes = 256 * 1024
 const tailBytes = 64 * 1024
 const mostRemembered = 2000
 
-/** By path: how far a file was searched for its name. */
+/** How far each file was searched for its name, by path. */
 const searched = new Map<string, { inode: number; offset: number; name: string | null }>()
 
 export const forgetTitles = () => searched.clear()
@@ -58,13 +58,13 @@ async function searchOn(file: FileHandle, path: string, size: number, inode: num
   return name
 }
 
-/** A line that the slice cuts is no JSON, and so falls away. */
+/** Reads a part of the file as lines. A line that the slice cuts is no JSON, and so falls away. */
 async function readLines(file: FileHandle, position: number, length: number): Promise<string[]> {
   const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position)
   return buffer.toString('utf8', 0, bytesRead).split('\n')
 }
 
-/** As much of an entry as the fold looks at. */
+/** The part of an entry that the title is made from. */
 export function titlePart(entry: unknown): unknown {
   const content = promptIn(entry)
   return nameIn(entry) ? entry : content && { type: 'message', message: { role: 'user', content } }

@@ -4,7 +4,10 @@ import type { ChatMembers } from '../members/chat.ts'
 import { scanLinesBackwards } from '../shared/reverse-lines.ts'
 import { locateSession } from './stored-conversations.ts'
 
-/** The bridge tells nothing of a model that refuses; Pi writes it down as its last answer. */
+/**
+ * Why a turn has failed. The bridge tells nothing of a model that refuses; Pi writes the refusal down as its last
+ * answer.
+ */
 export const readTurnFailure: NonNullable<ChatMembers['readTurnFailure']> = async ({
   env,
   acpSessionId,

@@ -7,13 +7,13 @@ import { resolveSymbolicLinks } from './symbolic-links.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 export interface JsonFileOptions {
-  /** Of a file that is written. */
+  /** The mode of a file that is written. */
   mode: number
   /** The file may hold comments. */
   jsonc?: boolean
 }
 
-/** One member of the file, by the names on the way to it; without a value, it is removed. */
+/** A change of one member, which is given by the names on the way to it. Without a value, the member is removed. */
 export interface JsonFileEdit {
   path: string[]
   value?: unknown
@@ -22,7 +22,10 @@ export interface JsonFileEdit {
 const formattingOptions: FormattingOptions = { insertSpaces: true, tabSize: 2, eol: '\n' }
 const writes = new Map<string, Promise<unknown>>()
 
-/** An empty record for a file that doesn't exist or is empty. Fails when it holds anything but an object. */
+/**
+ * Reads a settings file; a missing or empty one gives an empty record. Fails when the file holds anything but an
+ * object.
+ */
 export async function readJsonFile(path: string, options: Pick<JsonFileOptions, 'jsonc'>): Promise<JsonRecord> {
   return parseFile(path, await readText(path), options)
 }

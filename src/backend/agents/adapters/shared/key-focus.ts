@@ -4,20 +4,20 @@
  */
 export type KeyFocus = 'line' | 'dialog' | 'unknown'
 
-/** `typed` is text of ours that may stand on the input line. */
+/** Tells who takes the keys. `typed` is text of ours that may stand on the input line. */
 export type KeyFocusReader = (screen: readonly string[], typed: string) => KeyFocus
 
 export interface ScreenMarks {
-  /** The text in the input box, from what marks the line. */
+  /** Matches the text in the input box, from the mark that begins the line. */
   line: RegExp
   /** What the program says last while anything but its line takes the keys: mostly, how to close that. */
   dialog: RegExp
 }
 
-/** Hints, suggestions and a status line of the person's own may stand below the input box. */
+/** How many lines may stand below the input box: hints, suggestions and a status line of the person's own. */
 const maxLinesBelowBox = 16
 
-/** For programs whose input line lies between two rules, which a dialog replaces. */
+/** A reader for programs whose input line lies between two rules, which a dialog replaces. */
 export const readBoxedLine =
   ({ line, dialog }: ScreenMarks): KeyFocusReader =>
   (screen) => {
@@ -28,7 +28,10 @@ export const readBoxedLine =
     return hasLine ? 'line' : 'unknown'
   }
 
-/** What stands in the last box, which is the input box while that is shown. It changes when the program has read a key. */
+/**
+ * The text in the last box of the screen, which is the input box while that is shown. It changes when the program has
+ * read a key.
+ */
 export const readBoxText = (screen: readonly string[]): string | undefined => findBox(screen.map(withoutEdges))?.text
 
 function findBox(lines: readonly string[]): { text: string; below: string[]; isOfBlocks: boolean } | undefined {
@@ -43,7 +46,7 @@ function findBox(lines: readonly string[]): { text: string; below: string[]; isO
   return { text, below: lines.slice(lower + 1).filter(Boolean), isOfBlocks: lines[upper]!.startsWith('╻') }
 }
 
-/** For programs of whose input line nothing is known. */
+/** A reader for programs of whose input line nothing is known: it recognises only their questions. */
 export const readQuestionAtEnd =
   (question: RegExp): KeyFocusReader =>
   (screen, typed) => {
@@ -53,10 +56,10 @@ export const readQuestionAtEnd =
 
 const withoutEdges = (line: string) => line.replace(/^[\s│┃]+|[\s│┃█]+$/g, '')
 
-/** Copilot also draws its input box of blocks, without a mark before the text. */
+/** Whether a line is an edge of a box. Copilot also draws its input box of blocks, without a mark before the text. */
 const isRule = (text: string) => /^([╭╰┌└]?─{8}|╻▄{8}|╹▀{8})/.test(text)
 
-/** The last lines that say something as one, because a narrow screen wraps them. */
+/** The last lines that aren't empty, joined to one, because a narrow screen wraps them. */
 const lastWords = (lines: readonly string[], count: number) =>
   lines
     .filter((text) => text !== '' && !isRule(text))

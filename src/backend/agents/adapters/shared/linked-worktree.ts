@@ -24,5 +24,5 @@ export function mainRepositoryOfWorktree(path: string): string | null {
   }
 }
 
-/** Its git folder lies in that of another repository and is no place to work in. */
+/** Whether the git folder belongs to a submodule. It lies in that of another repository, and is no place to work in. */
 const isSubmodule = (gitFolder: string) => /[\\/]\.git[\\/]modules[\\/]/.test(gitFolder)

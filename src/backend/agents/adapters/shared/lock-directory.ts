@@ -8,7 +8,7 @@ const patienceMs = 3000
 const retryMs = 25
 const inUseOnWindows: unknown[] = ['EPERM', 'EBUSY']
 
-/** Agent programs guard a file by a folder beside it: who makes the folder holds the lock. */
+/** Takes a lock in the way of agent programs: who makes a certain folder beside a file holds the lock of that file. */
 export async function acquireLockDirectory(path: string, now: number): Promise<'taken' | 'busy' | 'unlockable'> {
   for (let attempt = 0; attempt < attempts; attempt++) {
     try {

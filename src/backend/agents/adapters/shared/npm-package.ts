@@ -18,7 +18,10 @@ export function npmPackageMembers(
   }
 }
 
-/** Names winget's own source: its other one, the store of Windows, asks for an agreement first. */
+/**
+ * The installation by winget. It names winget's own source, because the other one, the store of Windows, asks for an
+ * agreement first.
+ */
 export const wingetMethod = (packageId: string): InstallMethod => ({
   id: 'winget',
   command: `winget install --source winget --exact --id ${packageId}`,

@@ -7,7 +7,7 @@ export const patchedPaths = (patch: string): string[] => [
   ...new Set(patch.matchAll(fileHeader).map(([, , path]) => path!.trim())),
 ]
 
-/** One diff for each added file and each changed place. */
+/** A patch as diffs: one for each added file and each changed place. */
 export function patchDiffs(patch: string): ToolCallContent[] {
   const diffs: { type: 'diff'; path: string; oldText: string | null; newText: string }[] = []
   let file: { path: string; isNew: boolean } | undefined

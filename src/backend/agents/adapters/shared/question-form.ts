@@ -10,13 +10,13 @@ export interface FormQuestion {
 
 export interface QuestionForm {
   request: ElicitationRequest['request']
-  /** For each question, the values that were chosen; words of the user's own stay as they are. */
+  /** The chosen values of each question; words of the user's own stay as they are. */
   chosenIn(content: Record<string, ElicitationValue>): string[][]
 }
 
 const fieldOf = (index: number) => `question_${index}`
 
-/** Multiple-choice questions as a form that the user answers. */
+/** Makes a form of multiple-choice questions for the user. */
 export function createQuestionForm(
   questions: readonly FormQuestion[],
   { sessionId, toolCallId, message }: { sessionId: string; toolCallId: string | undefined; message: string },

@@ -1,6 +1,9 @@
 import type { FileHandle } from 'node:fs/promises'
 
-/** In bytes from the end of the file: how far the first read goes, how far any may go, and the factor between reads. */
+/**
+ * How much is read, in bytes from the end of the file: the first read, the most that any may reach, and the factor
+ * between reads.
+ */
 export interface ReverseWindow {
   first: number
   max: number
@@ -10,7 +13,9 @@ export interface ReverseWindow {
 const standardWindow: ReverseWindow = { first: 64 * 1024, max: 4 * 1024 * 1024, growth: 4 }
 const lineFeed = 10
 
-/** Passes the lines that aren't empty, the last first, until `onLine` answers true or the window is used up. */
+/**
+ * Passes the lines that aren't empty, from the last to the first, until `onLine` answers true or the window is used up.
+ */
 export async function scanLinesBackwards(
   file: FileHandle,
   size: number,

@@ -6,10 +6,13 @@ export class SignInUnknownError extends Error {
   override name = 'SignInUnknownError'
 }
 
-/** On a machine that is busy with agents, a program may take a while to answer. */
+/** How long to wait for an answer. A program may take a while on a machine that is busy with agents. */
 const answerTimeoutMs = 30_000
 
-/** Asks a program for something that tells whether it is signed in. An answer may say nothing of it. */
+/**
+ * Asks a program for something that tells whether it is signed in. Fails with a `SignInUnknownError` when it doesn't
+ * answer.
+ */
 export async function askAboutSignIn(
   find: FindProgram,
   args: string[],

@@ -9,13 +9,17 @@ const status = new RegExp(
   String.raw`${opening}(?:(?:unexpected |request failed with )?status(?: code)?|code|HTTP(?:/[\d.]+)?)?\W*([45]\d\d)\b`,
   'i',
 )
-/** The service was not reached, as after the machine has slept. Agents give up on that within minutes. */
+/**
+ * Recognises that the service was not reached, as after the machine has slept. Agents give up on that within minutes.
+ */
 const lostNetwork = new RegExp(
   String.raw`${opening}(?:connection error|unable to connect|request timed out|stream disconnected|error sending request|fetch failed|network error|socket hang up|(?:\w+ )?(?:econnreset|econnrefused|enotfound|eai_again|etimedout)\b)`,
   'i',
 )
 
-/** For a program that gives neither a status nor a kind of error beside its message. */
+/**
+ * Why a request failed, by its message alone, for a program that gives neither a status nor a kind of error beside it.
+ */
 export function statedRetryKind(message: string): RetryKind | undefined {
   const stated = status.exec(message)?.[1]
   if (stated !== undefined) return retryKindOfStatus(Number(stated))
@@ -25,5 +29,8 @@ export function statedRetryKind(message: string): RetryKind | undefined {
 const spentPlan =
   /\b(usage|session|weekly|spending|plan|credit)s? limit|\b(hit|reached) your\b.*\blimit\b|\bquota\b|\bcredit balance\b|out of (credits|tokens|(extra )?usage)/i
 
-/** Anybody may write such words: they only tell a refusal for want of quota from one for haste, or where to look. */
+/**
+ * Whether a message speaks of spent usage. Anybody may write such words, so they only decide between two readings of a
+ * refusal (no quota left, or too many requests), or where to look.
+ */
 export const mentionsSpentPlan = (message: string): boolean => spentPlan.test(message)

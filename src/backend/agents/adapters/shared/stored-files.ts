@@ -8,7 +8,7 @@ import { titleWithoutItemIds } from '#common/reviews/quote-header.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
 
-/** Looking through the folders in which agent programs store their conversations. Nothing here fails. */
+/** Helpers to look through the folders in which agent programs store their conversations. None of them fails. */
 
 const readsAtOnce = 16
 
@@ -25,10 +25,10 @@ export const readRecordFile = (path: string): Promise<JsonRecord | undefined> =>
     () => undefined,
   )
 
-/** A conversation id that can be one name of a path, and an argument that is no option. */
+/** Whether a conversation id can be one name of a path, and an argument that isn't taken for an option. */
 export const isSafeId = (id: string) => /^\w[\w.-]*$/.test(id)
 
-/** The forms under which a program may have stored a folder: without links first, then as it was given. */
+/** The paths under which a program may have stored a folder: without links first, then as it was given. */
 export function folderForms(folder: string): string[] {
   try {
     return [...new Set([realpathSync.native(folder), resolve(folder)])]
@@ -58,7 +58,7 @@ export async function findFile(paths: readonly string[]): Promise<{ path: string
   return undefined
 }
 
-/** One entry for each conversation: the one that was active last. */
+/** Keeps one entry of each conversation: the one that was active last. */
 export function latestOfEach<Entry extends { sessionId: string; lastActiveAt: number }>(entries: Entry[]): Entry[] {
   const latest = new Map<string, Entry>()
   for (const entry of entries) {
@@ -67,7 +67,10 @@ export function latestOfEach<Entry extends { sessionId: string; lastActiveAt: nu
   return [...latest.values()]
 }
 
-/** What a list of recent conversations looks at: twice its cap, because the caller drops some. Newest first. */
+/**
+ * The entries that a list of recent conversations looks at, newest first: twice as many as it shows, because the caller
+ * drops some.
+ */
 export function mostRecent<Entry extends { lastActiveAt: number }>(
   entries: Entry[],
   { sinceMs, cap }: { sinceMs: number; cap: number },

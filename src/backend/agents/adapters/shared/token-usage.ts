@@ -3,7 +3,7 @@ import type { TokenUsage } from '#backend/storage/insights/folding/events.ts'
 
 export const tokensOf = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0)
 
-/** For programs that count what was cached as input, too. */
+/** The token usage of a program that counts what was cached as input, too. */
 export function usageOfWholeInput(counts: Record<keyof TokenUsage, unknown>): TokenUsage {
   const [cacheRead, cacheWrite] = [tokensOf(counts.cacheRead), tokensOf(counts.cacheWrite)]
   const input = Math.max(0, tokensOf(counts.input) - cacheRead - cacheWrite)

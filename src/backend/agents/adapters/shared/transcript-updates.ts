@@ -2,7 +2,9 @@ import { recordsOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate, ToolCallContent, ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
-/** The updates that readers make of an agent's stored records. A value that is no text, or empty, gives none. */
+/**
+ * Makes the updates that readers answer for an agent's stored records. A value that is no text, or empty, gives none.
+ */
 
 export const fromAgent = (update: AcpSessionUpdate): SessionUpdate => ({ type: 'session_update', update })
 
@@ -15,16 +17,21 @@ function chunk(
   return text ? [fromAgent({ sessionUpdate, content: { type: 'text', text }, ...(messageId && { messageId }) })] : []
 }
 
-/** Without the message's id, it is one with the message before it when the agent has answered neither. */
+/**
+ * A prompt as an update. Without a message id, it joins the prompt before it, unless the agent has answered in between.
+ */
 export const userChunk = (text: unknown, messageId?: string) => chunk('user_message_chunk', text, messageId)
 
 export const messageChunk = (text: unknown) => chunk('agent_message_chunk', text)
 
-/** Stored thoughts are whole, and chunks are joined: a blank line keeps each apart from the one before. */
+/**
+ * Stored thoughts are whole, but chunks are joined when they are shown: a blank line keeps each thought apart from the
+ * one before.
+ */
 export const thoughtChunks = (text: unknown) =>
   textOf(text) ? [...chunk('agent_thought_chunk', '\n\n'), ...chunk('agent_thought_chunk', text)] : []
 
-/** Of a content that is a text, or a list of parts. */
+/** The texts of a content that is a text itself, or a list of parts. */
 export function textsOf(content: unknown): string[] {
   if (typeof content === 'string') return [content]
   return recordsOf(content).flatMap(({ type, text }) => (type === 'text' && typeof text === 'string' ? [text] : []))
@@ -42,7 +49,7 @@ export const diffItem = (path: string, oldText: string | null, newText: unknown)
 /** "Read" and a path, or "Read" alone. */
 export const titleWith = (verb: string, subject: unknown) => (textOf(subject) ? `${verb} ${subject as string}` : verb)
 
-/** Tools are named by the agent, so the members of every object don't count. */
+/** The kind of a tool. Agents choose its name, so members that every object has (`constructor`) must not count. */
 export const kindIn = (kinds: Readonly<Record<string, ToolKind>>, tool: string): ToolKind =>
   Object.hasOwn(kinds, tool) ? kinds[tool]! : 'other'
 
@@ -62,7 +69,7 @@ export function pendingCall({
   return fromAgent({ sessionUpdate: 'tool_call', ...call, status: 'pending', ...shown })
 }
 
-/** Without texts, the call keeps the content that it has. */
+/** The end of a tool call. Without texts, the call keeps the content that it has. */
 export function endedCall(
   toolCallId: string,
   { failed, kind, texts }: { failed: boolean; kind?: ToolKind; texts: readonly unknown[] },

@@ -8,7 +8,10 @@ export interface TrustOutcome {
   code?: string
 }
 
-/** `write` answers false when the program has its answer already. A failure only means that the program asks. */
+/**
+ * Marks a folder as trusted. `write` answers false when the program has its answer already. A failure has no
+ * consequence but that the program asks.
+ */
 export async function markTrust(path: string, write: () => Promise<boolean>): Promise<TrustOutcome> {
   try {
     return { outcome: (await write()) ? 'written' : 'already-trusted', path }
@@ -17,7 +20,10 @@ export async function markTrust(path: string, write: () => Promise<boolean>): Pr
   }
 }
 
-/** `missingMark` is the change that the file still needs. A damaged file is left as it is. */
+/**
+ * Marks a folder as trusted in a JSON file. `missingMark` answers the change that the file still needs; a damaged file
+ * is left as it is.
+ */
 export function markTrustInJsonFile(path: string, missingMark: (file: JsonRecord) => JsonFileEdit | undefined) {
   const options = { mode: 0o600, jsonc: true }
   return markTrust(path, async () => {

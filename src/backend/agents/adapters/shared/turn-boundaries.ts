@@ -2,7 +2,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ExternalTranscripts } from '../members/transcripts.ts'
 
-/** `at` is an ISO time; null when the transcript doesn't tell. */
+/** Takes an update with its time: an ISO time, or null when the transcript doesn't tell. */
 export type EmitTimed = (update: SessionUpdate, at: string | null) => void
 
 export type RecordFacts = Pick<ExternalTranscripts, 'timeOf' | 'stopReasonOf'>
@@ -10,7 +10,7 @@ export type RecordFacts = Pick<ExternalTranscripts, 'timeOf' | 'stopReasonOf'>
 export const timeOfRecord = ({ timeOf }: RecordFacts, record: unknown) =>
   (timeOf ? timeOf(record) : textOf(recordOf(record)?.timestamp)) ?? null
 
-/** Programs write these between turns too. */
+/** Updates that programs also write between turns, so that they begin none. */
 const settingKinds = new Set([
   'current_mode_update',
   'config_option_update',
@@ -24,7 +24,7 @@ export const kindOf = (update: SessionUpdate) =>
 
 export const isPrompt = (update: SessionUpdate) => ['user_prompt', 'user_message_chunk'].includes(kindOf(update))
 
-/** Few transcripts say where a turn ends: it has ended where the person speaks after the agent. */
+/** Finds where turns end. Few transcripts say so: a turn has ended where the person speaks after the agent. */
 export class TurnBoundaries {
   emittedAny = false
   assistantSinceBoundary = false
@@ -52,7 +52,9 @@ export class TurnBoundaries {
     this.stopReason = stopReason ?? this.stopReason
   }
 
-  /** Nothing, unless the agent has said something since the last end, or was cut off before it could. */
+  /**
+   * Ends the turn, if there is one: the agent has said something since the last end, or was cut off before it could.
+   */
   endTurn(): void {
     if (this.assistantSinceBoundary || (this.#hasPrompt && this.stopReason))
       this.emit({ type: 'turn_complete', stopReason: this.stopReason ?? 'end_turn' }, this.lastAt)

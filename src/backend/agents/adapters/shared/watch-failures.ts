@@ -2,7 +2,10 @@ import { stat } from 'node:fs/promises'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Tells a file system that cannot be watched from a folder that is gone and from what may work the next time. */
+/**
+ * Tells a file system that cannot be watched from a folder that is gone, and from a failure that may not happen the
+ * next time.
+ */
 export interface WatchFailures {
   /** Folders whose file systems cannot be watched. */
   readonly unsupportedDirs: ReadonlySet<string>

@@ -9,7 +9,7 @@ import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 
 export const jsonLines = (...records: unknown[]) => records.map((record) => `${JSON.stringify(record)}\n`).join('')
 
-/** An adapter whose program is not installed, over a home with these files. */
+/** An adapter whose program is not installed, over a home folder with these files. */
 export function openStoredAgent(create: AdapterFactory, files: Files = {}, host: Partial<AdapterHost> = {}) {
   const folder = temporaryFolder(files)
   const home = realpathSync(folder.path)

@@ -34,7 +34,7 @@ export async function readStoredSession(dataFolder: string): Promise<StoredSessi
   }
 }
 
-/** The one that the program would use. */
+/** The session that the program would use: the environment's, else the stored one. */
 export async function readSession(env: Environment): Promise<AugmentSession | undefined> {
   if (env.AUGMENT_SESSION_AUTH) return parseSession(env.AUGMENT_SESSION_AUTH)
   const stored = await readStoredSession(dataFolderOf(env))

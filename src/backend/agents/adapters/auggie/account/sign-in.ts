@@ -33,7 +33,9 @@ const methods: AdvertisedAuthMethod[] = [
   },
 ]
 
-/** Lets through only what the person needs. The program echoes pasted JSON, which holds a secret. */
+/**
+ * Lets only sign-in addresses and messages through to the person. The program echoes pasted JSON, which holds a secret.
+ */
 export function createSignInOutputFilter(): (chunk: string) => string {
   let line = ''
   let isDropped = false
@@ -93,7 +95,7 @@ export async function checkStoredSession(
 const hasSession = async (env: Environment) => (await readSession(env)) !== undefined
 
 export function signInMembers(readVersion: () => Promise<string | null>, fetch: AdapterHost['fetch']) {
-  /** A service that cannot be reached refuses nobody. */
+  /** A sign-in has landed unless the service refuses its session; a service that cannot be reached refuses nobody. */
   const hasLanded = async (env: Environment) =>
     (await hasSession(env)) && (await checkStoredSession(fetch, env)) !== 'rejected'
 

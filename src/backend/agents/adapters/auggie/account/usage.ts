@@ -27,7 +27,7 @@ export interface UsageOptions {
 
 const preferenceMs = 6 * 3_600_000
 const mostPreferences = 64
-/** Of two failures, the later in this list says more. */
+/** Failures from the least telling to the most: when both endpoints fail, the later in this list is reported. */
 const failureRanks: UsageErrorCode[] = ['unknown', 'network', 'parse', 'endpoint-refused', 'unauthenticated']
 /** By the digest of a session: until when its tenant is asked at the secondary endpoint first. */
 const preferences = new Map<string, number>()
@@ -97,7 +97,7 @@ async function askBalance(
   }
 }
 
-/** Never fails. `bearerRefused`: the service does not know the session. */
+/** The account's usage. Never fails. `bearerRefused`: the service does not know the session. */
 export async function fetchAuggieUsage(
   fetch: AdapterHost['fetch'],
   env: Environment,

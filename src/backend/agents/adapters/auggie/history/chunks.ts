@@ -16,7 +16,7 @@ export async function readTextChunks(
   return isWhole
 }
 
-/** Another text after every change of the file. */
+/** A text that differs after every change of the file. */
 export async function versionOfFile(file: FileHandle): Promise<string> {
   const { dev, ino, size, mtimeNs, ctimeNs } = await file.stat({ bigint: true })
   return [dev, ino, size, mtimeNs, ctimeNs].join(':')

@@ -62,7 +62,7 @@ const historyDepth = 2
 /** Finds the entries of the history without building them: a long conversation is one large document. */
 async function outlineDocument(file: FileHandle, size: number, expectedId: string): Promise<Range[]> {
   const entries: Range[] = []
-  /** The document with nothing in place of each entry. */
+  /** The document without its history entries: what is left is small enough to parse. */
   const around: Buffer[] = []
   let depth = 0
   let isInString = false

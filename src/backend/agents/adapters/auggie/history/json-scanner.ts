@@ -9,7 +9,7 @@ export interface JsonListener {
   onClose(path: JsonPath): void
 }
 
-/** Of a longer string, only the beginning is passed on. */
+/** How many characters of a longer string are passed on. */
 const longestKept = 65_536
 const deepest = 512
 const literalShape = /^(?:true|false|null|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?)$/

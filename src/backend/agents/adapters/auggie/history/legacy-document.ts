@@ -13,20 +13,20 @@ export interface LegacyFacts {
 
 const largestChunkBytes = 1024 * 1024
 export const requiredTexts = ['sessionId', 'created', 'modified']
-/** Within a record of the editor's state, the best first. */
+/** Where a record of the editor's state may name the working folder, the most telling place first. */
 const folderPlaces = [
   'current_terminal/current_working_directory',
   'workspace_folders/0/folder_root',
   'workspace_folders/0/repository_root',
 ]
-/** As in `chatHistory/0/exchange/request_nodes/0/ide_state_node`. */
+/** How deep the editor's state lies in a document, as in `chatHistory/0/exchange/request_nodes/0/ide_state_node`. */
 const stateDepth = 6
 
 const invalid = () => new Error('Invalid legacy session document')
 const isInState = (path: JsonPath) => path[0] === 'chatHistory' && path[stateDepth - 1] === 'ide_state_node'
 const isPrompt = (path: JsonPath) => path.length === 4 && path[0] === 'chatHistory' && path[3] === 'request_message'
 
-/** Checks a document of any size and finds what a listing shows, without ever holding it. */
+/** Checks a document of any size and picks out what a listing shows, without ever holding the whole. */
 export class AuggieLegacyDocumentValidator {
   readonly #expectedId: string | undefined
   readonly #top = new Map<string | number, string>()

@@ -92,12 +92,12 @@ export async function listV2Copies(store: string, filter: HistoryFilter = {}): P
   return [...Map.groupBy(copies, ({ identity }) => identity).values()].map(([first]) => first!.copy)
 }
 
-/** Of both forms; those of the newer form first. */
+/** The conversations of both storage forms, those of the newer form first. */
 export async function listCopies(store: string, filter: HistoryFilter = {}): Promise<HistoryCopy[]> {
   return (await Promise.all([listV2Copies(store, filter), listLegacyCopies(store, filter)])).flat()
 }
 
-/** `absent` only when every place could be looked at. */
+/** Whether a conversation is stored in the newer form; `absent` only when every place could be looked at. */
 export async function probeV2Presence(store: string, id: string): Promise<'present' | 'absent' | 'unavailable'> {
   let isFound = false
   try {

@@ -17,7 +17,10 @@ export const v2SubfolderOf = (cwd: string) => `--${cwd.replace(/^[/\\]/, '').rep
 
 const legacyPathOf = (store: string, id: string) => join(legacyFolderIn(store), `${id}.json`)
 
-/** A copy that was chosen has no stand-in. Its path comes from outside, and counts only when a listing has it too. */
+/**
+ * The file of a conversation. When a certain copy was chosen, no other one takes its place; its path comes from
+ * outside, and counts only when a listing has it too.
+ */
 export async function locateCopy(store: string, id: string, { cwd, source }: Lookup): Promise<string | undefined> {
   if (!isSafeId(id)) return undefined
   const listed = async () => (await listV2Copies(store, { id })).map(({ filePath }) => filePath)
@@ -37,7 +40,10 @@ export async function probeCopy(store: string, id: string): Promise<TranscriptPr
   return both.includes('present') ? 'present' : both.includes('unavailable') ? 'unknown' : 'absent'
 }
 
-/** A program that cannot read the history would begin a new conversation under the old id. */
+/**
+ * Fails when this version of the program cannot read the conversation: it would silently begin a new one under the old
+ * id.
+ */
 export async function assertResumable(
   store: string,
   id: string,

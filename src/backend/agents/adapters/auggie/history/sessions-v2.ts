@@ -17,7 +17,7 @@ export function translateV2Entry(entry: unknown): SessionUpdate[] {
   return role === 'user' ? userChunk(textOfEntry(entry)) : role === 'assistant' ? messageChunk(textOfEntry(entry)) : []
 }
 
-/** A file may have any size, so of the entries only what links them is kept. */
+/** Reads a history file. It may have any size, so only what links its entries is kept of them. */
 async function readV2File(file: FileHandle, size: number) {
   const entries: { id: unknown; parentId: unknown; title: string | null }[] = []
   let header: JsonRecord | undefined
@@ -50,7 +50,7 @@ async function readV2File(file: FileHandle, size: number) {
   return { id, cwd, title }
 }
 
-/** `identity` is the same for all names of one file. */
+/** What a listing shows of a history file. `identity` is the same for all names of one file. */
 export async function readV2Metadata(file: FileHandle, size: number) {
   const version = await versionOfFile(file)
   const { id, cwd, title } = await readV2File(file, size)

@@ -9,7 +9,7 @@ import { diffItem, endedCall, fromAgent, messageChunk } from '#backend/agents/ad
 import { thoughtChunks, titleWith, userChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 
-/** Of one replay. */
+/** What one replay remembers. */
 export interface LegacyState {
   calls: Map<string, { kind: ToolKind; hasDiff: boolean }>
   /** Calls without a result yet. */

@@ -20,7 +20,7 @@ export interface SupportedBuild {
   sha256: string
   replacements: readonly Replacement[]
   effortReplacements?: readonly Replacement[]
-  /** With any, the build sends native hook events. */
+  /** Changes that make the build send native hook events; without them, it sends none. */
   hookReplacements?: readonly Replacement[]
   prebundledMcp?: PrebundledMcp
 }
@@ -34,7 +34,7 @@ export const supportedBuilds: readonly SupportedBuild[] = []
 /** What five identifiers of the script are called in one build. */
 type Names = Record<'settings' | 'scope' | 'merge' | 'stdio' | 'remote', string>
 
-/** Builds whose code differs only in those names. */
+/** Builds whose code differs only in what those identifiers are called. */
 export interface BuildFamily {
   names: Names
   prefix: string

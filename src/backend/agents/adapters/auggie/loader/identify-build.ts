@@ -12,10 +12,10 @@ import { createPatcher } from './patching.ts'
 
 const largestScriptBytes = 67_108_864
 const mostVerdicts = 16
-/** By the status of a script, so that an unchanged one is hashed once. */
+/** The verdict on each state of a script, so that an unchanged script is hashed once. */
 const verdicts = new Map<string, SupportedBuild | null>()
 
-/** Null for anything but exactly one of the builds. Never fails. */
+/** The script that a path leads to and its build; null for anything but exactly one of the builds. Never fails. */
 export function identifyBuild(
   path: string,
   builds: readonly SupportedBuild[],
@@ -43,7 +43,10 @@ export function identifyBuild(
   }
 }
 
-/** A wrapper would stand between the launched process and the one that sends the events. */
+/**
+ * Whether the path is the program itself. A wrapper script would stand between the process that we launch and the one
+ * that sends the events.
+ */
 function isRealExecutable(path: string): boolean {
   try {
     const [file, head] = [openOutsideFileSync(path), Buffer.alloc(2)]
@@ -55,7 +58,7 @@ function isRealExecutable(path: string): boolean {
   }
 }
 
-/** Undefined for a launch whose process would not be the program itself, with hooks patched in. */
+/** What recognises the launched process; undefined when that would not be the program itself, with hooks patched in. */
 export function resolveProcessIdentity(
   { command, args: [first = ''], env, cwd }: ProgramLaunch,
   builds: readonly SupportedBuild[],

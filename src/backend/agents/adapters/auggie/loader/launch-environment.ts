@@ -9,7 +9,10 @@ import { loaderOption } from './loader-source.ts'
 
 export const mcpConfigVariable = 'ORVANE_AUGGIE_MCP_CONFIG_SECRET'
 
-/** With another value of any of them, the launch would be another than the one that the hook run was made for. */
+/**
+ * Variables that decide which account, data and code the program uses. Native hooks were prepared for their values, so
+ * a launch with others gets none.
+ */
 const identifyingVariables = [
   'HOME',
   'XDG_DATA_HOME',

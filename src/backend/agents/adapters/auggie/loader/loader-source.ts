@@ -7,7 +7,7 @@ import { createPatcher } from './patching.ts'
 
 interface LoaderParts {
   patches: SupportedBuild[]
-  /** The script for which native hooks were prepared; any other sends none. */
+  /** The script for which native hooks were prepared; any other script sends no hook events. */
   provenEntry: string | undefined
   prefix: string
   patcher: ReturnType<typeof createPatcher>

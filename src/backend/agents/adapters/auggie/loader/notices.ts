@@ -4,7 +4,7 @@ import { parseJson, recordOf } from '#common/json/read.ts'
 export const noticePrefix = 'orvane-auggie-note: '
 const longestNotice = 1024
 
-/** What the loader wrote on the program's error output, as a sentence. */
+/** A warning that the loader wrote on the program's error output, as a sentence for the user. */
 export function parseStderrNotice(line: string): string | null {
   if (!line.startsWith(noticePrefix) || line.length > longestNotice) return null
   const { reason, server } = recordOf(parseJson(line.slice(noticePrefix.length))) ?? {}

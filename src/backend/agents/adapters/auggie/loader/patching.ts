@@ -1,20 +1,23 @@
 import type { PrebundledMcp, Replacement, SupportedBuild } from './builds.ts'
 
-/** Runs here and, as text, inside the program (see `loader-source.ts`): it may use nothing outside itself. */
+/**
+ * Replaces texts in the program's script. This function runs here and, as text, inside the program (see
+ * `loader-source.ts`): it may use nothing outside itself.
+ */
 export function createPatcher() {
   const { createHash } = process.getBuiltinModule('node:crypto')
   const { readFileSync, realpathSync } = process.getBuiltinModule('node:fs')
   const { join } = process.getBuiltinModule('node:path')
   const digestOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
-  /** Undefined unless every text occurs as often as it should. */
+  /** The changed source; undefined unless every text occurs as often as it should. */
   function replaceAll(source: string, replacements: readonly Replacement[]): string | undefined {
     if (!replacements.every(({ from, count = 1 }) => source.split(from).length - 1 === count)) return undefined
     return replacements.reduce((text, { from, to }) => text.split(from).join(to), source)
   }
 
   return {
-    /** Undefined when the script is not exactly that build. */
+    /** The patched script; undefined when the file is not exactly that build. */
     patchScript(path: string, build: SupportedBuild): string | undefined {
       const bytes = readFileSync(path)
       const all = [...build.replacements, ...(build.effortReplacements ?? []), ...(build.hookReplacements ?? [])]

@@ -17,7 +17,10 @@ const saysSomething = (value: unknown) => (Array.isArray(value) ? value.length >
 export const isWorthCarrying = (project: JsonRecord) =>
   serverNamesOf(project).length > 0 || projectFields.some((field) => saysSomething(project[field]))
 
-/** Servers that the account added itself stay. */
+/**
+ * Copies the MCP servers of `from` into `to`. What an earlier copy brought and `from` has no more goes; servers that
+ * the account added itself stay.
+ */
 function carryServers(from: JsonRecord, to: JsonRecord, carriedEarlier: unknown): void {
   const kept = Object.entries(recordOf(to.mcpServers) ?? {}).filter(
     ([name]) => !listOf(carriedEarlier).includes(name) || serverNamesOf(from).includes(name),
@@ -26,7 +29,10 @@ function carryServers(from: JsonRecord, to: JsonRecord, carriedEarlier: unknown)
   if (to.mcpServers !== undefined || Object.keys(servers).length > 0) to.mcpServers = servers
 }
 
-/** What an account's configuration is to be with the shared one's MCP servers in it. Writes nothing. */
+/**
+ * An account's configuration with the shared one's MCP servers in it. Writes nothing. Null without a shared file, or
+ * when the account's is damaged.
+ */
 export function syncAccountConfig(sharedPath: string, accountPath: string) {
   const shared = resolve(sharedPath) === resolve(accountPath) ? undefined : readJsonObject(sharedPath)
   // A damaged file must not be taken for an empty one: the answer would be written over it.
@@ -57,7 +63,10 @@ export function syncAccountConfig(sharedPath: string, accountPath: string) {
   return { config, configChanged: JSON.stringify(config) !== before, recordPath, nextRecord, recordChanged }
 }
 
-/** Writes it. The account's file is read for that under its lock, since its program may be running. */
+/**
+ * Brings the shared MCP servers into the account's file. That is read again under its lock, since its program may be
+ * running.
+ */
 export async function carrySharedConfig(sharedPath: string, accountPath: string): Promise<void> {
   let sync = syncAccountConfig(sharedPath, accountPath)
   if (sync?.configChanged) {

@@ -22,7 +22,7 @@ interface Change {
   lockContended?: true
 }
 
-/** Our own writers take turns here, so that none of them runs out of patience at the lock. */
+/** Our own writers take turns here, so that none of them gives up waiting for the file's lock. */
 const writers = createKeyedQueue()
 
 /** Undefined for a file that is missing, unreadable or no object. */
@@ -36,7 +36,10 @@ export function readJsonObject(path: string): JsonRecord | undefined {
 
 export const readClaudeConfig = (env: Environment) => readJsonObject(claudeConfigPath(env))
 
-/** The program writes this file too, so it is read again under the program's own lock. `edit` answers what to write. */
+/**
+ * Changes the configuration. The program writes this file too, so it is read again under the program's own lock. `edit`
+ * answers what to write, or undefined for no change.
+ */
 export function changeConfig(path: string, edit: (config: JsonRecord) => JsonRecord | undefined): Promise<Change> {
   const change = async (): Promise<Change> => {
     let outcome: Change['outcome'] = 'unreadable'
@@ -71,7 +74,10 @@ export async function markOnboardingComplete(env: Environment) {
   return { path, outcome: told, ...(lockContended && { lockContended }) } as const
 }
 
-/** Who isn't signed in needs the first-run screens: they are the way to sign in. */
+/**
+ * Whether the program would show its first-run screens to somebody who is signed in. Whoever isn't needs those screens:
+ * they are the way to sign in.
+ */
 export function checkOnboardingNeeded(env: Environment) {
   const path = claudeConfigPath(env)
   const config = readJsonObject(path)
@@ -93,7 +99,7 @@ function projectOf(config: JsonRecord | undefined, folder: string): JsonRecord |
 export const isFolderTrusted = (env: Environment, folder: string) =>
   projectOf(readClaudeConfig(env), folder)?.hasTrustDialogAccepted === true
 
-/** Only for a folder that the person trusts in Orvane. */
+/** Marks a folder as trusted, so that the program doesn't ask. Only for a folder that the person trusts in Orvane. */
 export async function trustFolderForClaude(env: Environment, folder: string) {
   const repository = mainRepositoryOfWorktree(folder)
   const about = { path: claudeConfigPath(env), ...(repository && { cliKey: projectKeyOf(repository) }) }

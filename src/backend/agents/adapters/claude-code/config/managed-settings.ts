@@ -14,7 +14,7 @@ type ManagedSource =
   | { label: string; settings: JsonRecord; unreadable?: undefined }
   | { label: string; settings?: undefined; unreadable: true }
 
-/** Answers undefined for what is absent, and fails for what cannot be read. */
+/** Reads a file or setting by its label. Answers undefined for what is absent, and fails for what cannot be read. */
 type ReadText = (label: string) => Promise<string | undefined>
 
 export interface ManagedOptions {
@@ -89,7 +89,7 @@ export async function readManagedDir(dir: string): Promise<ManagedSource[]> {
   return mergeSources(sources)
 }
 
-/** Inside one folder, the last file wins. */
+/** Merges the files of one folder: for each setting, the last file that has it wins. */
 function mergeSources(sources: ManagedSource[]): ManagedSource[] {
   const unreadable = sources.filter((source) => source.unreadable)
   if (unreadable.length === sources.length) return sources
@@ -128,7 +128,7 @@ export async function collectManagedSources({
   return (await Promise.all(reads)).flat()
 }
 
-/** What an administrator forbids. No source takes back what another one has set. */
+/** What an administrator forbids. A source can only forbid more, never allow what another one forbids. */
 export async function readManagedPolicy(options?: ManagedOptions) {
   const sources = await collectManagedSources(options)
   const setBy = (name: (typeof switches)[number]) => sources.find(({ settings }) => settings?.[name] === true)
@@ -143,7 +143,10 @@ export async function readManagedPolicy(options?: ManagedOptions) {
   }
 }
 
-/** A source that cannot be read may forbid anything. */
+/**
+ * What Orvane may bring to a launch under the administrator's policy. A source that cannot be read counts as forbidding
+ * everything.
+ */
 export async function readSideLoadPolicy(options: ManagedOptions) {
   const policy = await readManagedPolicy(options)
   const [unreadable] = policy.unreadableSources

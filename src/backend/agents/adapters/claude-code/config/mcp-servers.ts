@@ -25,7 +25,10 @@ const projectFile = createJsonMcpSupport({
 
 const serversOf = (holder: JsonRecord | undefined) => recordOf(holder?.mcpServers) ?? {}
 
-/** The program keeps one entry for a repository and all its worktrees. */
+/**
+ * The name of a folder's entry in the configuration. The program keeps one entry for a repository and all its
+ * worktrees.
+ */
 const entryKeyOf = (cwd: string) => projectKeyOf(mainRepositoryOfWorktree(cwd) ?? cwd)
 const entryOf = (config: JsonRecord, cwd: string | null) =>
   cwd === null ? undefined : recordOf(recordOf(config.projects)?.[entryKeyOf(cwd)])
@@ -80,8 +83,8 @@ async function editConfig(path: string, edit: (config: JsonRecord) => JsonRecord
 }
 
 /**
- * A named account is given again, before each use, what the shared file says. So that is changed in the shared file: in the
- * account's own, the change would be undone at once.
+ * Edits the file that decides. A named account gets the shared file's servers again before each use, so those are
+ * changed in the shared file: in the account's own, the change would be undone at once.
  */
 async function editDecidingConfig(
   { env, normalEnv }: McpContext,
@@ -95,7 +98,9 @@ async function editDecidingConfig(
   await carrySharedConfig(shared, own)
 }
 
-/** False for a server of the project's own file. */
+/**
+ * Edits a server of the person's configuration. False when it isn't there, as for a server of the project's own file.
+ */
 async function editOwnServers(
   context: McpContext,
   { name, scope }: McpServerRef,

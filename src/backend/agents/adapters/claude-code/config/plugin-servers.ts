@@ -13,7 +13,7 @@ const resolveAgainst = (folder: string, server: unknown): unknown =>
     isText(value) ? value.replaceAll('${CLAUDE_PLUGIN_ROOT}', () => folder) : value,
   )
 
-/** The MCP servers that enabled plugins bring. Of the `settings`, a later one wins. */
+/** The MCP servers that enabled plugins bring. Where several `settings` name a plugin, the last one wins. */
 export function pluginMcpServers(configDir: string, settings: readonly JsonRecord[]) {
   const switches = new Map(settings.flatMap(({ enabledPlugins }) => Object.entries(recordOf(enabledPlugins) ?? {})))
   const installed = recordOf(readJsonObject(join(configDir, 'plugins/installed_plugins.json'))?.plugins)

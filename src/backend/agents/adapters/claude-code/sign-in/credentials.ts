@@ -8,7 +8,7 @@ import { claudeConfigDir } from '../home.ts'
 
 export interface ClaudeCredentials {
   accessToken: string
-  /** Milliseconds. */
+  /** When the login expires, in milliseconds. */
   expiresAt: number | null
   hasRefreshToken: boolean
   refreshTokenExpiresAt: number | null

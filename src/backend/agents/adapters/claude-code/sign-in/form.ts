@@ -18,10 +18,13 @@ const variablesOf = ({ method, flag }: SignInEntry) => [
 ]
 const findEntry = (methodId: string) => signInEntries.find(({ method }) => method.id === methodId)
 
-/** No method may set another one's variables, so its flag or its first field tells whose an environment is. */
+/**
+ * Whether a stored environment belongs to this method. Methods share no variables, so the method's flag or its first
+ * field tells.
+ */
 const isStoredBy = ({ flag, method }: SignInEntry, stored: Environment) => Boolean(stored[flag ?? method.vars[0]!.name])
 
-/** One `NAME=value` a line; blank lines and those that begin with `#` say nothing. */
+/** Reads one `NAME=value` a line; blank lines and those that begin with `#` are skipped. */
 export function parseExtraEnvironment(text: string, method: SignInEntry['method']): Environment {
   const pairs = text.split(/\r?\n/).flatMap((line, index): [string, string][] => {
     if (/^\s*(#|$)/.test(line)) return []
@@ -40,7 +43,10 @@ export function parseExtraEnvironment(text: string, method: SignInEntry['method'
   return Object.fromEntries(pairs)
 }
 
-/** `local` is false for a form that was filled in on another computer. Null when there is no such method. */
+/**
+ * The variables to store for a filled-in form; null when there is no such method. `local` is false when it was filled
+ * in on another computer.
+ */
 export function buildSignInEnvironment(
   methodId: string,
   values: Environment,
@@ -77,7 +83,7 @@ export function buildSignInEnvironment(
   return { ...additional, ...(flag && { [flag]: '1' }), ...fields }
 }
 
-/** What fills the form again. Of secrets it tells only that they are there. */
+/** What fills the form again. Of secrets, only their names are told. */
 export function readSignInFields(methodId: string, stored: Environment) {
   const entry = findEntry(methodId)
   if (!entry || !isStoredBy(entry, stored)) return null

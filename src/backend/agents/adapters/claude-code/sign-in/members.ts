@@ -9,7 +9,10 @@ const logoutTimeoutMs = 15_000
 const subscriptionArgs = ['auth', 'login', '--claudeai']
 const pastedCodeMethodId = 'claude-remote-login'
 
-/** In place of the bridge's, which depend on where it believes that it runs and need it to be started. */
+/**
+ * Offered in place of the bridge's own list, which depends on where the bridge believes that it runs, and needs it to
+ * be started.
+ */
 const logins: AdvertisedAuthMethod[] = [
   { id: 'claude-ai-login', name: 'Claude subscription', type: 'terminal', args: subscriptionArgs },
   { id: pastedCodeMethodId, name: 'Claude subscription', type: 'terminal', args: subscriptionArgs },

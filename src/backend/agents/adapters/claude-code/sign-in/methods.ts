@@ -4,14 +4,14 @@ import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 
 export interface SignInVariable extends AdvertisedAuthVariable {
   kind?: 'env_block'
-  /** It says where the secrets are sent, so they are not kept when it changes. */
+  /** The field says where the secrets are sent, so stored secrets are dropped when it changes. */
   bindsSecrets?: true
 }
 
 export interface SignInEntry {
   id: string
   label: string
-  /** Set to "1" whenever the method is used. */
+  /** A variable that is set to "1" whenever the method is used. */
   flag?: string
   method: { id: string; name: string; type: 'env_var'; vars: SignInVariable[] }
 }
@@ -97,7 +97,7 @@ export const signInEntries: readonly SignInEntry[] = [
   ),
 ]
 
-/** They only make sense together with a route. */
+/** Variables that mean something only together with a route. */
 const relatedVariables = ['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_MODEL']
 
 export const isWebAddress = (text = '') => /^https?:\/\//i.test(text.trim()) && URL.canParse(text)
@@ -123,7 +123,7 @@ export function detectModelRoute(env: Environment, names: ReadonlySet<string>): 
   return { ...route, variable, source: 'environment', removeVariables }
 }
 
-/** The environment alone signs the program in. */
+/** Whether the environment alone signs the program in. */
 export const hasSignInVariables = (env: Environment) =>
   Boolean(
     env.CLAUDE_CODE_OAUTH_TOKEN ||

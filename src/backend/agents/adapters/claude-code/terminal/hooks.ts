@@ -21,7 +21,7 @@ const reportedEvents = [
  */
 export const commandForBothShells = (command: string) => command.replace(/^"(\w:\/)/, '$1"')
 
-/** The program runs these beside the person's own hooks. */
+/** The hooks of one launch. The program runs them beside the person's own. */
 export function nativeHooks({ relay }: RelayLaunch): RelayAdditions {
   const group = (event: string, limit = {}) => [
     { hooks: [{ type: 'command', command: commandForBothShells(relay.command(event)), ...limit }] },

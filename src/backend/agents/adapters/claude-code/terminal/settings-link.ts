@@ -9,7 +9,10 @@ const files = [
   ],
 ] as const
 
-/** A plugin folder that is named after its contents, so that agents of an older Orvane keep theirs. */
+/**
+ * Writes the plugin that links to Orvane's settings. Its folder is named after its contents, so that agents which an
+ * older Orvane started keep theirs.
+ */
 export async function resolveClaudeSettingsLink(dir: string): Promise<string | null> {
   const digest = hash('sha256', files.map(([, content]) => content).join(''))
   const folder = join(dir, 'claude', `orvane-link-${digest.slice(0, 12)}`)

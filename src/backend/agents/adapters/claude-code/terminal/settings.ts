@@ -28,7 +28,7 @@ function readText(path: string): string | null {
   }
 }
 
-/** The person's own status line: that of the last file which has one. */
+/** The status line that the person configured: the last settings file that has one decides. */
 export function mergeStatusLineSettings(configDir: string, cwd: string, read = readText) {
   const files = [
     join(configDir, 'settings.json'),

@@ -13,7 +13,7 @@ export async function forEachAnswer(path: string, visit: (messageId: string, rec
   return (await readFileLines(path, onLine, { capBytes: Infinity })).status === 'ok'
 }
 
-/** Whether a fork ends with the message that it was to end with. */
+/** Whether a forked transcript ends with the message at which it was to be cut. */
 export async function verifyForkTranscript(
   { forkId, cwd, messageId }: { forkId: string; cwd: string; messageId: string },
   find: (id: string, cwd: string) => Promise<string | null>,

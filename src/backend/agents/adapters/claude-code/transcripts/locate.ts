@@ -10,12 +10,13 @@ import { namesIn, readRecordFile, statusOf } from '#backend/agents/adapters/shar
 
 const candidatesAtOnce = 32
 
-/** Nothing else may become part of a path. */
+/** Whether the text is a conversation id. Check it before it becomes part of a path. */
 export const isConversationId = (id: string) => /^[a-z0-9][\w-]{0,127}$/i.test(id)
 
 /**
- * Named after the real path, on a Mac with composed accents: Finder writes them apart, which would make two characters.
- * The program shortens very long names in a way of its own; such transcripts are found by their id.
+ * The folder of transcripts for a working folder. The program names it after the real path, on a Mac with composed
+ * accents (Finder writes accents apart, which would make two characters). It shortens very long names in a way of its
+ * own; such transcripts are found by their id.
  */
 export function projectFolder(root: string, cwd: string): string {
   const path = realPathSoFar(cwd)
@@ -48,7 +49,7 @@ export async function findTranscriptPath(id: string, roots: readonly string[]): 
   return null
 }
 
-/** Looks where the working folder says first, which spares the search. */
+/** Looks first where the working folder points to, which spares the search. */
 export async function locateInRoot(id: string, root: string, cwd?: string): Promise<string | null> {
   if (!isConversationId(id)) return null
   const expected = cwd && join(projectFolder(root, cwd), `${id}.jsonl`)
@@ -56,8 +57,9 @@ export async function locateInRoot(id: string, root: string, cwd?: string): Prom
 }
 
 /**
- * The program looks for a conversation only in the folder that is named after where it runs, which changes when a worktree
- * or a home folder is moved. Fails where the conversation is there already under another name of that place.
+ * Puts a conversation where the program looks for it: only in the folder that is named after where it runs, which
+ * changes when a worktree or a home folder is moved. Fails where the conversation is there already under another name
+ * of that place.
  */
 export async function bringConversation(id: string, root: string, cwd: string): Promise<void> {
   const folder = projectFolder(root, cwd)
@@ -68,7 +70,7 @@ export async function bringConversation(id: string, root: string, cwd: string): 
   await link(path, wanted)
 }
 
-/** `absent` only when every place could be looked at. */
+/** Whether a conversation is stored; `absent` only when every place could be looked at. */
 export async function probeTranscript(id: string, roots: readonly string[]): Promise<TranscriptPresence> {
   if (!isConversationId(id)) return 'unknown'
   let verdict: TranscriptPresence = 'absent'
@@ -85,7 +87,10 @@ export async function probeTranscript(id: string, roots: readonly string[]): Pro
   return verdict
 }
 
-/** Linked folders are another account's history, and don't count. Null when that cannot be told. */
+/**
+ * The ids of the conversations in a root. Linked folders are another account's history, and don't count. Null when a
+ * folder cannot be read.
+ */
 export function listStoredSessionIds(root: string): Set<string> | null {
   const projects = join(root, 'projects')
   const ids = new Set<string>()

@@ -67,7 +67,10 @@ export function requestSettingsOf(params: unknown): PromptCacheEvent | undefined
   return Object.keys(settings).length > 0 ? { kind: 'request-settings', settings } : undefined
 }
 
-/** Of `betas`, `before` holds what went and `after` what came. */
+/**
+ * The settings of a request that changed. Of the list `betas`, `before` holds what was taken out and `after` what was
+ * added.
+ */
 export function diffRequestSettings(earlier: Record<string, string>, later: Record<string, string>) {
   const onlyIn = (list: string, other: string) =>
     [...new Set(list.split(',')).difference(new Set(['', ...other.split(',')]))].join(',')

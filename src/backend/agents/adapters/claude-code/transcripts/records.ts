@@ -4,7 +4,7 @@ import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 
 export const interruptionMarker = '[Request interrupted by user'
 
-/** What the program writes as the user's records when it runs a command by itself. */
+/** What the program writes into the user's records when it runs a command by itself. */
 const localOutput = /^\s*<(local-command-(stdout|stderr|caveat)|bash-(stdout|stderr)|task-notification)>/
 
 export const parseRecord = (line: string) => recordOf(parseJson(line))
@@ -23,7 +23,7 @@ export const slashCommandOf = (text: string) =>
 export const isRealPrompt = (text: string) =>
   text.trim() !== '' && !text.startsWith(interruptionMarker) && !localOutput.test(text)
 
-/** Somebody sent it, as against the results of tools and the program's own notes. */
+/** Whether a person sent the record, and not a tool's result or the program's own note. */
 export function isUserPrompt(record: JsonRecord): boolean {
   if (record.type !== 'user' || record.isSidechain || record.isMeta || record.isCompactSummary) return false
   if (blocksOf(record, 'tool_result').length > 0) return false

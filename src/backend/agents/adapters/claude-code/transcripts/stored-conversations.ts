@@ -44,7 +44,7 @@ export async function readTranscriptCwd(path: string): Promise<string | null> {
   }
 }
 
-/** A script asked one thing and went: nobody would look for that among their conversations. */
+/** Whether a script asked one thing and left: nobody would look for that among their conversations. */
 export async function isOneShotSdkTranscript(path: string): Promise<boolean> {
   let entrypoint: string | undefined
   let prompts = 0
@@ -60,7 +60,10 @@ export async function isOneShotSdkTranscript(path: string): Promise<boolean> {
   return entrypoint !== undefined && prompts === 1 && ((await statusOf(path))?.size ?? Infinity) < oneShotBytes
 }
 
-/** Earlier versions kept what each subagent did beside the conversations, and can't resume that. */
+/**
+ * Whether a file is a conversation. Earlier versions kept what each subagent did beside the conversations, and can't
+ * resume that.
+ */
 const isConversation = (name: string) => name.endsWith('.jsonl') && !name.startsWith('agent-')
 
 async function listTranscriptFiles(folder: string, includes: (id: string) => boolean = () => true) {
@@ -101,7 +104,7 @@ export async function listExternalSessions(cwd: string, stores: readonly Convers
   return (await Promise.all(lists)).flat()
 }
 
-/** Newest first, without titles. */
+/** The conversations of a folder, newest first and without titles. */
 export async function listExternalSessionsShallow(
   stores: readonly ConversationStore[],
   { sinceMs, cap }: { sinceMs: number; cap: number },

@@ -13,7 +13,10 @@ type TitleSources = Record<(typeof sources)[number], string | null>
 const longestPromptTitle = 80
 const standardSliceBytes = 64 * 1024
 const mostCaches = 8
-/** A listing of more files than this would push out each title before it is asked for again. */
+/**
+ * How many titles are remembered. A listing of more files than this would push out each title before it is asked for
+ * again.
+ */
 const mostTitles = 50_000
 
 const caches = new Map<string, FileMetadataCache<{ title: string | null }>>()
@@ -49,7 +52,7 @@ export class ClaudeTitleFold implements TranscriptFold<string | null> {
 
 const titleRecords: unknown[] = ['custom-title', 'ai-title', 'agent-name', 'last-prompt']
 
-/** As much of a record as the fold looks at. */
+/** The part of a record that the title is made from. */
 export function titlePart(record: unknown): unknown {
   if (!isRecord(record)) return undefined
   const { type, slug } = record
@@ -68,13 +71,16 @@ export function chooseClaudeTitle(records: readonly unknown[], slugRecords = rec
   return titleOf({ ...fold.toState(), slug })
 }
 
-/** The program makes it of the first prompt's words, which may be what Orvane tells beside the prompt. */
+/**
+ * The title that the program made of the first prompt's words; null when those were Orvane's own, told beside the
+ * prompt.
+ */
 function slugOf({ slug }: JsonRecord): string | null {
   const text = textOf(slug)
   return text === undefined || /^(orvane-context|pasted-content)/.test(text) ? null : text
 }
 
-/** Reads only both ends of a large transcript, and nothing of one that is unchanged. */
+/** The title of a transcript. Reads only both ends of a large file, and nothing of one that is unchanged. */
 export async function readTranscriptTitle(
   path: string,
   head = standardSliceBytes,
@@ -96,7 +102,7 @@ export async function readTranscriptTitle(
 
 export const forgetTitles = () => caches.clear()
 
-/** A line that the slice cuts is no JSON, and so falls away. */
+/** Reads a part of the file as lines. A line that the slice cuts is no JSON, and so falls away. */
 async function readSlice(file: FileHandle, position: number, length: number) {
   const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position)
   return parseRecords(buffer.toString('utf8', 0, bytesRead))

@@ -17,7 +17,10 @@ interface LineState {
   /** Calls that have no result yet. */
   open?: ToolUse[]
   tasks?: PlannedTask[]
-  /** It holds nothing but a side chain. Anywhere else, a side chain is what helpers have said. */
+  /**
+   * The file holds nothing but a side chain, which is then the conversation. In any other file, a side chain is what
+   * sub-agents said, and is left out.
+   */
   isSubagentFile?: boolean
 }
 
@@ -77,7 +80,10 @@ function promptOf(text: string, marks: { steered?: true } = {}): SessionUpdate[]
   return [{ type: 'user_prompt', text: asTyped(own) || '[Image]', ...(origin && { origin }), ...marks }]
 }
 
-/** What somebody sends while the program works goes into the running turn, and is written down as an attachment of it. */
+/**
+ * A prompt that was sent while the program worked. It went into the running turn, and is written down as an attachment
+ * of that.
+ */
 function translateAttachment({ attachment }: JsonRecord): SessionUpdate[] {
   const { type, isMeta, prompt: content } = recordOf(attachment) ?? {}
   const sent = { type: 'user', isMeta, message: { content } }

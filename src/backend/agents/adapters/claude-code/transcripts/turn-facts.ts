@@ -14,7 +14,7 @@ const skillBodyMarker = 'Base directory for this skill:'
 const orNull = <Facts extends object>(facts: Facts) => (Object.keys(facts).length > 0 ? facts : null)
 const sizeOf = (texts: unknown[]) => texts.filter(isText).reduce((sum, text) => sum + text.length, 0)
 
-/** The program's own messages, such as errors, name no model but this one. */
+/** The model that answered. The program's own messages, such as errors, name no model but `<synthetic>`. */
 function modelOf(record: JsonRecord): string | undefined {
   const model = textOf(recordOf(record.message)?.model)
   return model === '<synthetic>' ? undefined : model

@@ -13,7 +13,7 @@ import { parseResetCredits, timeOf } from './reset-credits.ts'
 
 const percentageFields = ['utilization', 'used_percentage', 'percent']
 
-/** Null: the account has no plan usage. Undefined: the answer cannot be read. */
+/** The plan usage in an answer. Null: the account has no plan usage. Undefined: the answer cannot be read. */
 export function parsePlanUsage(answer: unknown, now: number, logger?: ScopedLogger): UsageReading | null | undefined {
   const { rateLimitsAvailable, rateLimits: limits } = recordOf(answer) ?? {}
   if (rateLimitsAvailable !== true || limits === null) return null

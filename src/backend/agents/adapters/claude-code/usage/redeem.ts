@@ -19,7 +19,7 @@ const unchanged = new Map<unknown, 'nothing_to_reset' | 'already_redeemed' | 'no
   ['ineligible', 'no_credit'],
 ])
 
-/** The same `requestId` again is the same redemption. */
+/** Redeems a credit that resets the usage. The same `requestId` again is the same redemption. */
 export async function redeemResetCredit(env: Environment, creditId: string, requestId: string, options: RedeemOptions) {
   const { serviceAddress, fetchFn, now = Date.now(), timeoutMs = 15_000 } = options
   if (!isServiceId(creditId)) throw new Error('A valid reset credit ID is required')

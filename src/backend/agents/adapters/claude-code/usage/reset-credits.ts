@@ -4,7 +4,7 @@ import { isRecord, listOf, recordsOf } from '#common/json/read.ts'
 
 export const isServiceId = (id: unknown): id is string => isText(id) && /^[\w-]{1,128}$/.test(id)
 
-/** Milliseconds, of an ISO time or of seconds. */
+/** Milliseconds of an ISO time or of a number of seconds. */
 export function timeOf(value: unknown): number | null {
   const time = typeof value === 'number' ? value * 1000 : isText(value) ? Date.parse(value) : NaN
   return Number.isFinite(time) ? time : null

@@ -4,8 +4,8 @@ import { tomlString } from '#backend/agents/adapters/shared/toml/values.ts'
 import { codexHome, configFileIn } from '../home.ts'
 
 /**
- * A chat's bridge begins in a mode of its own, whatever the person's configuration says. Where that allows less, the bridge
- * is told so; more than its own mode allows, only the person gives.
+ * The mode for a chat's bridge, which otherwise begins in one of its own, whatever the configuration says. It is set
+ * only where the configuration allows less than the bridge's own mode; more than that, only the person allows.
  */
 export function restrictChatMode(env: Environment): Environment {
   const modeId = env.INITIAL_AGENT_MODE || readRestrictedMode(env)

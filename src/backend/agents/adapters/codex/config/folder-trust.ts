@@ -24,7 +24,7 @@ export function isFolderTrusted(env: Environment, folder: string): boolean {
   }
 }
 
-/** An answer that the person gave the program stays, also when it was no. */
+/** Marks a folder as trusted. An answer that the person gave the program stays, also when it was no. */
 export function markFolderTrusted(env: Environment, folder: string) {
   const path = configFileIn(codexHome(env))
   return markTrust(path, async () => {

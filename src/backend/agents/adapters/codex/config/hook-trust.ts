@@ -10,7 +10,7 @@ import { formatTomlString, tomlBoolean, tomlString } from '#backend/agents/adapt
 import { configFileIn, defaultCodexHome } from '../home.ts'
 import { overrideArgs, readChatOverrides } from './overrides.ts'
 
-/** By the hook's key, which begins with the path of the file that declares it. */
+/** Trust in hooks, by the hook's key, which begins with the path of the file that declares it. */
 export type HookTrust = Record<string, { enabled?: boolean; trusted_hash?: string; trusted_content_hash?: string }>
 
 function readHookTrust(home: string): HookTrust {
@@ -29,7 +29,7 @@ function readHookTrust(home: string): HookTrust {
   )
 }
 
-/** An account's home has the person's own hooks under another path, and so under other keys. */
+/** The trust in the person's own hooks, for an account's home: the hooks have another path there, and so other keys. */
 function readCarriedTrust(env: Environment): HookTrust {
   const [from, to] = [defaultCodexHome(env), env.CODEX_HOME]
   if (!to || folderForms(to)[0] === folderForms(from)[0]) return {}
@@ -47,7 +47,10 @@ function readCarriedTrust(env: Environment): HookTrust {
   }
 }
 
-/** `ofLaunch` is the trust in hooks that this launch brings; a second `hooks.state` would replace the first. */
+/**
+ * Passes trust in hooks to a launch. `ofLaunch` is the trust in hooks that this launch brings; it has to go along,
+ * because a second `hooks.state` would replace the first.
+ */
 export function carryHookTrust(
   env: Environment,
   strategy: SessionStrategy,

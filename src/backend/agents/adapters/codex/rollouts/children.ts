@@ -23,7 +23,10 @@ interface Child {
 }
 
 const mostDays = 3660
-/** By folder. A link never changes, so a folder with the same files has the same children. */
+/**
+ * The children found in each folder. A rollout's link to its parent never changes, so a folder with the same files has
+ * the same children.
+ */
 const memos = new Map<string, { mtime: number; children: Child[] }>()
 
 async function readLink(filePath: string, links: SubagentLookup['links']) {
@@ -53,7 +56,7 @@ async function childrenIn(folder: string, links: SubagentLookup['links']): Promi
   return children
 }
 
-/** `day` is midnight of UTC. */
+/** The home and the day that a rollout's path tells. `day` is midnight of UTC. */
 function placeOf(transcriptPath: string): { home: string; day: number } | undefined {
   const folder = dirname(transcriptPath)
   const isArchived = basename(folder) === archiveFolderName
@@ -65,11 +68,11 @@ function placeOf(transcriptPath: string): { home: string; day: number } | undefi
   return { home: isArchived ? dirname(folder) : join(folder, '../../../..'), day }
 }
 
-/** By the child's thread id. */
+/** When and by which call each child was spawned, by its thread id. */
 type Spawns = Map<string, { spawnedAt: number; parentCallId?: string }>
 
 const mostRead = 256
-/** By path: what was found up to where the file was read. It is asked for after every turn. */
+/** The spawns found in each transcript, up to where it was read: they are asked for after every turn. */
 const readSpawnsOf = new LruMap<string, { inode: number; cursor: LineCursor; spawns: Spawns }>(mostRead)
 
 function noteSpawn(line: string, spawns: Spawns): void {

@@ -40,7 +40,10 @@ const sandboxOfProfile: Partial<Record<string, string>> = {
   ':danger-full-access': 'danger-full-access',
 }
 
-/** What the person has picked inside the program, which the next turn's context would tell only once that begins. */
+/**
+ * The mode that the person has picked inside the program. Without it, we would hear of the mode only when the next turn
+ * begins.
+ */
 function pickedModeOf(settings: JsonRecord) {
   const type = sandboxOfProfile[textOf(recordOf(settings.active_permission_profile)?.id) ?? '']
   return modeOf({ ...settings, sandbox_policy: { type } })
@@ -59,7 +62,10 @@ function observeUse(count: JsonRecord, at: number | undefined): ObservedSettings
   }
 }
 
-/** The limit of a single model has an id of its own, and says nothing of the account. Older records name none. */
+/**
+ * The account's limits. The limit of a single model has an id of its own, and says nothing of the account; older
+ * records name none.
+ */
 function rateLimitsOf(limits: JsonRecord, at: number | undefined): RateLimitReading[] {
   const [primary, secondary] = [limits.primary, limits.secondary].map((value) => {
     const { window_minutes, used_percent, resets_at, resets_in_seconds } = recordOf(value) ?? {}

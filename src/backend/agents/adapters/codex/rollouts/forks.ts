@@ -2,7 +2,10 @@ import { finiteNumberOf, parseJson, recordOf, textOf, type JsonRecord } from '#c
 import { readFileLines } from '#backend/foundation/files/file-lines.ts'
 import { completedItemOf, eventOf, payloadOf } from './records.ts'
 
-/** A fork holds no copy of its history: it names the thread that it came from, and how much of it counts. */
+/**
+ * The start of a forked thread: its rollout holds no copy of the history, but names the thread that it came from, and
+ * how much of that counts.
+ */
 interface ForkBase {
   threadId: string
   endOrdinalExclusive: number
@@ -14,7 +17,7 @@ interface ForkScan {
   userAfterCut: boolean
   userInput: boolean
   historyBase: ForkBase | null
-  /** The turn that holds the message. */
+  /** The turn that holds the message which is looked for. */
   turnOfMessage?: string
 }
 

@@ -56,13 +56,15 @@ export async function readLastRateLimits(home: string, threadId: string): Promis
   return [...((last && observationOf(last.record)?.rateLimits) || [])]
 }
 
-/** The end of a turn is written down at about the time at which it is told. */
+/**
+ * How long to wait for the end of a turn in the rollout: it is written at about the time at which we are told of it.
+ */
 const endPatienceMs = 1000
 const endPollMs = 50
 
 /**
- * What the last turn was told by the user. Null when its start isn't found, or its end. One that was killed has written no
- * end, and may outlive its bridge by a moment.
+ * What the user told the agent in the last turn. Null when the turn's start isn't found, or its end: a program that was
+ * killed has written none, and may outlive its bridge by a moment.
  */
 export async function readLastPrompts(
   home: string,
@@ -79,7 +81,7 @@ export async function readLastPrompts(
   }
 }
 
-/** An image may come without words. */
+/** The user's texts in a message; an image without words counts as an empty one. */
 function promptsOf(message: JsonRecord): string[] {
   const texts = typedTextsOf(message)
   const hasImage = recordsOf(message.content).some(({ type }) => type === 'input_image')

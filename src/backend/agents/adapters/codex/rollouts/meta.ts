@@ -59,7 +59,7 @@ export async function readRolloutMeta(path: string): Promise<RolloutMeta | null>
   return parseRolloutMeta((await readFirstLines(path, (line) => line)) ?? '')
 }
 
-/** The meta and the title in one read. A child agent's title isn't looked for. */
+/** The meta and the title of a rollout in one read. A child agent's title isn't looked for. */
 export async function readRolloutHead(path: string): Promise<(RolloutMeta & { title: string | null }) | null> {
   const title = createTitleFold()
   let meta: RolloutMeta | null | undefined

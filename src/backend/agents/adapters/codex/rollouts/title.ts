@@ -4,7 +4,7 @@ import type { FoldFactory } from '#backend/agents/adapters/members/transcripts.t
 import { promptTitleOf } from '#backend/agents/adapters/shared/prompt-title.ts'
 import { completedItemOf, eventOf, partTextsOf } from './records.ts'
 
-/** A thread is called by its first prompt. */
+/** Finds a thread's title: its first prompt. */
 export function createTitleFold(kept = { title: null as string | null, seenEntry: false, sealed: false }) {
   const complete = () => kept.title !== null || kept.sealed
   return {
@@ -23,7 +23,7 @@ export function createTitleFold(kept = { title: null as string | null, seenEntry
   }
 }
 
-/** As much of a record as the fold looks at. */
+/** The part of a record that the title is made from. */
 export function titlePart(record: unknown): unknown {
   const first = recordOf(record)?.first_user_message
   const message = eventOf(record, 'user_message')?.message

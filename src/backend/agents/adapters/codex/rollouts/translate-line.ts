@@ -56,7 +56,10 @@ export function translateLine(record: unknown, state: LineState): SessionUpdate[
   }
 }
 
-/** The id keeps two answers in a row apart, and is the one that a chat knows the message by. */
+/**
+ * An answer as chunks with its message id, which keeps two answers in a row apart, and is the id that a chat knows the
+ * message by.
+ */
 function answerChunks(item: JsonRecord): SessionUpdate[] {
   const messageId = textOf(item.id)
   return partTextsOf(item.content).map((text) =>

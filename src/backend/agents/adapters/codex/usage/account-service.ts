@@ -16,7 +16,7 @@ export interface AccountService {
 
 export const resetCodes = ['reset', 'nothing_to_reset', 'no_credit', 'already_redeemed'] as const
 
-/** Undefined without a stored login. With a body, it is a POST. */
+/** Asks the account service, with a `body` by POST. Undefined without a stored login. */
 function ask(env: Environment, service: AccountService, path: string, body?: object): Promise<Response> | undefined {
   const { address, fetch, timeoutMs = 15_000 } = service
   const { access, accountId } = readTokens(env)

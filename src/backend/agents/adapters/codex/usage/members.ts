@@ -8,7 +8,10 @@ import { hasPlanUsage, readUsageIdentity } from '../sign-in.ts'
 import { fetchServiceUsage, redeemAtService, resetCodes, type AccountService } from './account-service.ts'
 import { parsePlanUsage } from './windows.ts'
 
-/** Its address isn't published, so the program is asked unless one is set. Tokens go there: no page can set it. */
+/**
+ * The account service, if its address is set; it isn't published, and without it the program is asked. The address
+ * comes from the environment, where no page can change it, because tokens are sent there.
+ */
 export function findAccountService(
   { ORVANE_CODEX_ACCOUNT_URL: address }: NodeJS.ProcessEnv,
   fetch: AccountService['fetch'],

@@ -8,7 +8,7 @@ import { codexId } from '../home.ts'
 const windowNames: Record<PlanWindowKind, string> = { '5h': 'five_hour', '7d': 'seven_day' }
 const minuteMs = 60_000
 
-/** Some versions count a minute short. */
+/** The kind of a usage window by its length. Some versions count a minute short. */
 export const kindOfMinutes = (minutes: unknown) =>
   planWindowKinds.find((kind) => Math.abs(planWindowMs[kind] / minuteMs - (finiteNumberOf(minutes) ?? 0)) <= 1)
 
@@ -28,7 +28,9 @@ export function readCodexRateLimits(message: unknown): RateLimitReading[] {
   )
 }
 
-/** The answer to `account/rateLimits/read`. Null when it holds no limits, undefined when it cannot be read. */
+/**
+ * The usage in an answer to `account/rateLimits/read`. Null when it holds no limits, undefined when it cannot be read.
+ */
 export function parsePlanUsage(answer: unknown, now: number, logger?: ScopedLogger): UsageReading | null | undefined {
   const { rateLimits, rateLimitsByLimitId, rateLimitResetCredits } = recordOf(answer) ?? {}
   if (rateLimits == null) return null

@@ -8,7 +8,10 @@ import { parseTomlTables, refuseDamagedToml, type TomlTable } from './tables.ts'
 
 const writers = createKeyedQueue()
 
-/** A missing file has no tables; any other failure passes. `strict`: so does a damaged file's. */
+/**
+ * Reads the tables of a file; a missing file has none. With `strict`, a damaged file fails like one that cannot be
+ * read.
+ */
 export function readTomlFile(path: string, { strict = false } = {}): TomlTable[] {
   try {
     const text = readOutsideTextSync(path)
@@ -20,7 +23,10 @@ export function readTomlFile(path: string, { strict = false } = {}): TomlTable[]
   }
 }
 
-/** Reads the file right before the change. `edit` fails to refuse; a text that it leaves as it is isn't written. */
+/**
+ * Changes a TOML file, which is read right before. `edit` fails to refuse; when it answers the same text, nothing is
+ * written.
+ */
 export function editTomlFile(path: string, mode: number, edit: (text: string) => string): Promise<void> {
   const target = resolveSymbolicLinks(path)
   return writers.run(target, async () => {

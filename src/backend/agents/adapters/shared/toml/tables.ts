@@ -1,7 +1,7 @@
 import { findOutside, formatTomlKey, parseTomlPath } from './values.ts'
 
 export interface TomlTable {
-  /** Empty for the root table. */
+  /** The names on the way to the table; empty for the root table. */
   path: string[]
   /** Key to raw value, which `tomlString` and its kin decode. A dotted key is joined by dots. */
   entries: Map<string, string>
@@ -15,7 +15,10 @@ export interface TomlTable {
 /** Never fails: what can't be read is passed over, and so are arrays of tables with their keys. */
 export const parseTomlTables = (text: string): TomlTable[] => scanToml(text).tables
 
-/** Fails for a value whose bracket is never closed: it takes in the rest of the file, which an edit would destroy. */
+/**
+ * Fails for a value whose bracket is never closed: such a value takes in the rest of the file, which an edit would
+ * destroy.
+ */
 export function refuseDamagedToml(path: string, text: string): void {
   const { unclosedKey } = scanToml(text)
   if (unclosedKey === undefined) return
@@ -64,7 +67,10 @@ export const findTomlTable = (tables: readonly TomlTable[], path: readonly strin
 
 const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
 
-/** `lines` must begin with a header. The file's last line is ended first: a header glued to it would spoil the file. */
+/**
+ * Appends a table, whose `lines` must begin with a header. The file's last line is ended first: a header glued to it
+ * would spoil the file.
+ */
 export function appendTomlLines(text: string, lines: readonly string[]): string {
   const eol = lineEndOf(text)
   const gap = text === '' ? '' : text.endsWith('\n') ? eol : eol + eol
@@ -74,8 +80,8 @@ export function appendTomlLines(text: string, lines: readonly string[]): string 
 export const formatTomlHeader = (path: readonly string[]) => `[${path.map(formatTomlKey).join('.')}]`
 
 /**
- * Sets one key to a raw value, in a new table if need be; every other line stays. Fails when the table is written as a
- * value of another one, because a header beside that makes the file invalid.
+ * Sets one key to a raw value, in a new table if need be; every other line stays. Fails for a table that is written as
+ * the value of a key, because a header beside that makes the file invalid.
  */
 export function setTomlKey(text: string, path: readonly string[], key: string, raw: string): string {
   const tables = parseTomlTables(text)
@@ -109,7 +115,7 @@ export function refuseInlineTable(tables: readonly TomlTable[], path: readonly s
   }
 }
 
-/** Without the table and those under it. Comments that follow a table's last key belong to the next, and stay. */
+/** Removes a table and those under it. Comments that follow a table's last key belong to the next table, and stay. */
 export function removeTomlTables(text: string, path: readonly string[]): string {
   const doomed = parseTomlTables(text).filter((table) => isTableUnder(table, path))
   return doomed.reduceRight(

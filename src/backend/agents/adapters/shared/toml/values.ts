@@ -32,7 +32,7 @@ function splitOutside(text: string, separator: string): string[] {
   return parts
 }
 
-/** Undefined for a value that is no string. */
+/** The text of a string; undefined for any other value. */
 export function tomlString(raw: string | undefined): string | undefined {
   const literal = raw && quotedAt(raw, 0)
   if (!literal) return undefined
@@ -52,11 +52,11 @@ export function tomlBoolean(raw: string | undefined): boolean | undefined {
 const itemsOf = (raw: string | undefined, [open, close]: '[]' | '{}') =>
   raw?.startsWith(open!) ? splitOutside(raw.slice(1, findOutside(raw, 1, close!)), ',') : []
 
-/** The strings of an array. */
+/** The strings in an array. */
 export const tomlStrings = (raw: string | undefined): string[] =>
   itemsOf(raw, '[]').flatMap((item) => tomlString(item) ?? [])
 
-/** Key to raw value. */
+/** The keys of an inline table, each with its raw value. */
 export function tomlInlineTable(raw: string | undefined): Map<string, string> {
   const entries = new Map<string, string>()
   for (const item of itemsOf(raw, '{}')) {
@@ -73,7 +73,7 @@ export function parseTomlPath(text: string): string[] | undefined {
   return keys.length > 0 && keys.every((key) => key !== undefined) ? keys : undefined
 }
 
-/** JSON's escapes are TOML's too, but JSON leaves the delete character as it is. */
+/** Writes a string. JSON's escapes are TOML's too, but JSON leaves the delete character as it is. */
 export const formatTomlString = (text: string) => JSON.stringify(text.toWellFormed()).replaceAll('\x7f', '\\u007f')
 
 export const formatTomlKey = (key: string) => (/^[\w-]+$/.test(key) ? key : formatTomlString(key))

@@ -10,7 +10,7 @@ export interface CommandResult {
 
 const joinLines = (...texts: unknown[]) => texts.filter((text) => isText(text) && text !== '').join('\n')
 
-/** Undefined for a result that is more than text, such as an image. */
+/** The output and exit code of a command; undefined for a result that is more than text, such as an image. */
 export function commandResultOf({ content, is_error }: JsonRecord, structured: JsonRecord): CommandResult | undefined {
   const { stdout, stderr, isImage, backgroundTaskId, persistedOutputPath: path, persistedOutputSize } = structured
   const result: CommandResult = { output: '', exitCode: is_error ? undefined : 0, interrupted: false }

@@ -11,7 +11,7 @@ export interface Hunk {
   lines: string[]
 }
 
-/** For receivers that apply patches themselves. */
+/** A change for receivers that apply patches themselves. */
 export interface PatchChange {
   content: { type: 'file_change'; form: 'air' | 'v2'; operation: 'create' | 'update'; path: string; hunks: Hunk[] }[]
   locations: ToolCallLocation[]
@@ -35,7 +35,7 @@ function changeOf(form: 'air' | 'v2', isCreate: boolean, path: string, hunks: Hu
   }
 }
 
-/** Null for a missing file; undefined for one whose text would not give a true diff. */
+/** A file's text; null when it is missing, undefined when its text would not give a true diff. */
 export async function readSmallTextFile(path: string): Promise<string | null | undefined> {
   try {
     await using file = await openOutsideFile(path)
@@ -50,7 +50,10 @@ export async function readSmallTextFile(path: string): Promise<string | null | u
   }
 }
 
-/** Compares only the middle, where the texts differ. Undefined when that takes too long. */
+/**
+ * The lines that differ, with those around them. Compares only the middle, where the texts differ; undefined when that
+ * takes too long.
+ */
 export function lineHunks(oldText: string | undefined, newText: string): Hunk[] | undefined {
   const after = linesOf(newText)
   if (oldText === undefined) {

@@ -9,7 +9,9 @@ export interface FileChange {
 
 export const textItem = (text: string): ToolCallContent => ({ type: 'content', content: { type: 'text', text } })
 
-/** What a tool that writes files did, by the patch in its response. The file is not read: it has moved on since. */
+/**
+ * What a tool that writes files did, by the patch in its response. The file itself isn't read: it has moved on since.
+ */
 export function plainDiffOfResponse(response: unknown): FileChange {
   const { filePath, structuredPatch, type, content, originalFile } = recordOf(response) ?? {}
   const path = textOf(filePath)

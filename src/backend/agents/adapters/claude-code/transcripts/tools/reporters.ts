@@ -13,7 +13,7 @@ export interface ToolFacts {
   locations?: ToolCallLocation[]
   display?: ToolCallContent[]
   change?: ToolCallContent[]
-  /** It runs a shell command. */
+  /** The tool runs a shell command. */
   command?: true
 }
 
@@ -21,7 +21,7 @@ export interface ResultFacts {
   command?: CommandResult
   content?: ToolCallContent[]
   title?: string
-  /** Present without a value: none is sent. */
+  /** Present without a value where no raw output may be sent. */
   rawOutput?: undefined
 }
 
@@ -44,7 +44,7 @@ interface Reporter {
 const displayOf = (text: unknown) => (textOf(text) ? [textItem(text as string)] : [])
 const scalarOf = (value: unknown) => textOf(value) ?? finiteNumberOf(value)
 
-/** In a fence that nothing in the text can close. */
+/** The text in a code fence that is longer than any fence inside it. */
 export function fenced(text: string, language = ''): string {
   const longest = (text.match(/`{3,}/g) ?? []).reduce((most, run) => Math.max(most, run.length), 2)
   const fence = '`'.repeat(longest + 1)
@@ -176,7 +176,7 @@ const webSearchReporter: Reporter = {
   },
 }
 
-/** For tools that are told by a title alone. */
+/** A reporter for tools whose calls are shown by a title alone. */
 const titled = (kind: ToolKind, title: string, detail?: (input: JsonRecord) => unknown, joint = ': '): Reporter => ({
   toolUse: (input) => ({ title: [title, textOf(detail?.(input))].filter(Boolean).join(joint), kind }),
 })

@@ -16,7 +16,7 @@ async function pluginFoldersOf(root: string, plugin: string): Promise<string[]> 
   ]
 }
 
-/** Null for a file that declares none; undefined when there is no such file. */
+/** The name that a skill's file declares; null when it declares none, undefined when there is no such file. */
 async function readDeclaredName(path: string): Promise<string | null | undefined> {
   const bytes = await readOutsideFile(path, { maxBytes: largestSkillBytes }).catch(() => undefined)
   if (!bytes) return undefined
@@ -29,7 +29,7 @@ async function readDeclaredName(path: string): Promise<string | null | undefined
   )
 }
 
-/** `skill` is `plugin:name` or `name`, as the agent called it. */
+/** The file of a skill. `skill` is `plugin:name` or `name`, as the agent called it. */
 export async function findSkillFile(skill: string, cwd: string, home = homedir()): Promise<string | undefined> {
   const colon = skill.indexOf(':')
   const [plugin, name] = [colon < 0 ? undefined : skill.slice(0, colon), skill.slice(colon + 1)]

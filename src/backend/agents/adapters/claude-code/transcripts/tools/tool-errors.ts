@@ -1,6 +1,6 @@
 const searchedChars = 200
 
-/** The first that matches wins. */
+/** The kinds of tool errors; the first rule that matches wins. */
 const rules = [
   ['command_failed', /^Exit code \d/],
   ['rejected', /^(The user doesn't want to proceed|Permission denied|Permission for this action was denied|Blocked:)/],

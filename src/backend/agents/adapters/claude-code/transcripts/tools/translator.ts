@@ -29,7 +29,7 @@ export class ClaudeToolCallTranslator {
   readonly #capabilities: ClientCapabilities
   readonly #keepsMeta: boolean
 
-  /** With `keepsMeta`, the receiver stores metadata, so whole responses stay out of it. */
+  /** `keepsMeta`: the receiver stores metadata, so whole tool responses are left out of it. */
   constructor(capabilities: ClientCapabilities, { keepsMeta = false } = {}) {
     this.#capabilities = capabilities
     this.#keepsMeta = keepsMeta
@@ -211,7 +211,7 @@ const failure = (toolCallId: string, text: string) =>
     content: [textItem(text)],
   }) satisfies AcpSessionUpdate
 
-/** What tells of work that goes on after the call has returned. */
+/** The members of a response that tell of work which goes on after the call has returned. */
 function keptOf(response: unknown): JsonRecord | undefined {
   const { agentId, backgroundTaskId, isAsync, status } = recordOf(response) ?? {}
   return agentId || backgroundTaskId ? withoutUndefined({ agentId, backgroundTaskId, isAsync, status }) : undefined
