@@ -1,17 +1,23 @@
 import { connectStages, type ConnectStage } from '#common/remote/connect-progress.ts'
 
-type Field<Stage extends string> = Stage extends `${infer Head}-${infer Tail}`
-  ? `${Head}${Capitalize<Tail>}Ms`
-  : `${Stage}Ms`
+const timingFields = {
+  detecting: 'detectingMs',
+  authenticating: 'authenticatingMs',
+  probing: 'probingMs',
+  downloading: 'downloadingMs',
+  uploading: 'uploadingMs',
+  extracting: 'extractingMs',
+  starting: 'startingMs',
+  'waiting-lock': 'waitingLockMs',
+  tunneling: 'tunnelingMs',
+  updating: 'updatingMs',
+} as const satisfies Record<ConnectStage, string>
 
-/** How long a connect was in each stage; null for one that it never came to. */
-export type ConnectStageTimings = Record<Field<ConnectStage>, number | null>
-
-const fieldOf = (stage: ConnectStage) =>
-  `${stage.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase())}Ms` as Field<ConnectStage>
+/** How long a connect attempt was in each stage; null for a stage that it never entered. */
+export type ConnectStageTimings = Record<(typeof timingFields)[ConnectStage], number | null>
 
 export function createStageTimer(now: () => number = Date.now) {
-  /** In the order in which they were first entered. */
+  /** Milliseconds per stage, in the order in which the stages were first entered. */
   const totals = new Map<ConnectStage, number>()
   let current: { stage: ConnectStage; since: number } | undefined
 
@@ -32,8 +38,8 @@ export function createStageTimer(now: () => number = Date.now) {
       const rounded = [...totals].map(([stage, ms]) => [stage, Math.round(ms)] as const)
       return {
         fields: Object.fromEntries([
-          ...connectStages.map((stage) => [fieldOf(stage), null]),
-          ...rounded.map(([stage, ms]) => [fieldOf(stage), ms]),
+          ...connectStages.map((stage) => [timingFields[stage], null]),
+          ...rounded.map(([stage, ms]) => [timingFields[stage], ms]),
         ]) as ConnectStageTimings,
         summary: rounded.map(([stage, ms]) => `${stage} ${ms}ms`).join(', '),
       }
