@@ -3,7 +3,7 @@ import type { AccessToken } from './credential.ts'
 
 export type Fetch = (address: string, init: RequestInit) => Promise<Response>
 
-/** What the service answers to `user`, unchecked. */
+/** The answer of the account service to `user`, unchecked. */
 export type AccountInfo = Partial<Record<'id' | 'username' | 'name' | 'email' | 'avatarUrl' | 'status', unknown>>
 
 /** Sends requests to the maker's account service. Paths are relative to its address. */

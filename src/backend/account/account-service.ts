@@ -8,9 +8,9 @@ import type { CredentialSource } from './credential.ts'
 export interface AccountService {
   getUser(options?: { forceRefresh?: boolean }): Promise<AccountUser | null>
   whoami(options?: { forceRefresh?: boolean }): Promise<Whoami | null>
-  /** Never loads. */
+  /** Answers the cached person without asking the service. */
   peekWhoami(): Whoami | null
-  /** True when both were read anew. */
+  /** Reads the person and their account anew. False when one of the two could not be read. */
   refresh(reason: string): Promise<boolean>
   invalidate(): void
 }

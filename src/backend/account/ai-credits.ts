@@ -13,7 +13,7 @@ export interface AiCreditsBackend {
   getAiUsageBreakdown(organizationId: string, usageId: string): Promise<AiUsageBreakdown | null>
 }
 
-/** The same, cached, for ids as they came from a page. */
+/** `AiCreditsBackend` with a cache. Its ids come straight from a page. */
 export interface AiCreditsService {
   getAiCredits(organizationId: unknown): Promise<AiCredits | null>
   getAiUsageBreakdown(organizationId: unknown, usageId: unknown): Promise<AiUsageBreakdown | null>

@@ -9,15 +9,17 @@ import type { AccountTokenHolders } from './token-holders.ts'
 /** Signs the profile in to the account service through the person's browser, and out again. */
 export interface AuthService {
   getAuthState(): AuthState
-  /** A paired device names its owner's account, and may sign in to that one only. */
+  /** `ownerDeviceUserId` is the account that a paired device belongs to, and the only one that it may sign in to. */
   getLoginUrl(redirectUri: string | null, mode: string | null, ownerDeviceUserId: string | null): string
-  /** `state` is null for a code that the person pasted. */
+  /** Completes a sign-in. `state` is null for a code that the person pasted. */
   exchangeAuthCode(code: string, state: string | null, ownerDeviceUserId: string | null): Promise<AuthState>
-  /** Where the person connects a git host or tracker to their account. */
+  /** The address at which the person connects a git host or tracker to their account. */
   getConnectUrl(redirectUri: string, providerId: string): Promise<string>
   logout(): void
   getCredentialEpoch(): string
-  /** Answers a check that fails once the credentials differ from those of now, or from the epoch that a page expects. */
+  /**
+   * Answers a check that fails once the credentials are no longer those of now, or of the epoch that a page expects.
+   */
   guardEpoch(operation: string, expectedEpoch?: string): () => void
 }
 

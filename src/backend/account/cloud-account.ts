@@ -11,9 +11,9 @@ export interface CloudAccountRecord {
 
 /** The account to which provider connections belong, and the way to what the account service keeps for it. */
 export interface CloudAccount {
-  /** Nothing while nobody is signed in, or the token is refused. */
+  /** The account that is signed in; nothing while nobody is, or while the service refuses the token. */
   getAccount(): Promise<CloudAccountRecord | undefined>
-  /** Without any token, the answer is a 401 and nothing is sent. */
+  /** Sends a request to the account service. Without any token, nothing is sent and the answer is a 401. */
   fetchQmApi(path: string, init?: RequestInit, token?: AccessToken): Promise<Response>
 }
 

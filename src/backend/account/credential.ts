@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 
-/** A token that no log line and no JSON shows by accident. */
+/** An access token that no log line and no JSON shows by accident. */
 export interface AccessToken {
   reveal(): string
 }
@@ -13,7 +13,7 @@ export interface Credential {
   token: AccessToken
 }
 
-/** What the services of an account need of whoever holds its token. */
+/** Whoever holds the token of an account, as the services of that account see it. */
 export interface CredentialSource {
   getAccessToken(): AccessToken | undefined
   getCredentialTenure(): number
@@ -23,5 +23,5 @@ export interface CredentialSource {
 /** Names a token between a client and a server without sending it again. */
 export const digestToken = (token: string): string => hash('sha256', token)
 
-/** Stands in logs for the token. */
+/** The beginning of a token's digest, which stands for it in logs. */
 export const shortDigest = (token: string): string => digestToken(token).slice(0, 8)

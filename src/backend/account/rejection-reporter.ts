@@ -6,7 +6,7 @@ import type { AccessTokenProbe } from './verify-token.ts'
 /** One refusal proves little, so a credential counts as rejected only when a probe of its own confirms it. */
 export interface CredentialRejectionReporter {
   observe(source: string, status: number): void
-  /** Never fails. */
+  /** Reports that a service refused the credential. Never fails. */
   report(source: string, options?: { force?: boolean }): Promise<void>
 }
 

@@ -11,7 +11,7 @@ export interface SignInRedirect {
   close(): void
 }
 
-/** Takes the code with which the account service sends the browser back. It listens until one code was good. */
+/** Receives the code with which the account service sends the browser back. Listens until a code was accepted. */
 export async function listenForSignInRedirect(
   exchange: (code: string, state: string) => Promise<unknown>,
 ): Promise<SignInRedirect> {

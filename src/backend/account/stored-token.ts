@@ -19,12 +19,12 @@ export interface StoredToken {
   clear(): void
 }
 
-/** In the data folder of a profile. */
+/** The name of the token's file in a profile's data folder. */
 export const storedTokenFileName = 'account-token'
 
 const storedForm = z.object({ token: z.string().min(1), expiresAt: z.number().nullable() })
 
-/** Sealed, and in a file of its own: every page reads all settings. */
+/** Keeps the token encrypted and in a file of its own, since every page may read all settings. */
 export function createStoredToken({
   dataDir,
   secrets,

@@ -13,7 +13,7 @@ import type { ExpiringToken, StoredToken } from './stored-token.ts'
 export interface TokenHoldersOptions {
   stored: StoredToken
   serviceConfigured: boolean
-  /** Only a developer's host takes a token that was handed over out of band. */
+  /** Whether clients may hand over a token out of band, which only a developer's host allows. */
   allowDevTokenImport: boolean
   announceChange: (change: AuthChange) => void
   announceRejection: (state: AuthState) => void
@@ -30,7 +30,7 @@ const unnamedHolder = Symbol('unnamed holder')
 export class AccountTokenHolders implements CredentialSource {
   readonly #options: TokenHoldersOptions
   readonly #now: () => number
-  /** The holder that pushed last stands last. */
+  /** The tokens that clients have pushed, by client; the one that pushed last stands last. */
   readonly #holders = new Map<string | symbol, ExpiringToken>()
   #memory: ExpiringToken | null = null
   #epoch = 0
@@ -63,13 +63,13 @@ export class AccountTokenHolders implements CredentialSource {
     return token === null ? undefined : { tenure: this.#tenure, token: wrapToken(token) }
   }
 
-  /** For a server that the person uses with this sign-in. */
+  /** The token in force, for a server that the person uses with the same sign-in. */
   exportTokenSnapshot(): ExpiringToken | undefined {
     this.readAuthState()
     return this.#memory ?? this.#options.stored.read() ?? undefined
   }
 
-  /** Null while no pushed token is in force. */
+  /** The digest of the pushed token in force; null while there is none. */
   getMemoryTokenDigest(): string | null {
     this.readAuthState()
     return this.#memory && digestToken(this.#memory.token)
@@ -79,7 +79,10 @@ export class AccountTokenHolders implements CredentialSource {
     return this.#rejectedTenure === tenure
   }
 
-  /** A verdict about a token that has been replaced meanwhile changes nothing. */
+  /**
+   * Notes that the service refused the token of this tenure. Nothing changes when another token has replaced it
+   * meanwhile.
+   */
   markCredentialRejected(tenure: number): void {
     if (tenure !== this.getServedCredential()?.tenure || this.isCredentialRejected(tenure)) return
     this.#rejectedTenure = tenure
@@ -160,7 +163,7 @@ export class AccountTokenHolders implements CredentialSource {
     return false
   }
 
-  /** The profile's own sign-in. It is what the person has just asked for, so no pushed token stands before it. */
+  /** Puts the profile's own sign-in in force. The person has just asked for it, so all pushed tokens are dropped. */
   signIn(token: ExpiringToken): AuthState {
     this.#options.stored.write(token)
     this.#endMemorySignIn()
@@ -219,7 +222,7 @@ export class AccountTokenHolders implements CredentialSource {
     return this.#announce(isSignOut && !this.#memory)
   }
 
-  /** Answers whether another token is in force now. */
+  /** Forgets a pushed token that has expired. Answers whether another token is in force now. */
   #dropExpiredMemoryToken(): boolean {
     if (!this.#memory || !this.#hasExpired(this.#memory)) return false
     this.#dropHolders((held) => this.#hasExpired(held))
@@ -241,7 +244,7 @@ export class AccountTokenHolders implements CredentialSource {
     return true
   }
 
-  /** Answers whether that is another token than before. */
+  /** Puts the token in force that was pushed last. Answers whether it is another one than before. */
   #serveLastHolder(): boolean {
     const before = this.#memory
     this.#memory = [...this.#holders.values()].at(-1) ?? null

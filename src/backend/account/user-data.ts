@@ -7,9 +7,12 @@ import { wrapToken, type Credential, type CredentialSource } from './credential.
 
 /** A small JSON document that belongs to the signed-in person. Reads and updates run strictly one after another. */
 export interface UserDataStore {
-  /** Also answers the credential that it was read with, for the update that follows. */
+  /** Answers the document, and the credential with which it was read, for the update that follows. */
   read(): Promise<{ document: JsonRecord; credential: Credential }>
-  /** Nothing is written when `change` answers nothing. Answers the document as it stands afterwards. */
+  /**
+   * Replaces the document by what `change` answers; nothing is written when it answers nothing. Answers the document as
+   * it stands afterwards.
+   */
   update(
     change: (document: JsonRecord) => JsonRecord | undefined,
     options?: { credential?: Credential },

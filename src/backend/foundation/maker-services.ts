@@ -5,18 +5,18 @@ const addressVariables = {
   drafts: 'ORVANE_DRAFTS_URL',
   /** The relay's console: the website that pairs devices. */
   relay: 'ORVANE_RELAY_URL',
-  /** No address: entries of the form `HOST TYPE KEY`, parted by commas. */
+  /** Not an address, but the relay's host keys: entries of the form `HOST TYPE KEY`, parted by commas. */
   relayHostKeys: 'ORVANE_RELAY_HOST_KEYS',
   updateFeed: 'ORVANE_UPDATE_FEED_URL',
-  /** Of the packed servers that desktops install on other machines. */
+  /** The address of the packed servers that desktops install on other machines. */
   hostLayers: 'ORVANE_HOST_LAYERS_URL',
   featureFlags: 'ORVANE_FEATURE_FLAGS_URL',
   crashReports: 'ORVANE_CRASH_REPORTS_URL',
   themeGallery: 'ORVANE_THEME_GALLERY_URL',
   fileHost: 'ORVANE_FILE_HOST_URL',
-  /** Of the `qm` tool; with the placeholders `{env}`, `{platform}` and `{arch}`. */
+  /** The address of the releases of the `qm` tool, with the placeholders `{env}`, `{platform}` and `{arch}`. */
   qmReleases: 'ORVANE_QM_RELEASES_URL',
-  /** A path on this machine. */
+  /** Not an address, but the path of a `qm` tool on this machine. */
   qm: 'QM_BINARY',
 } as const
 

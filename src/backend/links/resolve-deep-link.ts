@@ -25,7 +25,7 @@ export interface DeepLinkServices extends RepoServices {
   }
 }
 
-/** What a link names in this profile. It only reads. */
+/** Finds the task, session or repository that a link names in this profile. Changes nothing. */
 export async function resolveDeepLinkTarget(
   services: DeepLinkServices,
   intent: DeepLinkIntent,

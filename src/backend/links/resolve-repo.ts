@@ -46,7 +46,7 @@ export async function resolveRepo(
   return best.length === 1 ? { status: 'known', repoId: best[0]!.id } : { status: 'ambiguous' }
 }
 
-/** Whether one of the repository's remotes is the repository in which the item lies. */
+/** Whether the issue or pull request lies in the repository of one of the remotes. */
 export async function isItemRepo({ db, git }: RepoServices, repoId: string, item: ItemAddress): Promise<boolean> {
   const sought = soughtRepo(undefined, item)
   const repo = db.getRepos().find(({ id }) => id === repoId)
@@ -76,7 +76,10 @@ function namesIn(url: string): { owner?: string; name?: string } {
   return { ...(segments.length > 0 && { owner: segments.join('/') }), ...(name && { name }) }
 }
 
-/** Hosts aren't compared: an SSH alias or a mirror gives the same repository another. */
+/**
+ * Whether a remote is the sought repository. The hosts aren't compared, because an SSH alias or a mirror names another
+ * one.
+ */
 function isRemoteOf(remote: RepoRemote, { owner, name }: SoughtRepo, provider: ProviderId | undefined): boolean {
   const wanted = `${owner}/${name}`.toLowerCase()
   const named = provider ? normalizeLinkRepo(remote, provider) : remote

@@ -2,16 +2,19 @@ import { statSync, watch, type FSWatcher } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Editors save in several steps. */
+/** How long to wait after a change, because editors save in several steps. */
 const settleMs = 100
 
 export interface FolderWatch {
-  /** Call before each read: the folder may be gone or be another one by now. False when changes can't be heard. */
+  /**
+   * Looks at the folder anew. To be called before each read, since the folder may be gone or replaced. False when
+   * changes can't be heard.
+   */
   renew(): boolean
   dispose(): void
 }
 
-/** Hears of changes in one folder, also across its removal and return. Nothing is watched before the first `renew`. */
+/** Reports changes in one folder, also across its removal and return. Nothing is watched before the first `renew`. */
 export function createFolderWatch(folder: string, onChange: () => void, logger: ScopedLogger): FolderWatch {
   let watcher: FSWatcher | undefined
   let timer: NodeJS.Timeout | undefined

@@ -5,7 +5,7 @@ import { hashThemeText } from './inspect-theme.ts'
 import { installThemeCopy } from './install-copy.ts'
 import type { OpenThemeFolder, UserThemes } from './user-themes.ts'
 
-/** By file name, the hash of the text that came from a host. */
+/** The setting that holds, by file name, the hash of each theme's text as it came from a host. */
 const hostOwnedKey = 'themes.hostOwned'
 
 /**
@@ -13,7 +13,9 @@ const hostOwnedKey = 'themes.hostOwned'
  * arguments come straight from a page.
  */
 export interface HostThemes {
-  /** `options` holds `replace`, and `follow`: only refresh a copy that came from a host. */
+  /**
+   * Copies a theme of a host here. `options` holds `replace`, and `follow`: only refresh a copy that came from a host.
+   */
   install(text: unknown, file: unknown, options: unknown): Promise<ThemeInstallResult>
   /** The names of the files that follow a host. */
   list(): Promise<string[]>

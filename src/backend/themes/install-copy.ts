@@ -6,11 +6,11 @@ import type { OpenThemeFolder } from './user-themes.ts'
 
 export interface ThemeCopy {
   text: string
-  /** Its name where it comes from. It gets another when a stranger has that one here. */
+  /** The file's name at its source. The copy gets another name when a different theme has that one here. */
   file: string
-  /** Overwrite a copy here that is the person's own; that one goes to the trash. */
+  /** Overwrite a copy here that the person made or edited themselves; the old file goes to the trash. */
   replace: boolean
-  /** Only bring an untouched copy up to date, and add nothing. */
+  /** Only update an existing copy that nobody has edited, and add nothing. */
   refreshOnly: boolean
   /** Whether a file here came from the same source, and nobody has edited it since. */
   isUntouched: (here: { file: string; contentHash: string }) => boolean

@@ -35,7 +35,10 @@ export async function findLowContrast(file: string, text: string): Promise<strin
   return [...findings]
 }
 
-/** The author can't help what a named highlight theme or Orvane itself brings. */
+/**
+ * The syntax colours that the author of a theme wrote themselves. What a named highlight theme or Orvane brings isn't
+ * theirs to mend.
+ */
 function ownSyntaxColors({ orvaneSyntax, baseSyntax, syntax }: ThemeTokenSet) {
   const slots = syntaxSlotOwners(orvaneSyntax, baseSyntax, syntax?.tokens)
   return Array.from(slots, ([usedFor, { owner, value }]) => (owner === 'own' ? [{ color: value, usedFor }] : [])).flat()

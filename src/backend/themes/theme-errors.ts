@@ -9,7 +9,9 @@ const refusalKinds = {
 
 export type ThemeRefusalCode = keyof typeof refusalKinds
 
-/** Messages end without a full stop: the tools add their advice behind one. */
+/**
+ * Why a theme file was refused. The messages end without a full stop, because the tools add their advice behind one.
+ */
 export class ThemeFileRefusal extends CodedError {
   override name = 'ThemeFileRefusal'
   declare readonly code: ThemeRefusalCode

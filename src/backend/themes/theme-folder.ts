@@ -19,7 +19,10 @@ export const inspectThemeFile = (folder: string, file: string): Promise<ThemeIns
     (err: unknown) => unreadableTheme(file, errorMessage(err)),
   )
 
-/** By file name. A theme whose id an earlier file has is left out, since settings name themes by id alone. */
+/**
+ * Reads all theme files, sorted by name. A theme whose id an earlier file has is left out, since settings name themes
+ * by id alone.
+ */
 export async function scanThemeFolder(folder: string): Promise<ThemeInspection[]> {
   const names = ((await unlessMissing(readdir(folder))) ?? []).filter(isThemeFileName).sort()
   const files = await Promise.all(
@@ -52,7 +55,10 @@ export async function discardThemeFile(folder: string, file: string, trash: Tras
   await rename(join(folder, file), join(folder, removedFolderName, `${Date.now()}-${file}`))
 }
 
-/** The old file goes only once the new text is on the disk, and stays when the trash refuses it. */
+/**
+ * Replaces a theme file. The old one goes to the trash only once the new text is on the disk, and stays when the trash
+ * refuses it.
+ */
 export async function replaceThemeFile(folder: string, file: string, text: string, trash: Trash | undefined) {
   const staged = join(folder, `.${file}.new`)
   await replaceFile(staged, text)
@@ -64,6 +70,6 @@ export async function replaceThemeFile(folder: string, file: string, text: strin
   }
 }
 
-/** Most disks ignore case, so names that differ only in it count as one everywhere. */
+/** Finds a theme file by its name whatever its case: most disks ignore case, so such names count as one everywhere. */
 export const findThemeFile = (files: readonly ThemeInspection[], name: string): ThemeInspection | undefined =>
   files.find(({ file }) => file === name) ?? files.find(({ file }) => file.toLowerCase() === name.toLowerCase())

@@ -14,7 +14,7 @@ const indexLifetimeMs = 10 * 60_000
 
 const sha256 = z.string().regex(/^[0-9a-f]{64}$/)
 
-/** `index.json` holds `{ families }`, each like this. The file of one is `themes/SLUG.json`. */
+/** One entry of the gallery's `index.json`, which holds `{ families }`. The family's own file is `themes/SLUG.json`. */
 const indexEntry = z.object({
   slug: z.string().refine(isGallerySlug),
   name: z.string(),
@@ -91,7 +91,10 @@ export function createThemeGallery({ address, fetch, userThemes }: ThemeGalleryO
   }
 }
 
-/** An entry that makes no sense is left out. Its colours go into style sheets, so they pass the reader of files. */
+/**
+ * Reads one entry of the gallery; nothing for one that makes no sense. Its colours go into style sheets, so they pass
+ * the same reader as theme files.
+ */
 async function readEntry(value: unknown): Promise<GalleryEntry | undefined> {
   const { data } = indexEntry.safeParse(value)
   if (!data) return undefined

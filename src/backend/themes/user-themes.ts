@@ -29,26 +29,35 @@ export interface ThemeFolderEntry {
   notices: number
 }
 
-/** The folder as it is on the disk now. Nobody else in this back end writes to it until the change is over. */
+/**
+ * The themes folder while one change of it runs: as it is on the disk now, and with nobody else in this back end
+ * writing to it.
+ */
 export interface OpenThemeFolder {
   files: readonly ThemeInspection[]
-  /** A file of that name goes to the trash first, unless `isExpendable` says that its text can be had again. */
+  /**
+   * Writes a theme file. An existing file of that name goes to the trash first, unless `isExpendable` says that its
+   * text can be had again.
+   */
   write: (file: string, text: string, options?: { isExpendable?: boolean }) => Promise<void>
 }
 
 /** The themes folder of this profile. It is watched from its first use on; `user-themes-changed` tells of changes. */
 export interface UserThemes {
   readonly folder: string
-  /** Without the desktop's trash, files that go are kept in a hidden folder inside. */
+  /** Whether the desktop has a trash. Without one, removed files are kept in a hidden folder inside. */
   readonly hasTrash: boolean
   list(): Promise<ThemeListing>
-  /** For what no watcher sees, such as the target of a link. */
+  /** Reads the folder again, for changes that no watcher sees, such as those of a link's target. */
   rescan(): Promise<ThemeListing>
   listEntries(): Promise<ThemeFolderEntry[]>
-  /** Answers where the folder is, and makes it first if need be. */
+  /** Answers the path of the folder, and creates it if need be. */
   ensureFolder(): Promise<string>
   inspect(file: string): Promise<ThemeInspection>
-  /** Without `file` it is named after the family. Refuses with a `ThemeFileRefusal`. */
+  /**
+   * Saves a theme. Without `file` it is named after the family. Fails with a `ThemeFileRefusal` for a theme that can't
+   * be used.
+   */
   save(input: { text: string; file?: string; replace?: boolean }): Promise<ThemeInspection & { replaced: boolean }>
   trashFile: (file: string) => Promise<void>
   change<Result>(job: (folder: OpenThemeFolder) => Promise<Result>): Promise<Result>

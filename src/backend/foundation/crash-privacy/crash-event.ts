@@ -52,7 +52,7 @@ export function scrubCrashEvent<Event>(event: Event): Event {
 /** Attributes that hold what people and agents wrote: they are not sent at all. */
 const privateAttribute =
   /(?:^|[._])(?:body|cookie|documents?|inputs?|messages?|outputs?|prompts?|query|variables)(?:$|[._])|^user\./i
-/** Attributes that hold an address or a path. */
+/** Attributes that hold an address or a path. They are sent without sign-in, query and fragment. */
 const addressAttributes = new Set(['http.url', 'http.target', 'url', 'url.full', 'url.path', 'code.filepath'])
 
 /** Takes everything personal out of a trace span, in place. */
@@ -95,11 +95,11 @@ const scrubName = (value: unknown) => (typeof value === 'string' ? value.replace
 const scrubText = (value: unknown) =>
   typeof value === 'string' ? redactSecrets(value).replace(mailAddress, '[email]').replace(homeFolder, '~') : value
 
-/** Without sign-in, query and fragment. */
+/** An address without its sign-in, query and fragment. */
 const scrubAddress = (value: unknown) =>
   typeof value === 'string' ? scrubText(value.replace(/[?#].*$/s, '')) : undefined
 
-/** Where the fault is, without the values that were in play and the source around it. */
+/** Keeps where in the code the fault is, and drops the values of variables and the source lines around it. */
 function scrubStack(stack: unknown) {
   if (!isRecord(stack)) return undefined
   for (const frame of Array.isArray(stack.frames) ? stack.frames.filter(isRecord) : []) {

@@ -45,7 +45,10 @@ export function crashEventFingerprint(event: unknown): string[] | undefined {
   return ['message', type, normalizeErrorMessage(exception.value)]
 }
 
-/** The message of a failed record check is a list of its findings as JSON, with the refused values in it. */
+/**
+ * When the check of a record fails, the error's message is a list of findings as JSON, which also holds the refused
+ * values. This keeps only the names of the fields.
+ */
 function invalidFields(message: string): string[] {
   const findings = parseJson(message)
   if (!Array.isArray(findings)) return []

@@ -3,7 +3,7 @@ const argumentValue = `"[^"]*"|'[^']*'`
 const secretKeys =
   'access_token|refresh_token|id_token|api_key|api-key|apikey|client_secret|secret|password|passphrase|token'
 
-/** Applied in this order, each to the result of the one before. */
+/** The rules are applied in this order, each to the result of the one before. */
 const rules: readonly [pattern: RegExp, replacement: string][] = [
   // A `pat` field; its value may be cut off by the end of the text.
   [

@@ -12,7 +12,7 @@ export type SafeValue =
 
 /** A longer text is cut, so that one value can't fill a log. */
 const maxTextLength = 65_536
-/** Deeper than any record worth reading, and far from the end of the call stack. */
+/** A value is cut at this depth. No record worth reading is deeper, and the call stack reaches much further. */
 const maxDepth = 100
 
 /**

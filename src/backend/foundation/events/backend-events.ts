@@ -28,7 +28,7 @@ interface TypedEmitter extends Pick<
   emit<Name extends BusEventName>(eventName: Name, payload: BusPayloads[Name]): boolean
 }
 
-/** The platform's own types let any name pass, a misspelt one too. */
+/** Node's own types would let any event name pass, also a misspelt one. */
 const TypedEmitter = EventEmitter as new () => TypedEmitter
 
 /** More listeners of one event than this are taken for a leak. */
@@ -47,7 +47,7 @@ export class BackendEventEmitter extends TypedEmitter {
   readonly #now: () => number
   readonly #listenerNumbers = new WeakMap<object, number>()
   #nextListenerNumber = 0
-  /** From least to most recently failed. */
+  /** How often each listener failed, from the least to the most recently failed one. */
   readonly #failures = new Map<string, { count: number; reportedAt: number }>()
 
   constructor({ logger, now = Date.now }: { logger?: ScopedLogger; now?: () => number } = {}) {

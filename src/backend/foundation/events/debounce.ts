@@ -29,7 +29,7 @@ export function debounce<This, Args extends unknown[], Result>(
   const trailing = edges !== 'leading'
   let waiting: { receiver: This; args: Args } | undefined
   let lastCallAt: number | undefined
-  /** 0: not yet in this burst. */
+  /** When `fn` was last called in this burst; 0: not yet. */
   let lastInvokeAt = 0
   let lastResult: Result | undefined
   let waitTimer: NodeJS.Timeout | undefined

@@ -1,6 +1,6 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 
-/** Adds a listener and answers what removes it. */
+/** Adds a listener and answers a function that removes it. */
 export type Subscribe<T> = (listener: (value: T) => void) => () => void
 
 /** One event of one object. A listener's failure is logged, and reaches neither the other listeners nor who fired. */

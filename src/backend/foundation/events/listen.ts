@@ -1,6 +1,6 @@
 import type { BackendEventEmitter, BusEventName, BusPayloads } from './backend-events.ts'
 
-/** Listens to several events of the bus at once. Answers what ends all of it. */
+/** Listens to several events of the bus at once. Answers a function that ends all of these subscriptions. */
 export function listen(
   events: BackendEventEmitter,
   listeners: { [Name in BusEventName]?: (payload: BusPayloads[Name]) => unknown },

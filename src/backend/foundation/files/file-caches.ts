@@ -19,7 +19,7 @@ function createRecentFiles<T>(maxEntries: number) {
   return {
     forget: (path: string) => void entries.delete(path),
     paths: () => [...entries.keys()],
-    /** The value of exactly this version of the file; one of another version is forgotten. */
+    /** The value for exactly this version of the file. A value of another version is forgotten. */
     find(path: string, version: Stats): Versioned<T> | undefined {
       const entry = entries.get(path)
       entries.delete(path)
@@ -43,7 +43,10 @@ export interface FileMetadata<T> {
 }
 
 export interface FileMetadataCache<T> {
-  /** `known` saves reading the file's status again. Null for anything that is no file, or has no value. */
+  /**
+   * `known` is the file's status where the caller has it, and saves reading that again. Null for anything that is no
+   * file, or has no value.
+   */
   (path: string, known?: Stats): Promise<FileMetadata<T> | null>
   /** Forgets all but these paths. */
   prune(keep: ReadonlySet<string>): void

@@ -1,7 +1,10 @@
 import { statSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-/** False for what can't be looked at: it may be there, behind a folder that we cannot enter. */
+/**
+ * Whether nothing exists at the path. False for a path that can't be looked at: something may be there, behind a folder
+ * that we cannot enter.
+ */
 export function isGone(path: string): boolean {
   try {
     return statSync(path, { throwIfNoEntry: false }) === undefined
@@ -10,5 +13,5 @@ export function isGone(path: string): boolean {
   }
 }
 
-/** Without the folder above it, its drive may only be unplugged. */
+/** Whether the path was deleted, and not only its drive unplugged: then the folder above it would be missing, too. */
 export const wasDeleted = (path: string): boolean => isGone(path) && !isGone(dirname(path))

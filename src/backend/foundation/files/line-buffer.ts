@@ -4,7 +4,7 @@ const smallestCapacity = 1024
 
 export class MessageTooLargeError extends Error {
   override name = 'MessageTooLargeError'
-  /** In bytes. */
+  /** The limit in bytes. */
   readonly limit: number
 
   constructor(limit: number) {
@@ -48,7 +48,7 @@ export class MessageBuffer {
     this.#length = length
   }
 
-  /** Answers the bytes and starts anew. */
+  /** Answers the gathered bytes and empties the buffer. */
   take(): Uint8Array {
     const taken = this.#bytes.subarray(0, this.#length)
     this.clear()

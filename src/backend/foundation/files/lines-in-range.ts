@@ -12,9 +12,9 @@ export interface LineRecord<Line extends string | null = string> {
 
 /** Decides whether a line is passed over, so that huge records need not be held or decoded. */
 export interface LineSkip {
-  /** Sees the first 160 bytes, or the whole line when it is shorter. */
+  /** Decides by the first 160 bytes of the line, or by all of it when it is shorter. */
   head(bytes: Buffer): 'keep' | 'skip' | 'need-line'
-  /** Asked after "need-line": true passes the line over. */
+  /** Called after `head` has answered "need-line": true passes the line over. */
   line(bytes: Buffer): boolean
 }
 
@@ -40,7 +40,7 @@ export async function readLinesInRange(
   let lineEnd: number | null = null
   let lineStart = start
   let isBroken = alignToLine && start > 0
-  /** What is known of the line that the last chunk ended in. */
+  /** The pieces of the line that goes on in the next chunk, as far as they were read. */
   let gathered: Buffer[] = []
   let gatheredBytes = 0
   let verdict: ReturnType<LineSkip['head']> | undefined

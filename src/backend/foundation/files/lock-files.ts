@@ -2,10 +2,15 @@ import { isRecent } from '#common/schedules/recent.ts'
 import { open, rm, stat, type FileHandle } from 'node:fs/promises'
 import { codeOf, unlessMissing } from './error-codes.ts'
 
-/** Writing a lock, or removing one, takes no such time: whoever began it has died. */
+/**
+ * A lock without an owner is abandoned after this time: writing or removing one takes far less, so whoever began it has
+ * died.
+ */
 export const stuckLockMs = 10_000
 
-/** False when there is a lock already. Needs no hard links, which exFAT and some network folders lack. */
+/**
+ * Creates a lock file. False when there is one already. Needs no hard links, which exFAT and some network folders lack.
+ */
 export async function createLockFile(path: string, owner: string): Promise<boolean> {
   let file: FileHandle
   try {
@@ -31,8 +36,8 @@ export async function isUnfinishedLock(path: string): Promise<boolean> {
 }
 
 /**
- * Several may find the same lock abandoned. One at a time removes it, so that none takes away what another has made since.
- * False when another one is at it.
+ * Removes a lock whose owner is gone. Several processes may find it abandoned at once; only one at a time removes it,
+ * so that none deletes a lock that another has made since. False when another process is at it.
  */
 export async function removeAbandonedLock(path: string, isAbandoned: () => Promise<boolean>): Promise<boolean> {
   const removalPath = `${path}.removal`

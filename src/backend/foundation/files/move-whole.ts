@@ -3,7 +3,10 @@ import { basename, dirname, join, sep } from 'node:path'
 import { codeOf } from './error-codes.ts'
 import { removeWhenFree } from './remove-when-free.ts'
 
-/** Folders stay writable, so that a copy can be removed again. Pipes and the like hold nothing. */
+/**
+ * Copies a tree to another disk. Its folders stay writable, so that the copy can be removed again; pipes and the like
+ * hold nothing and are left out.
+ */
 async function copyTree(from: Buffer, to: Buffer): Promise<void> {
   const stats = await lstat(from)
   if (stats.isSymbolicLink()) return symlink(await readlink(from, { encoding: 'buffer' }), to)
@@ -18,7 +21,10 @@ async function copyTree(from: Buffer, to: Buffer): Promise<void> {
   await utimes(to, stats.atime, stats.mtime)
 }
 
-/** Beside a place, by a name that nobody else gives: what is left there by a kill is deleted. */
+/**
+ * The place of a copy that isn't complete yet: beside its final place, under a name that nobody else gives. What a
+ * killed process leaves there is deleted later.
+ */
 export const partialOf = (place: string): string => join(dirname(place), `.${basename(place)}.orvane-partial`)
 
 /**

@@ -17,7 +17,7 @@ const ownFileRefusal = (path: string) =>
 const tooLarge = (path: string, maxBytes: number) =>
   new CodedError('file_too_large', `${path} is larger than ${maxBytes} bytes.`, { kind: 'too-large' })
 
-/** Far more than settings, rules or git's lists ever take. */
+/** The largest text file that is read: far more than settings, rules or git's lists ever take. */
 const maxTextBytes = 64 * 1024 * 1024
 const unknownSizeBytes = 16 * 1024
 
@@ -34,7 +34,7 @@ const neverClosed: FileHandle[] = []
 export const openOutsideFile = async (path: string, access: 'read' | 'write' = 'read'): Promise<FileHandle> =>
   (await openChecked(path, access)).file
 
-/** A path need not be valid text. */
+/** `openOutsideFile` that also tells the size. The path may be bytes, since not every file name is valid text. */
 async function openChecked(path: string | Buffer, access: 'read' | 'write', seen?: BigIntStats) {
   const look = async () => stat(path, { bigint: true })
   const found = seen ?? (await (access === 'read' ? look() : unlessMissing(look())))
@@ -56,15 +56,16 @@ async function openChecked(path: string | Buffer, access: 'read' | 'write', seen
 }
 
 const smallBytes = 64 * 1024
-/** While our own disk takes longer than this for a small file, files are left to other threads. */
+/** When reading one small file in place takes longer than this, files are read on other threads for a while. */
 const longestStopMs = 5
 const slowForMs = 30_000
-/** By `performance.now()`. */
+/** Until this time of `performance.now()`, files are read on other threads. */
 let isSlowUntil = -Infinity
 
 /**
- * To read a small file takes microseconds, but each of the six steps a hundred of them on its way to another thread and
- * back. So once the disk has answered the first, the others are made in place. Answers nothing where that may take long.
+ * Reads a small file without leaving the thread. The read itself takes microseconds, but each of its six steps costs a
+ * hundred of them on the way to another thread and back. So once the disk has answered the first step, the others are
+ * made in place. Answers nothing where that may take long.
  */
 function readInPlace(path: string | Buffer, { size, blocks, dev }: BigIntStats, maxBytes: number): Buffer | undefined {
   // Without blocks, there may be nothing to read yet, as in `/proc`, or the content has to be downloaded first.
@@ -150,14 +151,20 @@ export async function writeOutsideFile(path: string, content: string | Uint8Arra
   await file.truncate(bytes.length)
 }
 
-/** For a path that is renamed over, removed or copied without being opened here. */
+/**
+ * Fails when the path is one of our own files. For callers that rename over, remove or copy a path without opening it
+ * here.
+ */
 export async function refuseOwnFile(path: string): Promise<void> {
   const found = await unlessMissing(stat(path, { bigint: true }))
   if (!found) await refuseOwnName(path)
   else if (isOwnFile(found)) throw ownFileRefusal(path)
 }
 
-/** A database takes a journal that somebody else created beside it for its own. */
+/**
+ * Refuses a path on the list of our own files although nothing is there yet: a database takes a journal for its own
+ * that somebody else created beside it.
+ */
 async function refuseOwnName(path: string): Promise<void> {
   const folder = await unlessMissing(realpath(dirname(path)))
   if (folder && listOwnFiles().includes(join(folder, basename(path)))) throw ownFileRefusal(path)

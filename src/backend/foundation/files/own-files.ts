@@ -8,7 +8,7 @@ const ownFilesKey = 'orvane:own-files'
 /** The real paths of the databases, locks and keys that no path from outside may lead to. Some may not exist. */
 export const listOwnFiles = (): readonly string[] => (getEnvironmentData(ownFilesKey) as string[] | undefined) ?? []
 
-/** The files' folders must exist. Answers what takes them off the list again. */
+/** Adds files to the list; the folders that they lie in must exist. Answers a function that takes them off again. */
 export function protectOwnFiles(paths: readonly string[]): () => void {
   const added = paths.map((path) => join(realpathSync.native(dirname(path)), basename(path)))
   setEnvironmentData(ownFilesKey, [...listOwnFiles(), ...added])

@@ -8,7 +8,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { packFile, unpackFile } from './packed-file.ts'
 
 const whole = randomBytes(18e6)
-/** As a program that got a part of its own in the middle. */
+/** The same program with a part of its own in the middle. */
 const changed = Buffer.concat([whole.subarray(0, 17e6), randomBytes(1000), whole.subarray(17e6)])
 
 test.each([

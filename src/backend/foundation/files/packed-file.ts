@@ -3,16 +3,18 @@ import { promisify } from 'node:util'
 import { constants, zstdCompress, zstdDecompress } from 'node:zlib'
 
 /**
- * A file that is mostly another one takes next to no room: each piece is packed with what the other has around the same
- * place. Programs that hold a whole Node.js come this way.
+ * Files are packed in pieces of this size. A piece is compressed with the bytes around the same place of another file
+ * as its dictionary, so a program that holds a whole Node.js takes next to no room beside another such program.
  */
 const pieceBytes = 8 * 1024 * 1024
-/** How far the same bytes may have moved. */
+/**
+ * How far a piece also looks before and behind its own place in the other file, where the same bytes may have moved.
+ */
 const reachBytes = 1024 * 1024
 const lengthBytes = 4
 
 const { ZSTD_c_compressionLevel, ZSTD_c_windowLog, ZSTD_c_hashLog, ZSTD_c_chainLog } = constants
-/** Each piece sees the other file's bytes from its first to its last. */
+/** The compressor's window spans a whole piece, so that the last byte still sees the dictionary. */
 const windowLog = Math.log2(pieceBytes)
 const alone = { [ZSTD_c_compressionLevel]: 19, [ZSTD_c_windowLog]: windowLog }
 const beside = {
@@ -46,7 +48,10 @@ export async function packFile(path: string, destination: string, like?: string)
   }
 }
 
-/** The content of what `packFile` has made, with the same other file. Whoever needs the right bytes compares their digest. */
+/**
+ * Yields the original content of a file that `packFile` has made; `like` must be the same other file. Callers that need
+ * certainty compare the digest.
+ */
 export async function* unpackFile(packed: FileHandle, like?: string): AsyncGenerator<Buffer> {
   await using other = like === undefined ? undefined : await open(like)
   const { size } = await packed.stat()
@@ -64,7 +69,7 @@ const readAround = (file: FileHandle, start: number) => {
   return readAt(file, from, start + pieceBytes + reachBytes - from)
 }
 
-/** Fewer bytes where the file ends. */
+/** Reads `length` bytes, or fewer where the file ends. */
 async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
   const bytes = Buffer.allocUnsafe(Math.min(length, Math.max(0, (await file.stat()).size - position)))
   for (let done = 0; done < bytes.length;) {

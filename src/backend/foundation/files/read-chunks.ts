@@ -10,7 +10,7 @@ export interface ChunkOptions {
 
 /**
  * Reads a range chunk by chunk into one buffer, letting the event loop run in between. Answers whether it came to the
- * end: not when `shouldStop` answers true or the file is shorter than that.
+ * end of the range: false when `shouldStop` answered true or the file is shorter.
  */
 export async function readChunks(
   file: FileHandle,

@@ -22,7 +22,10 @@ export async function removeWhenFree(path: string | Buffer): Promise<void> {
   }
 }
 
-/** Go, Bazel and others keep what they download in read-only folders, where even their owner can delete nothing. */
+/**
+ * Makes a folder writable for a change. Go, Bazel and others keep their downloads in read-only folders, in which even
+ * the owner can delete nothing.
+ */
 export async function inWritable<Result>(folder: Buffer, change: () => Promise<Result>): Promise<Result> {
   return change().catch(async (err: unknown) => {
     if (!['EACCES', 'EPERM'].includes(codeOf(err) ?? '')) throw err
@@ -32,8 +35,9 @@ export async function inWritable<Result>(folder: Buffer, change: () => Promise<R
 }
 
 /**
- * Fails once nothing else can be removed. A recursive `rm` fails at once and goes on deleting, also what is made at the same
- * place meanwhile. Not every name is valid text.
+ * Removes a tree entry by entry, and fails only once nothing else can be removed. A recursive `rm` fails early and goes
+ * on deleting in the background, also what is made at the same place meanwhile. Paths are bytes, since not every name
+ * is valid text.
  */
 async function removeTree(path: Buffer, folder?: Buffer): Promise<void> {
   const change = <Result>(work: () => Promise<Result>) => (folder ? inWritable(folder, work) : work())

@@ -5,7 +5,7 @@ import { codeOf } from './error-codes.ts'
 
 const heldCodes = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
 const pausesMs = [20, 50, 100, 200, 500, 1000, 2000]
-/** Nothing else goes on in the process meanwhile. */
+/** `renameWhenFreeSync` waits for less long, because the whole process stands still meanwhile. */
 const blockingPausesMs = pausesMs.slice(0, 5)
 
 /**

@@ -6,7 +6,7 @@ import { renameWhenFree, renameWhenFreeSync } from './rename-when-free.ts'
 
 const partialPathOf = (path: string) => `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
 
-/** Whoever reads the file meanwhile gets the old one or the new one, whole. */
+/** Replaces a file's content in one step: whoever reads it meanwhile gets the old file or the new one, whole. */
 export async function replaceFile(
   path: string,
   content: string | Uint8Array,

@@ -2,7 +2,7 @@ import { readFile, rm } from 'node:fs/promises'
 
 export interface TraceEvent {
   name: string
-  /** After the base time. */
+  /** Milliseconds after the base time. */
   atMs: number
   fields: Record<string, unknown>
 }

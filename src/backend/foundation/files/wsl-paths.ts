@@ -3,12 +3,12 @@ import { posix } from 'node:path'
 /** Where a WSL distribution has mounted the drives of Windows, by upper-case letter. */
 export type WslDrives = ReadonlyMap<string, string>
 
-/** The mount table's backslash, as it stands or escaped. */
+/** A drive's root as `/proc/mounts` names it: the backslash stands there as it is, or escaped. */
 const drive = String.raw`([A-Za-z]):(?:\\134|\\)`
 const drivePathOption = new RegExp(`^path=${drive}`)
 const driveDevice = new RegExp(`^(?:${drive}|([A-Za-z]):)$`)
 
-/** Reads `/proc/mounts`. */
+/** Finds the mounted drives in the text of `/proc/mounts`. */
 export function parseWslDriveMounts(text: string): WslDrives {
   const drives = new Map<string, string>()
   for (const line of text.split('\n')) {

@@ -3,9 +3,9 @@ import type { FeatureFlag } from './feature-flag.ts'
 /** Decides whether usage data may be collected, from the last flags that are known to belong to the account. */
 export interface CollectionGate {
   collectionAllowed(): boolean
-  /** Reports a fresh answer; without flags only the account is known. */
+  /** Reports a fresh answer of the account service. Without flags, it only tells which account is signed in. */
   settle(answer: { flags?: FeatureFlag[]; accountId: string | null }): void
-  /** True: another credential is in place. False: signed out. */
+  /** True: the credential was replaced. False: the person signed out. */
   credentialChanged(signedIn: boolean): void
 }
 
@@ -19,7 +19,7 @@ export function createCollectionGate({
   onChange: () => void
 }): CollectionGate {
   let { flags, accountId } = persisted
-  /** The credential changed, and nothing has told yet whose it is. */
+  /** The credential has changed, and it isn't known yet to which account the new one belongs. */
   let pending = false
 
   function change(next: { flags: FeatureFlag[] | undefined; accountId: string | null; pending: boolean }) {

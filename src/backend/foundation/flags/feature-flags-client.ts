@@ -3,7 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createCredentialScopedCache } from './credential-scoped-cache.ts'
 import { parseFlagList, type FeatureFlag } from './feature-flag.ts'
 
-/** `anonymous` names only the installation, `authenticated` also the signed-in account. */
+/** `anonymous` requests name only the installation, `authenticated` ones also the signed-in account. */
 export type FlagMode = 'authenticated' | 'anonymous'
 
 export interface FeatureFlagsClient {
@@ -22,7 +22,7 @@ export interface FeatureFlagsClientOptions {
     getDeviceID(): string
     assignExperiments(flags: FeatureFlag[], accountId: string): void
   }
-  /** Of the account service; empty in a build without one, which then has no flags. */
+  /** The address of the account service. Empty in a build without one, which then has no flags. */
   apiUrl: string
   logger: ScopedLogger
   /** Keeps the authenticated flags, so that they are known from the next start on. */

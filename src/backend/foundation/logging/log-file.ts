@@ -7,14 +7,17 @@ import type { LogFileProbe } from './logger.ts'
 export const maxLogFileBytes = 10_485_760
 /** Small enough to keep the file close to its limit, large enough that a burst costs few writes. */
 const maxBatchChars = 262_144
-/** Logs tell what a person works on. The log is also the first thing to make its data folder. */
+/**
+ * The log and its folder are for the person alone, since logs tell what they work on. The log is the first to create
+ * the data folder.
+ */
 const privateFile = { mode: 0o600 }
 
 /** A text file that is moved aside when it is full; one earlier copy is kept. */
 export interface LogFile {
-  /** Writes soon, in call order. */
+  /** Writes the line soon. Lines keep the order of their calls. */
   append(line: string): void
-  /** Writes before it returns, and so ahead of lines that still wait. */
+  /** Writes the line before it returns, and so ahead of lines that still wait. */
   appendNow(line: string): void
   isWriting(): boolean
   /** Empties the file, drops what waits and deletes the copy. */

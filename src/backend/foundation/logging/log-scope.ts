@@ -109,7 +109,7 @@ export function createLogScope(
 }
 
 export interface ScopeLogOptions {
-  /** `debug` by default. */
+  /** The level of the entry and exit lines; `debug` by default. */
   level?: Exclude<ScopeLogLevel, 'error'>
   /** The text of the entry line. */
   message?: string
@@ -128,7 +128,9 @@ let lastScopeId = 0
 /** The scope of the innermost `withLogScope` that this code runs in. */
 export const getLogScope = (): LogScope | undefined => currentScope.getStore()
 
-/** For `using`. With log options, disposing the scope writes its exit line with the elapsed time. */
+/**
+ * Opens a scope for a `using` declaration. With log options, disposing it writes an exit line with the elapsed time.
+ */
 export function startLogScope(
   name: string,
   log?: ScopeLogOptions,
@@ -179,7 +181,7 @@ export async function withLogScope<T>(
 /** False: no arguments are logged. A function picks and names those that are. */
 export type LoggedArguments<A extends unknown[]> = boolean | ((...args: A) => false | Record<string, unknown>)
 
-/** `name=value, …`, with secrets masked. */
+/** The arguments as `name=value, …`, with secrets masked. */
 export function formatLogArguments<A extends unknown[]>(
   option: LoggedArguments<A> | undefined,
   args: A,
@@ -194,14 +196,14 @@ export function formatLogArguments<A extends unknown[]>(
   return texts.join(', ') || undefined
 }
 
-/** Goes through a record, since what is masked depends on the name. */
+/** Masks one argument. It goes through a record, since the name decides what is masked. */
 function toLoggable(value: unknown, name: string): string {
   const safe = (toSafeReportValue({ [name]: value }) as Record<string, unknown>)[name]
   if (typeof safe === 'string') return safe
   return JSON.stringify(safe, (_name, part: unknown) => (typeof part === 'bigint' ? String(part) : part)) ?? 'undefined'
 }
 
-/** The declared parameters of a function, without their default values. A destructured one has the empty name. */
+/** The names of a function's parameters, without their default values. A destructured parameter has the empty name. */
 export function getParameterNames(operation: unknown): string[] {
   if (typeof operation !== 'function') throw new Error('Not supported')
   const source = String(operation).replace(/\/\*.*?\*\/|\/\/[^\n]*|(["'`])(?:\\.|(?!\1).)*\1/gs, '')

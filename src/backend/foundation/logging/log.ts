@@ -7,11 +7,11 @@ import { logLevels, type LogFields, type LogFileProbe, type LogLevel, type Scope
 import { createScopedLogger } from './scoped-logger.ts'
 
 export interface LogConfig {
-  /** Absolute. */
+  /** An absolute path. */
   filePath: string
   level: LogLevel
   mirrorConsoleLevel: LogLevel | false
-  /** Which build wrote the line. */
+  /** The build that writes the lines, such as a release or a development build. */
   channel: string
   version: string
 }
@@ -26,7 +26,7 @@ export interface LogMessage {
   data: readonly unknown[]
 }
 
-/** Sees each message once, before it is written and with the caller's own values. */
+/** Receives each message once, before it is written and with the caller's own values. */
 export type LogMessageHook = (message: LogMessage) => void
 
 export interface Log {

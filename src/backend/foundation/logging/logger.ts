@@ -1,4 +1,4 @@
-/** Most severe first; a writer set to a level passes that level and every one before it. */
+/** Log levels, the most severe first. A log set to a level writes that one and every level before it. */
 export const logLevels = ['error', 'warn', 'info', 'debug'] as const
 export type LogLevel = (typeof logLevels)[number]
 
@@ -8,7 +8,7 @@ export type LogFields = Record<string, unknown>
 /** Whether the log file can be written; filled by the start-up code before the log is configured. */
 export interface LogFileProbe {
   writable: boolean
-  /** Why not. */
+  /** Why the file can't be written. */
   reason?: string
 }
 
@@ -17,7 +17,10 @@ export interface LogFileProbe {
  * into the fields. Nothing here ever throws into its caller.
  */
 export interface ScopedLogger {
-  /** Empty for the root logger, otherwise `provider:correlate`. */
+  /**
+   * The names of the logger and those above it, joined by colons, such as `provider:correlate`. Empty for the root
+   * logger.
+   */
   readonly scope: string
   error(message: string, fields?: LogFields): void
   warn(message: string, fields?: LogFields): void

@@ -2,18 +2,18 @@ import { Logger, startLogScope, type LogScope, type ScopeLogLevel } from './log-
 
 export interface StopwatchMessage {
   message?: string
-  /** Follows the time. */
+  /** Text that stands behind the elapsed time. */
   suffix?: string
 }
 
 export interface StopwatchOptions {
-  /** The line at the start. `false` and `onlyExit` leave it out. */
+  /** What the entry line says. `false` and `onlyExit` leave that line out. */
   log?: boolean | (StopwatchMessage & { level?: ScopeLogLevel; onlyExit?: boolean })
   provider?: Pick<typeof Logger, 'enabled' | 'log'>
   scopeLabel?: string
 }
 
-/** Work that takes longer is reported as a warning. */
+/** Work that takes longer than this is logged as a warning. */
 const slowMs = 250
 
 /** A log scope that times an operation and reports it when it ends. */
@@ -64,13 +64,13 @@ export class Stopwatch implements Disposable {
     this.stop()
   }
 
-  /** The stopwatch's own level decides, so that slowness warns only those who asked for timings. */
+  /** Writes only when the stopwatch's own level is on: a warning about slow work is for those who asked for timings. */
   #write(level: ScopeLogLevel, text: string, values: unknown[] = []): void {
     if (this.logProvider.enabled(this.logLevel)) this.logProvider.log(level, this.logScope, text, ...values)
   }
 }
 
-/** For `using`: a stopwatch that reports only at its end, or nothing while debug logging is off. */
+/** A stopwatch for a `using` declaration. It reports only at its end, and is absent while debug logging is off. */
 export function startStopwatch(label: string): Stopwatch | undefined {
   return Logger.enabled('debug') ? new Stopwatch(label, { log: { onlyExit: true } }) : undefined
 }

@@ -1,7 +1,7 @@
 import type { ScopedLogger } from './logger.ts'
 
 export interface OperationTrace {
-  /** Starts the clock of a named wait; the result stops it. */
+  /** Starts to time a named wait. The answered function stops it. */
   measure(name: string): () => void
 }
 

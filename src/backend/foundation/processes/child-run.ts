@@ -9,7 +9,7 @@ export interface ChildRunOptions {
   /** The whole environment of the child; without it the child inherits ours. */
   env?: NodeJS.ProcessEnv
   signal?: AbortSignal
-  /** Written to the child's standard input; without it the child has none. */
+  /** Text for the child's standard input; without it the child has none. */
   input?: string | Uint8Array
   /** 0 means no limit. */
   timeoutMs: number

@@ -4,10 +4,10 @@ import { parseProcStat } from './process-table.ts'
 
 /** A program that a back end inside a Flatpak sandbox starts on the host. */
 export interface HostLaunch {
-  /** `argv[0]` is the program. */
+  /** The command; `argv[0]` is the program. */
   argv: string[]
   env: Record<string, string>
-  /** Which arguments carry free text. */
+  /** Indexes of the arguments that carry free text. */
   freeTextArgv?: number[]
 }
 
@@ -28,7 +28,10 @@ const markerName = 'process'
 const hostWrapperScript =
   'if command -v "$1" >/dev/null 2>&1; then exec "$@"; fi; exec "${SHELL:-/bin/sh}" -ilc \'exec "$@"\' orvane-host-tool "$@";'
 
-/** First notes who it is, as `parseHostScopeMarker` reads it; every `exec` after that keeps the process. */
+/**
+ * Runs the program as `hostWrapperScript` does, but first notes its own process for `parseHostScopeMarker`. The program
+ * keeps that process, because each step replaces the one before by `exec`.
+ */
 const scopedWrapperScript =
   '{ cat /proc/sys/kernel/random/boot_id "/proc/$$/stat" "/proc/$$/cgroup" >"$ORVANE_HOST_SCOPE_MARKER.new" && ' +
   'mv -f "$ORVANE_HOST_SCOPE_MARKER.new" "$ORVANE_HOST_SCOPE_MARKER"; } 2>/dev/null; ' +

@@ -15,7 +15,7 @@ export interface ProcessIdentity {
   startIdentity: string
 }
 
-/** An identity as it was stored, with the PID namespace that its pid counts in, where that is known. */
+/** A process identity as it was stored, with the PID namespace that its pid counts in, where that is known. */
 export interface RecordedProcess extends ProcessIdentity {
   pidNamespace?: string | null
 }
@@ -142,7 +142,7 @@ async function probeLinux(pid: number, readTextFile: (path: string) => Promise<s
   return startIdentity ? found(pid, startIdentity) : unknown('stat or boot id unparsable')
 }
 
-/** Ties the start to one boot of the machine, since both pids and ticks begin again with each. */
+/** A process's start time, tied to one boot of the machine, since both pids and clock ticks begin again with each. */
 export function linuxStartIdentity(bootId: string, startTicks: string | null): string | null {
   return startTicks && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(bootId)
     ? `linux:${bootId}:${startTicks}`
@@ -176,7 +176,7 @@ async function probePowerShell(pid: number, runCommand: RunCommand): Promise<Pro
   return found(pid, `win32:${ticks}`)
 }
 
-/** Some processes hide their start time from everyone but the management service. */
+/** Asks Windows' management service for a process's start time, which some processes hide from everyone else. */
 const startTicksScript = (pid: number) =>
   [
     `$ErrorActionPreference = 'Stop'`,

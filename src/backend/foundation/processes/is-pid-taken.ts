@@ -1,6 +1,6 @@
 import { codeOf } from '../files/error-codes.ts'
 
-/** Some process has the pid now; whose it is has to be found out by other means. */
+/** Whether some process has the pid now. It may be another one than the caller knows. */
 export function isPidTaken(pid: number): boolean {
   try {
     return process.kill(pid, 0)

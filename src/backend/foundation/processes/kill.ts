@@ -18,7 +18,10 @@ export function endChild(child: ChildProcess): void {
   child.once('close', () => clearTimeout(force))
 }
 
-/** Descendants may hold a child's output open for as long as they like, and it would not close until then. */
+/**
+ * Closes our end of a child's output. Descendants may hold it open for as long as they like, and the child would not
+ * count as closed until then.
+ */
 function letGoOfOutput(child: ChildProcess): void {
   child.stdout?.destroy()
   child.stderr?.destroy()
@@ -59,7 +62,7 @@ function taskkill(pid: number, signal: NodeJS.Signals, killAlone: () => unknown)
   }
 }
 
-/** A process that is already gone, or is not ours, is no failure of a kill. */
+/** Tries to kill, and answers whether that worked. A process that is already gone, or is not ours, is no failure. */
 function attempt(kill: () => unknown): boolean {
   try {
     kill()

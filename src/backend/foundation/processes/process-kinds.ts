@@ -6,7 +6,7 @@ import { splitWindowsCommandLine } from './windows-command-line.ts'
 export interface HostProcess {
   /** The program's name, or that of the script which an interpreter runs; without a path or `.exe`. */
   name: string
-  /** Arguments that it must have, wherever they stand. */
+  /** Arguments that the process must have, in any order. */
   args?: readonly string[]
 }
 
@@ -23,7 +23,7 @@ export interface ProcessEntry {
   args: string
   argv: string[]
   name: string
-  /** What names are compared by. */
+  /** The program's name in the form in which names are compared. */
   key: string
 }
 
@@ -39,13 +39,16 @@ export function normaliseRow(row: Omit<ProcessRow, 'stat'>, isWindows: boolean):
   return { pid, ppid, pgid, args: collapseBlanks(argv.join(' ')), argv, name, key }
 }
 
-/** What is left of a path, quoted or not, that names a program or a script: `"C:\bin\npx-cli.js"` is `npx`. */
+/** The comparable name of the program or script that a path leads to, quoted or not: `"C:\bin\npx-cli.js"` is `npx`. */
 export function programKey(path: string): string {
   const name = win32.basename(path.replace(/["']/g, ''))
   return name.replace(/(-cli)?\.(exe|cmd|bat|ps1|[cm]?[jt]s|py)$/i, '').toLowerCase()
 }
 
-/** Process tables of Unix list the path without quotes, so that one with a blank in it is split. */
+/**
+ * Whether a process runs this program. Unix lists its path without quotes, so a path with a blank in it comes in
+ * several parts.
+ */
 export function isProgram({ argv }: ProcessEntry, key: string): boolean {
   const firstArgument = argv.findIndex((word, index) => index > 0 && /^[-/]/.test(word))
   const path = firstArgument === -1 ? argv : argv.slice(0, firstArgument)
@@ -57,7 +60,10 @@ const shells = /^(sh|bash|zsh|fish|dash|ksh|tcsh|csh|nu|cmd|powershell|pwsh|logi
 const programLaunchers =
   /^(npx|npm|pnpm|yarn|bunx|uv|uvx|pipx|env|sudo|doas|nohup|nice|time|timeout|setsid|stdbuf|script|systemd-run|host-spawn)$/
 
-/** A process that only counts through what it runs. `npx` shows as `node …/npx` until it renames itself. */
+/**
+ * Whether a process only matters for what it starts, such as `npx`, which shows as `node …/npx` until it renames
+ * itself.
+ */
 export function isLauncher({ key, argv }: ProcessEntry): boolean {
   const program = programKey(key)
   if (shells.test(program) || programLaunchers.test(program)) return true
@@ -72,7 +78,7 @@ export function matchesHostProcess(entry: ProcessEntry, host: HostProcess): bool
   return isNamed && (host.args ?? []).every((arg) => entry.argv.includes(arg))
 }
 
-/** npx renames itself to `npm exec` with what follows its own options: the package, and the options of that. */
+/** A command line without options. npx renames itself to `npm exec` followed by the package and that one's options. */
 const withoutOptions = (commandLine: string) => commandLine.replace(/ (?:(?:-p|--package) \S+|-\S+)/g, '')
 
 export function matchesMcpServerProcess(
@@ -101,5 +107,8 @@ function runsProgram(commandLine: string, program: string): boolean {
   return words.length === 1 || interpreters.test(first) || programLaunchers.test(first) || isPath(commandLine)
 }
 
-/** A path may hold blanks, but a blank before a dash or another path's start begins an argument. */
+/**
+ * Whether a text is one path. A path may hold blanks, but a blank before a dash or before the start of another path
+ * begins an argument.
+ */
 const isPath = (text: string) => /^(\/|[a-z]:\\)/i.test(text) && !/\s(-|\/|[a-z]:\\)/i.test(text)

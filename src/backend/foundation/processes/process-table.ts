@@ -7,13 +7,13 @@ export interface ProcessRow {
   pid: number
   ppid: number
   pgid: number
-  /** State letters; "Z" begins a zombie's, and an "s" behind the first one marks who leads a session. */
+  /** The state letters of `ps`: "Z" first marks a zombie, and an "s" further on the leader of a session. */
   stat: string
   /** The command line as one text. */
   args: string
 }
 
-/** What Linux tells of a process in its stat file. */
+/** What Linux tells of a process in `/proc/PID/stat`. */
 export interface ProcStat {
   command: string
   state: string
@@ -21,11 +21,14 @@ export interface ProcStat {
   pgid: number
   /** The process that leads its session. */
   session: number
-  /** Clock ticks after the machine's start; null when the line is cut short. */
+  /** The process's start in clock ticks since the machine's start; null when the line is cut short. */
   startTicks: string | null
 }
 
-/** The command stands in parentheses and may itself hold blanks and parentheses, so fields count from the last one. */
+/**
+ * Parses a line of `/proc/PID/stat`. The command stands in parentheses and may itself hold blanks and parentheses, so
+ * the fields are counted from the last parenthesis on.
+ */
 export function parseProcStat(text: string): ProcStat | null {
   const close = text.lastIndexOf(')')
   if (close < 2) return null
@@ -67,7 +70,7 @@ export async function readProcessTable(): Promise<ProcessRow[]> {
   return parsePsTable(stdout)
 }
 
-/** For the moment before the application ends, when nothing can be awaited any more. */
+/** `readProcessTable` for the moment before the application ends, when nothing can be awaited any more. */
 export function readProcessTableSync(): ProcessRow[] {
   if (process.platform === 'linux') {
     const read = (path: string) => {
@@ -90,7 +93,7 @@ function assertListable(): void {
   if (!canListProcesses(process.platform)) throw new Error(`processes cannot be listed on ${process.platform}`)
 }
 
-/** A process that ended between the listing and the reading has no row. */
+/** The row of one process; null when it has ended since the listing. */
 function procRow(pid: string, stat: string, commandLine: string): ProcessRow | null {
   const parsed = parseProcStat(stat)
   if (!parsed) return null
@@ -132,7 +135,7 @@ export function descendantsOf<Row extends { pid: number; ppid: number }>(pid: nu
 
 let inFlatpak: boolean | undefined
 
-/** Inside a Flatpak sandbox, the host's processes are out of sight. */
+/** Whether we run inside a Flatpak sandbox, where the host's processes are out of sight. */
 export function isFlatpakSandbox(): boolean {
   return (inFlatpak ??= process.platform === 'linux' && existsSync('/.flatpak-info'))
 }

@@ -16,7 +16,7 @@ export interface OrbiterProcesses {
 }
 
 export interface ProcessTreeRequest {
-  /** The agent program of a chat session, or the process of a terminal session's terminal. */
+  /** The process to look below: the agent program of a chat session, or the one of a terminal session's terminal. */
   rootPid?: number
   adapterId: string
   mcpServers: readonly McpServerSpec[]
@@ -50,7 +50,7 @@ export function createProcessTreeLister(dependencies: Partial<ProcessTreeDepende
   const orbiter = programKey(orbiterExecutable)
   const helpers = helperScripts.map(programKey)
 
-  /** Answers a reason when there is nothing to look at. */
+  /** The processes as they are now, or the reason why there is nothing to look at. */
   async function takeSnapshot(request: ProcessTreeRequest): Promise<Snapshot | string> {
     const fromOrbiter = await readOrNull(request.readOrbiterProcesses)
     if (fromOrbiter) return { rootPid: fromOrbiter.rootPid, rows: fromOrbiter.processes, isFromOrbiter: true }
@@ -107,9 +107,9 @@ async function readOrNull<T>(read: () => Promise<T>): Promise<T | null> {
 const notClear = (reason: string) => ({ clear: false, reason }) as const
 
 interface WalkRules {
-  /** The Orbiter lists the agent's processes only, so that every one of them counts. */
+  /** The list comes from the Orbiter and holds the agent's processes only, so every one of them counts. */
   isFromOrbiter: boolean
-  /** Tells a root that is not the agent but runs it. */
+  /** Whether the root only runs the agent and isn't the agent itself. */
   isHostRoot: (entry: ProcessEntry) => boolean
   isExempt: (entry: ProcessEntry) => boolean
   isHostProcess: (entry: ProcessEntry) => boolean
@@ -142,7 +142,7 @@ function findBusyDescendant(
     const below = childrenOf(entry)
     return isLauncher(entry) && below.length > 0 ? visitAll(below, false) : entry
   }
-  /** A launcher that has started the agent is not the agent. */
+  /** The agent behind a process: a launcher that has started something stands for what it started. */
   const startedBy = (entry: ProcessEntry): readonly ProcessEntry[] => {
     const started = isLauncher(entry) ? childrenOf(entry) : []
     return started.length > 0 ? started : [entry]

@@ -18,13 +18,13 @@ export interface ProgramOutput {
 
 export interface ExecResult extends ProgramOutput {
   timedOut?: true
-  /** The program did not run properly; without it, it ran and answered `exitCode`. */
+  /** Set when the program did not run properly. Without it, the program ran and answered `exitCode`. */
   noExitStatus?: true
 }
 
 export type SpawnOutcome =
   | { kind: 'result'; result: ProgramOutput }
-  /** The program does not exist or may not be executed. */
+  /** The program does not exist or must not be executed. */
   | { kind: 'enoent'; spawnError: NodeJS.ErrnoException }
 
 export interface RunExecFileOptions {
@@ -90,7 +90,9 @@ export async function spawnWithInput(
   return describeRun(run, program, timeoutMs, decode)
 }
 
-/** A run without an exit code answers 1 and says why, unless the program itself wrote an error. */
+/**
+ * Makes the result of a run. One without an exit code answers 1 and says why, unless the program itself wrote an error.
+ */
 function describeRun(run: ChildRun, program: string, timeoutMs: number, decode = decodeUtf8): ProgramOutput {
   const stdout = decode(run.stdout)
   const stderr = decode(run.stderr)

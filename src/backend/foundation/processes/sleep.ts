@@ -1,4 +1,4 @@
-/** Timers hold their delay in 32 bits; a longer one would fire at once. */
+/** The longest delay of one timer. Node holds delays in 32 bits, and a longer one would fire at once. */
 const longestTimerMs = 2 ** 31 - 1
 
 export const timerDelay = (ms: number) => Math.min(ms, longestTimerMs)

@@ -2,7 +2,9 @@ import { writeSync } from 'node:fs'
 
 const retryMs = 10
 
-/** What the terminal library keeps inside. Its version is pinned, so this may be exact. */
+/**
+ * The part of the terminal library's inner state that we use. The library's version is pinned, so this may be exact.
+ */
 interface UnixTerminal {
   fd: number
   _socket: { destroyed: boolean }
@@ -52,7 +54,7 @@ export function createTerminalInput(terminal: object): (bytes: Uint8Array) => vo
   }
 }
 
-/** Answers how much the terminal took, which may be nothing. */
+/** Writes as much as the terminal takes now, which may be nothing, and answers how much that was. */
 function writeSome(fd: number, bytes: Uint8Array): number {
   try {
     return writeSync(fd, bytes)

@@ -1,13 +1,16 @@
 import { timerDelay } from './sleep.ts'
 
-/** While it is open (a password prompt waits for the user), a time limit stands still. */
+/** Stops a time limit for as long as it is open, such as while a password prompt waits for the user. */
 export interface TimeoutHold {
   isOpen(): boolean
-  /** Calls the listener whenever the hold opens or closes; answers what stops that. */
+  /** Calls the listener whenever the hold opens or closes. Answers a function that ends this. */
   watch(listener: () => void): () => void
 }
 
-/** Calls `onExpired` once, after `ms` that the hold was not open. Answers what cancels it. A limit of 0 never expires. */
+/**
+ * Calls `onExpired` once, after `ms` during which the hold was not open. Answers a function that cancels the limit. A
+ * limit of 0 never expires.
+ */
 export function startTimeLimit(ms: number, onExpired: () => void, hold?: TimeoutHold): () => void {
   if (!(ms > 0)) return () => {}
   let leftMs = ms

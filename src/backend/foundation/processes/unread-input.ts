@@ -19,7 +19,10 @@ export function watchUnreadInput(stdin: Writable, onUnread: () => void): Promise
   return new Promise((resolve) => void stdin.once('close', resolve))
 }
 
-/** Node drops the input when it hears of the exit, which may be before it has looked at what became of the input. */
+/**
+ * Destroys a child's input one step later than usual. Node drops it when it hears of the exit, which may be before it
+ * has looked at what became of the input.
+ */
 function destroyAfterNextLook(stdin: Socket, onDropped: () => void): void {
   const destroy = stdin.destroy.bind(stdin)
   stdin.destroy = (err) => {

@@ -1,6 +1,6 @@
 import { userInfo } from 'node:os'
 
-/** The shell that the system starts for this user; not for Windows. */
+/** The shell that the system starts for this user. Windows has none. */
 export function findUserShell(env: NodeJS.ProcessEnv): string {
   try {
     return userInfo().shell || env.SHELL || '/bin/sh'

@@ -51,7 +51,10 @@ export function joinWindowsArguments(args: readonly string[]): string {
 const quoteArgument = (arg: string) =>
   /^[^\s"]+$/.test(arg) ? arg : `"${arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
 
-/** What makes the command interpreter run a command. It would run the first of several lines alone. */
+/**
+ * The arguments with which Windows' command interpreter runs a command. Several lines are joined, since it would run
+ * only the first of them.
+ */
 export const interpreterArguments = (command: string): string[] => {
   const lines = command.trim().split(/\s*\r?\n\s*/)
   return ['/d', '/s', '/c', `"${lines.join(' & ')}"`]

@@ -4,11 +4,17 @@ import { windowsSystemProgram } from './windows-system-program.ts'
 
 const timeoutMs = 10_000
 
-/** As Base64, because the console's code page would damage folder names outside ASCII. */
+/**
+ * Reads the search paths from the registry and prints them as Base64, because the console's code page would damage
+ * folder names outside ASCII.
+ */
 const script =
   "$p = [System.Environment]::GetEnvironmentVariable('Path','Machine') + ';' + [System.Environment]::GetEnvironmentVariable('Path','User'); [System.Convert]::ToBase64String([System.Text.Encoding]::UTF8.GetBytes($p))"
 
-/** Installers on Windows write the search path to the registry, where no running process sees it. Never fails. */
+/**
+ * Takes over changes of the search path since our start. Installers on Windows write it to the registry, where no
+ * running process sees it. Never fails.
+ */
 export async function refreshWindowsPath(logger: ScopedLogger, env: NodeJS.ProcessEnv = process.env): Promise<void> {
   if (process.platform !== 'win32') return
   const powerShell = windowsSystemProgram('WindowsPowerShell', 'v1.0', 'powershell.exe')

@@ -10,15 +10,21 @@ import { sleep } from './sleep.ts'
 
 const ownerSchema = z.object({
   pid: z.int().positive(),
-  /** Empty where it is not known. */
+  /** When the process started, as in `ProcessIdentity`; empty where it is not known. */
   startIdentity: z.string().default(''),
   system: z.string().optional(),
 })
 
-/** The process that works on something where others may work too, as its lock or journal names it. */
+/**
+ * The process that works on something, as its lock file or journal names it. Others may work on the same at the same
+ * time.
+ */
 export type WorkOwner = z.infer<typeof ownerSchema>
 
-/** Where process ids count: another container or machine may work in the same folder, and has ids of its own. */
+/**
+ * Names the system in which our process ids count: another container or machine may work in the same folder, and has
+ * ids of its own.
+ */
 const ownSystem = once(() => `${process.platform} ${hostname()} ${ownPidNamespace()}`)
 
 export async function describeOwnWork(): Promise<WorkOwner> {
@@ -28,10 +34,16 @@ export async function describeOwnWork(): Promise<WorkOwner> {
 
 export const parseWorkOwner = (text: string): WorkOwner | undefined => ownerSchema.safeParse(parseJson(text)).data
 
-/** Its process can't be looked up here. It shows that it lives by a sign: the time of a file that it renews. */
+/**
+ * Whether an owner runs on another system, so that its process can't be looked up here. Such an owner shows that it
+ * lives by a sign: it renews the time of a file.
+ */
 export const isElsewhere = ({ system = ownSystem() }: WorkOwner): boolean => system !== ownSystem()
 
-/** Whether the process has ended, or its id belongs to another one by now. A doubt counts for the owner. */
+/**
+ * Whether the owner's process has ended, or its id belongs to another process by now. While that is in doubt, it counts
+ * as running.
+ */
 export const hasEnded = async (owner: WorkOwner): Promise<boolean> =>
   owner.startIdentity ? (await checkProcessLiveness(owner)).liveness === 'dead' : !isPidTaken(owner.pid)
 
@@ -40,8 +52,8 @@ const longestSilenceMs = 20_000
 const lookPauseMs = 200
 
 /**
- * Whether a sign was not renewed for long. One looks old, too, when the machine has slept, or its clock was set: then its owner
- * has time for the next.
+ * Makes a test for an owner on another system: whether its sign is too old for it to be alive. A sign also looks old
+ * after the machine has slept or its clock was set; then the owner gets time to renew it.
  */
 export function createSilenceCheck({ now, awakeMs }: { now: () => number; awakeMs: () => number }) {
   const readLead = () => now() - awakeMs()
@@ -57,8 +69,9 @@ export function createSilenceCheck({ now, awakeMs }: { now: () => number; awakeM
 export const isSilent = createSilenceCheck({ now: () => Date.now(), awakeMs: () => performance.now() })
 
 /**
- * A container that has restarted counts its processes anew: whether somebody still works elsewhere shows in a while. Ends with
- * the next sign, the silence, or the work.
+ * Waits until it is clear whether an owner on another system still lives: until it renews its sign, has been silent for
+ * too long, or removes the sign because its work is done. Needed because a restarted container counts its processes
+ * anew and can't look up the former ones.
  */
 export async function awaitSign(readSign: () => Promise<number | undefined>): Promise<void> {
   const seen = await readSign()

@@ -10,7 +10,10 @@ interface StrategySettings {
   deleteSetting(key: string): number
 }
 
-/** Whoever set the same strategy for several agents, before there was one setting for all, meant it for all. */
+/**
+ * Moves one strategy that was set for several agents to `agents.defaultStrategy`. Whoever chose it for each agent,
+ * before there was one setting for all, meant it for all.
+ */
 export function migrateAgentDefaultStrategy(settings: StrategySettings, transaction: (run: () => void) => void): void {
   if (settings.getSetting(defaultStrategyKey) !== undefined) return
   const perAgent = settings.getSettingsByPrefix(agentSettingPrefix).flatMap(({ key, value }) => {

@@ -8,9 +8,9 @@ const maxIndexedFolders = 16
 const indexLifetimeMs = 30_000
 
 export interface FolderFileListing {
-  /** Relative to the folder, with `/` between the segments. */
+  /** Paths relative to the folder, with `/` between the segments. */
   files: string[]
-  /** The folder holds more. */
+  /** The folder holds more files than are listed. */
   truncated: boolean
 }
 
@@ -48,7 +48,7 @@ export interface FolderFileIndex {
 }
 
 export interface FolderFileIndexOptions {
-  /** The tracked files when the folder is a repository. */
+  /** Answers the tracked files when the folder is a repository. */
   listRepoFiles: (folder: string) => Promise<string[] | null | undefined>
 }
 
@@ -95,7 +95,7 @@ function foldersOf(paths: readonly string[]): string[] {
   return [...dirs].sort()
 }
 
-/** Folders first. The query is in lower case already. */
+/** The files and folders whose path holds the query, folders first. The query must be in lower case. */
 export function searchFolderFiles({ paths, dirs }: FolderFiles, query: string, limit: number): FolderSearchHit[] {
   const hits: FolderSearchHit[] = []
   for (const [list, isDir] of [

@@ -1,4 +1,4 @@
-/** A pattern that any segment of a path can match, or one that is bound to the root. */
+/** A pattern that any segment of a path can match, or one that is bound to the root folder. */
 type IgnoreRule =
   | { kind: 'floating'; matches: (name: string) => boolean }
   | { kind: 'anchored'; literals: string[]; maxDepth: number }

@@ -18,7 +18,7 @@ export function redactHomePaths(text: string, homeFolder: string): string {
   return lines.join('\n').trim().slice(-maxStderrTailLength)
 }
 
-/** Programs write the same folder with slashes either way, and doubled where they quote it. */
+/** Replaces the home folder by `~`, also where programs write it with other slashes, or doubled ones in quotes. */
 function replaceHome(text: string, homeFolder: string): string {
   const home = homeFolder.replace(/[\\/]+$/, '')
   if (home.length < 2) return text
@@ -40,7 +40,10 @@ function redactOutputSecrets(text: string): string {
     .replace(longToken, (token: string) => (isHarmlessToken(token) ? token : '[redacted]'))
 }
 
-/** Digests and ids keep to one case; names of compiled functions begin with a mark of their own. */
+/**
+ * Whether a long token is no secret: digests and ids keep to one case, and names of compiled functions begin with a
+ * mark of their own.
+ */
 function isHarmlessToken(token: string): boolean {
   return /^_(?:ZN|R)/.test(token) || !(/[a-z]/.test(token) && /[A-Z]/.test(token) && /\d/.test(token))
 }

@@ -1,6 +1,6 @@
 const thisMachine = ['localhost', '127.0.0.1']
 
-/** The hosts that are reached without a proxy, and this machine with them: no proxy leads back to it. */
+/** Adds this machine to the hosts that are reached without a proxy, since no proxy leads back to it. */
 export function addThisMachine(noProxy = ''): string {
   if (noProxy.trim() === '*') return noProxy
   const named = noProxy.split(/[\s,]+/).filter(Boolean)
@@ -8,8 +8,9 @@ export function addThisMachine(noProxy = ''): string {
 }
 
 /**
- * Whoever sets a proxy, here or in an agent's own settings, rarely thinks of this machine. The agent would send the requests
- * that are for Orvane's own ports to the proxy, and their tokens along.
+ * Lets programs reach this machine without their proxy. Whoever sets a proxy, here or in an agent's own settings,
+ * rarely thinks of this machine, and the agent would send the requests to Orvane's own ports to the proxy, along with
+ * their tokens.
  */
 export function reachThisMachineDirectly<Env extends NodeJS.ProcessEnv>(env: Env): Env {
   const { NO_PROXY: upper, no_proxy: lower } = env

@@ -2,7 +2,7 @@ import type { Fetch } from './timeout-controller.ts'
 
 export interface FetchObserver {
   sent(authorization: string | undefined): void
-  /** Not called for a request that failed. */
+  /** Called with each answer, but not for a request that failed. */
   observe(address: string, authorization: string | undefined, status: number, headers: Headers): void
 }
 

@@ -80,7 +80,10 @@ async function retry(send: () => Promise<Response>, { host, signal, failure }: R
   }
 }
 
-/** Sends the request as it is now, however often, and whatever the caller does to its parts meanwhile. */
+/**
+ * Prepares a request so that it can be sent several times, as it is now, whatever the caller does to its parts
+ * meanwhile.
+ */
 function replayable(fetch: Fetch, input: Parameters<Fetch>[0], init: RequestInit | undefined): () => Promise<Response> {
   const request = input instanceof Request ? input.clone() : String(input)
   const copy = init && { ...init, headers: init.headers && new Headers(init.headers), body: copyForm(init.body) }
@@ -95,7 +98,7 @@ function copyForm(body: RequestInit['body']): RequestInit['body'] {
   return copy
 }
 
-/** Can be sent only once. */
+/** Whether a request's body is a stream, which can be sent only once. */
 function isStream(body: unknown): boolean {
   return typeof body === 'object' && body !== null && Symbol.asyncIterator in body
 }

@@ -1,4 +1,4 @@
-/** The beginning of an answer that nobody vouches for: as much as came within the size and the time. It never fails. */
+/** The beginning of an answer from an untrusted server: as much as came within the size and the time. Never fails. */
 export async function readResponseText(
   response: Response,
   { maxBytes = 16_384, timeoutMs = 2000 } = {},

@@ -1,6 +1,8 @@
 export type Fetch = typeof globalThis.fetch
 
-/** Stops the clock of a request's time-out while it waits for something that is not the server. */
+/**
+ * The clock of a request's time-out, which can stand still while the request waits for something other than the server.
+ */
 export interface PausableTimeout {
   pause(): void
   resume(): void

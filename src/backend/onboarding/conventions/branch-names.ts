@@ -4,7 +4,7 @@ import { compareText } from '#common/text/compare-text.ts'
 
 /** How a repository names its branches. */
 export interface BranchNameSummary {
-  /** Each with its slash, the most frequent first. */
+  /** Prefixes with their slash, the most frequent first. */
   commonPrefixes: string[]
   examples: string[]
   prefixedCount: number
@@ -17,7 +17,7 @@ const maxExamples = 12
 const maxExamplesPerPrefix = 2
 const maxExampleLength = 80
 
-/** They tell nothing of how a piece of work is named. */
+/** Long-lived branches, which tell nothing of how a piece of work is named. */
 const lastingBranches = new Set([
   'HEAD',
   'main',
@@ -29,12 +29,15 @@ const lastingBranches = new Set([
   'production',
   'gh-pages',
 ])
-/** Programs made these. */
+/** Prefixes of branches that programs have made. */
 const madePrefixes = ['dependabot/', 'renovate/', 'snyk-', 'gh-readonly-queue/', 'revert-']
 
 const prefixOf = (name: string) => name.slice(0, name.indexOf('/') + 1)
 
-/** Null where no branch has a prefix. `ownPrefix`: that of the person, who doesn't follow themselves. */
+/**
+ * Null where no branch has a prefix. `ownPrefix` is the person's own, which doesn't count: they would only follow
+ * themselves.
+ */
 export function summarizeBranchNames(branches: readonly Branch[], ownPrefix?: string): BranchNameSummary | null {
   const committedAt = new Map<string, string>()
   for (const branch of branches) {

@@ -6,10 +6,10 @@ import { holdsLocation, locationKey } from '#backend/storage/tables/location-key
 
 /** What a repository tells agents about itself. */
 export interface RulesFilesDigest {
-  /** Another one after any change of a file that is in the content. */
+  /** A hash that changes with any change of a file in the content. */
   fingerprint: string
   content: string
-  /** All that were found, also those that no longer fitted. */
+  /** All files that were found, also those for which the content had no more room. */
   files: string[]
 }
 
@@ -40,7 +40,10 @@ interface RulesFile {
   mtimeMs: number
 }
 
-/** Null for a repository without such files. Nothing outside of it is read, whatever its links say. */
+/**
+ * Reads what a repository tells agents about itself. Null when it has no such files. Nothing outside of the repository
+ * is read, wherever its links lead.
+ */
 export async function collectRulesFiles(repoRoot: string): Promise<RulesFilesDigest | null> {
   const root = await realpath(repoRoot).catch(() => undefined)
   if (root === undefined) return null
@@ -72,7 +75,7 @@ export async function collectRulesFiles(repoRoot: string): Promise<RulesFilesDig
   return { fingerprint: hash.digest('hex'), content: pieces.join(''), files: files.map(({ name }) => name) }
 }
 
-/** A folder on the way may be a link that leads elsewhere. */
+/** Whether a folder really lies in the repository, since one on the way may be a link that leads elsewhere. */
 async function isInside(root: string, folder: string): Promise<boolean> {
   const real = await realpath(folder).catch(() => undefined)
   return real !== undefined && holdsLocation(locationKey(root), locationKey(real))

@@ -12,7 +12,7 @@ export interface ChatSelection {
 }
 
 export interface ImportChat {
-  /** Null: its agent program is none that Orvane runs. */
+  /** The adapter of the chat's agent program; null for one that Orvane doesn't run. */
   adapterId: string | null
   sessionId: string
   title: string | null
@@ -28,13 +28,16 @@ export interface DiscoveredChat extends ImportChat {
   lastActiveAt: number
 }
 
-/** Finds what agent programs stored for a folder. It reads each folder once. */
+/** Lists the chats that agent programs have stored for a folder. Each folder is read once. */
 export type DiscoverChats = (folder: string) => Promise<DiscoveredChat[]>
 
 export type ChatId = Pick<ImportChat, 'adapterId' | 'sessionId'>
 export const chatKey = ({ adapterId, sessionId }: ChatId): string => `${adapterId}\0${sessionId}`
 
-/** A program stores its chat a little before or after the tool notes that it ran. */
+/**
+ * A chat counts to a run that the tool has noted when its time differs by at most this: the agent program stores it a
+ * little before or after.
+ */
 const scopeSlackMs = 10 * 60_000
 
 export function createChatDiscovery(
@@ -72,7 +75,7 @@ export function createChatDiscovery(
 interface ChatSearch {
   discover: DiscoverChats
   toAdapterId: (agent: string | null) => string | null
-  /** A session of Orvane has it already. */
+  /** Whether a session of Orvane holds the chat already. */
   isHeld: (chat: ChatId) => boolean
 }
 

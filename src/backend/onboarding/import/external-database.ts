@@ -10,7 +10,7 @@ const failureTexts = {
   unreadable: 'The app data could not be read.',
 }
 
-/** The message is for the person. */
+/** Why another program's database can't be read. The message is for the person. */
 export class ExternalDatabaseError extends Error {
   override name = 'ExternalDatabaseError'
   readonly kind: keyof typeof failureTexts
@@ -26,13 +26,16 @@ export type StoredRow = Record<string, StoredValue>
 
 /** The database of another program. Its statements only read. */
 export interface ExternalDatabase extends Disposable {
-  /** Integers that a number can't hold come rounded. */
+  /** Rows of a query. Integers that don't fit into a number are rounded. */
   rows(sql: string, ...values: SQLInputValue[]): StoredRow[]
-  /** Of a table; none when there is no such table. */
+  /** The columns of a table; none when there is no such table. */
   columnsOf(table: string): ReadonlySet<string>
 }
 
-/** Nothing when there is no such file. It never waits for the owner: that would hold the event loop. */
+/**
+ * Opens another program's database; nothing when there is no such file. It never waits while the owner holds it locked,
+ * since that would block the event loop.
+ */
 export function openExternalDatabase(path: string): ExternalDatabase | undefined {
   const found = statSync(path, { throwIfNoEntry: false })
   if (!found) return undefined
@@ -88,7 +91,7 @@ function probe(path: string | URL): ExternalDatabase {
 
 const isDatabaseName = (name: string) => /\.(?:db|sqlite3?)$/i.test(name)
 
-/** The files that look like databases by their name. None when the folder can't be read. */
+/** The files of a folder that look like databases by their name. None when the folder can't be read. */
 export function listDatabaseFiles(folder: string): string[] {
   try {
     return readdirSync(folder)

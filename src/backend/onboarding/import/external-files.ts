@@ -6,7 +6,7 @@ import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 export interface JsonFile {
   name: string
   path: string
-  /** Undefined for what is no JSON. */
+  /** The parsed content; undefined when it is no JSON. */
   value: unknown
 }
 

@@ -38,7 +38,7 @@ function openRunner() {
     keepRemaining: (id, remaining) => kept.set(id, remaining),
     track: (_event, data) => reports.push(data),
   })
-  /** Answers the key of the item that was in flight. There is never more than one. */
+  /** Ends the import of the item in flight and answers its key. There is never more than one. */
   async function settle(outcome: ImportItemOutcome | Error): Promise<string> {
     await expect.poll(() => waiting.length).toBe(1)
     const [item] = waiting.splice(0)

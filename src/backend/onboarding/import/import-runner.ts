@@ -13,14 +13,16 @@ import type { ImportItemOutcome, ImportScope, ImportWorkspaces } from './import-
 
 /** Imports what people choose, one item at a time, in one run at a time. Each change of the run is announced. */
 export interface ImportRunner {
-  /** While a run is on, what is chosen joins it. */
+  /** Starts a run. While one is on, the new items join it. */
   start(request: ImportRequest): ImportRun
   current(): ImportRun | null
-  /** The item in flight is finished. What is asked of a run that isn't the current one does nothing. */
+  /**
+   * Ends a run after the item in flight. Like all methods here, it does nothing for a run that isn't the current one.
+   */
   stop(runId: string): void
   /** Settles when the item was tried again, whatever came of it. */
   retry(runId: string, sourceId: string, kind: ImportItemKind, key: string): Promise<void>
-  /** Only of a run that has ended. */
+  /** Forgets a run that has ended. */
   dismiss(runId: string): void
 }
 
@@ -38,7 +40,7 @@ export interface ImportRunnerOptions {
   logger: ScopedLogger
   imports: Pick<ImportWorkspaces, 'createScope' | 'importWorkspace'> & {
     listSources(): ImportSourceInfo[]
-    /** Absent: automations are not imported. */
+    /** Absent where automations can't be imported. */
     importAutomation?: ImportOne
   }
   announce: (run: ImportRun) => void
@@ -49,11 +51,11 @@ export interface ImportRunnerOptions {
   track: (event: 'importFinished', data: Record<string, string | number | boolean>) => void
 }
 
-/** Of the workspaces of one source. */
+/** The result for a source without any workspaces. */
 const noWorkspaces = {
   selected: 0,
   imported: 0,
-  /** With those that failed. */
+  /** How many were passed over, those that failed among them. */
   skipped: 0,
   alreadyImported: 0,
   folderMissing: 0,
@@ -69,7 +71,7 @@ type Writable<T> = { -readonly [Member in keyof T]: T[Member] }
 
 interface Job {
   record: Writable<ImportRun> & { apps: ImportRunApp[]; failures: ImportFailure[] }
-  /** What pages were told last. */
+  /** The state of the run that pages were told last. */
   announced: ImportRun
   /** The items as JSON, in the order in which they are imported. */
   known: Set<string>
@@ -102,7 +104,7 @@ const isSame = (a: Item, b: Item) => a.sourceId === b.sourceId && a.kind === b.k
 export function createImportRunner(options: ImportRunnerOptions): ImportRunner {
   const { now, newId, logger, imports, announce, background, keepRemaining, track } = options
   let current: Job | undefined
-  /** The current one last. An earlier one is here until its item in flight and its retries are done. */
+  /** The runs, the current one last. An earlier one stays until its item in flight and its retries are done. */
   let jobs: Job[] = []
   let isWorking = false
 
@@ -278,7 +280,7 @@ export function createImportRunner(options: ImportRunnerOptions): ImportRunner {
     }
   }
 
-  /** What a person asked for again comes first. */
+  /** Imports the items of all runs. Those that a person asked to retry come first. */
   async function work(): Promise<void> {
     if (isWorking) return
     isWorking = true

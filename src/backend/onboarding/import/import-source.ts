@@ -2,16 +2,16 @@ import type { ExternalDatabase } from './external-database.ts'
 
 /** A chat as the other tool recorded it. */
 export interface RawImportChat {
-  /** The other tool's name of the agent program. */
+  /** The name that the other tool gives the agent program. */
   agent: string | null
   /** The agent program's own id of the conversation. */
   sessionId: string
   title: string | null
-  /** Where it differs from the workspace's folder. */
+  /** The chat's folder, where it differs from the workspace's. */
   cwd?: string
 }
 
-/** When and where agent programs ran whose chats the tool doesn't name. Times are milliseconds. */
+/** When and where an agent program ran, for tools that don't name the chats themselves. Times are milliseconds. */
 export interface ChatScopeRun {
   agents: readonly string[]
   since: number
@@ -37,7 +37,7 @@ export interface RawImportWorkspace {
 }
 
 export interface ImportListOptions {
-  /** Hears of each piece of data that the reader can't understand and therefore passes over. */
+  /** Called for each piece of data that the reader can't understand and therefore passes over. */
   onUnrecognized?: (reason: string) => void
 }
 
@@ -51,14 +51,14 @@ export interface ImportSource {
   list(options?: ImportListOptions): Promise<RawImportWorkspace[]>
 }
 
-/** What a source asks of git. Each may fail, for a folder that is gone or not trusted. */
+/** What a source asks of git. Each call may fail, for a folder that is gone or not trusted. */
 export interface SourceGit {
   currentBranch(folder: string): Promise<string | null>
   resolveRepoRoot(folder: string): Promise<string | undefined>
   resolveWorktreeRoot(folder: string): Promise<string | undefined>
 }
 
-/** Where a path that the tool stored is found on this side; null when it can't be reached. */
+/** Answers where a path that the tool stored is found on this side; null when it can't be reached. */
 export type PathMapper = (path: string) => string | null
 
 /** The wanted columns in a list for SELECT; those that the table lacks come as NULL. `from` is the table's name there. */

@@ -11,7 +11,7 @@ import { createOrcaSource } from './sources/orca.ts'
 import { createT3CodeSource } from './sources/t3-code.ts'
 import { createVibeKanbanSource } from './sources/vibe-kanban.ts'
 
-/** In place of where the tools keep their data by default. */
+/** Where the tools keep their data, for those that aren't at their default place. */
 export interface ImportSourcePlaces {
   conductorDbPath?: string
   orcaUserDataDirs?: readonly string[]
@@ -34,7 +34,10 @@ export interface WslPathContext {
   windowsHomes: readonly string[]
 }
 
-/** Elsewhere, a stored path is where it says. */
+/**
+ * What is needed to translate stored paths inside a WSL distribution. Undefined elsewhere, where a stored path is right
+ * as it stands.
+ */
 export function readWslPathContext({ platform, env }: Pick<ImportSourceOptions, 'platform' | 'env'>): WslPathContext {
   const distro = platform === 'linux' ? env.WSL_DISTRO_NAME : undefined
   if (!distro) return { mapPath: (path) => path, windowsHomes: [] }
@@ -56,7 +59,7 @@ export function createImportSources(options: ImportSourceOptions): ImportSource[
   const roaming = fromEnv('APPDATA') ?? join(home, 'AppData', 'Roaming')
   const config = fromEnv('XDG_CONFIG_HOME') ?? join(home, '.config')
   const data = absolute(fromEnv('XDG_DATA_HOME')) ?? join(home, '.local', 'share')
-  /** Where programs of each platform keep what is theirs. */
+  /** A folder for programs' data, which each platform has somewhere else. */
   const place = (mac: string, windows: string, elsewhere: string) =>
     platform === 'darwin' ? join(library, mac) : platform === 'win32' ? join(roaming, windows) : elsewhere
   const onWindows = (...path: string[]) => windowsHomes.map((windowsHome) => join(windowsHome, ...path))

@@ -27,7 +27,10 @@ const stored = (sessionId: string, adapterId: string, lastActiveAt: number): Dis
   selection: { accountId: null, cwd: '/ready' },
 })
 
-/** Folders whose name begins with `gone` are; the chat `held` has a session, and `lost` no transcript. */
+/**
+ * In the fixture, folders whose name begins with `gone` don't exist, the chat `held` has a session already, and `lost`
+ * has no transcript.
+ */
 function openService(workspaces: RawImportWorkspace[], found: DiscoveredChat[] = []) {
   const tracked: object[] = []
   const created: string[][] = []

@@ -24,7 +24,7 @@ export type ImportItemOutcome =
 
 /** What one run has read already. Each run has its own, so that the next one sees what changed. */
 export interface ImportScope {
-  /** Looks for the chats of a workspace that comes soon. Never fails. */
+  /** Begins to look for the chats of a workspace that is imported soon. Never fails. */
   prefetch(sourceId: string, key: string): Promise<void>
   discover: DiscoverChats | undefined
   find(sourceId: string, key: string): Promise<RawImportWorkspace | undefined>
@@ -32,7 +32,7 @@ export interface ImportScope {
 
 export interface ImportWorkspaces {
   listSources(): ImportSourceInfo[]
-  /** Fails with a sentence for the person when the tool's data can't be read. */
+  /** Lists the workspaces of one tool. Fails with a sentence for the person when its data can't be read. */
   listWorkspaces(sourceId: string): Promise<ImportWorkspace[]>
   countImportable(sourceId: string): Promise<number>
   createScope(): ImportScope
@@ -47,9 +47,9 @@ interface TaskName {
 export interface ImportWorkspacesOptions {
   sources: readonly ImportSource[]
   logger: ScopedLogger
-  /** The task that was imported from the folder. */
+  /** Finds the task that was imported from the folder. */
   findImportedTask: (folder: string) => TaskName | undefined
-  /** The session that holds the chat, and its task. */
+  /** Finds the session that holds the chat, and its task. */
   findStoredSession: (adapterId: string, sessionId: string) => { task: TaskName | undefined } | undefined
   transcriptExists(chat: {
     adapterId: string
@@ -57,10 +57,10 @@ export interface ImportWorkspacesOptions {
     cwd: string
     selection?: ChatSelection
   }): Promise<boolean>
-  /** Absent answers: nobody looks for further chats. */
+  /** Answers undefined where nobody looks for further chats. */
   discoverChats(): DiscoverChats | undefined
   folderExists: (path: string) => Promise<boolean>
-  /** The other tool's name of an agent program. */
+  /** Translates the other tool's name of an agent program; null for one that Orvane doesn't run. */
   toAdapterId: (agent: string | null) => string | null
   createTask(
     workspace: RawImportWorkspace & { sourceLabel: string },

@@ -2,7 +2,9 @@
 import { basename } from 'node:path'
 import { finiteNumberOf, isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
 
-/** Milliseconds of today have two digits more than this, and seconds one less. */
+/**
+ * Tells seconds from milliseconds: of today's times, milliseconds have two digits more than this, and seconds one less.
+ */
 const secondsBelow = 100_000_000_000
 
 /** Milliseconds since the epoch, or null for what tells no time. Texts without an offset are in UTC. */
@@ -19,18 +21,18 @@ export function toEpochMillis(value: unknown): number | null {
   return time > 0 ? time : null
 }
 
-/** An offset of hours alone is none that a date understands. */
+/** Completes an offset that only names hours, which `Date` doesn't understand. */
 function withOffset(text: string): string {
   if (text.endsWith('Z')) return text
   const [, local, hours, minutes = '00'] = /^(.*T.*)([+-]\d\d)(?::?(\d\d))?$/.exec(text) ?? []
   return local === undefined ? `${text}Z` : `${local}${hours}:${minutes}`
 }
 
-/** A text that says something. */
+/** A text that isn't blank; null for anything else. */
 export const storedText = (value: unknown): string | null =>
   typeof value === 'string' && value.trim() !== '' ? value : null
 
-/** Ids are texts, numbers or bytes. */
+/** An id as text. Tools store ids as texts, numbers or bytes. */
 export function storedId(value: unknown): string | null {
   if (value instanceof Uint8Array) return value.length > 0 ? Buffer.from(value).toString('hex') : null
   return storedText(typeof value === 'number' ? String(value) : value)
@@ -48,7 +50,7 @@ export function latestOf(...times: readonly (number | null | undefined)[]): numb
   return known.length > 0 ? Math.max(...known) : undefined
 }
 
-/** It names one folder inside another, and can't lead out of it. */
+/** Whether a name stands for one folder inside another, and can't lead out of it. */
 export const isFolderName = (name: string | null): name is string =>
   name !== null && !/[/\\\0]/.test(name) && name !== '.' && name !== '..'
 

@@ -15,9 +15,9 @@ import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { OnboardingListing } from './candidates.ts'
 
 export interface OnboardingLocation {
-  /** As it was asked for: what is skipped is named so. */
+  /** The path as the caller gave it, by which skipped folders are reported. */
   requested: string
-  /** Of a repository, its root. */
+  /** The folder; for a repository its root. */
   path: string
   kind: LocationKind
   trusted: boolean
@@ -34,7 +34,7 @@ export interface AddContext {
   importDiscoveredRepos: RepoRegistry['importDiscoveredRepos']
 }
 
-/** Adds what it can, and tells what it didn't. */
+/** Adds the locations that it can, and reports those that it didn't. */
 export function addOnboardingLocations(
   { db, logger, importDiscoveredRepos }: AddContext,
   locations: readonly OnboardingLocation[],
@@ -95,9 +95,11 @@ export function addOnboardingLocations(
 export interface CompleteContext extends AddContext {
   home: string
   listCandidates: (options: { folder?: string }) => Promise<OnboardingCandidates>
-  /** The listing that was made last for that folder: the person picked from it, not from what a new one would find. */
+  /**
+   * The folder's listing that was made last. The person picked from that one, and a new one may find something else.
+   */
   recallListing: (folder: string) => OnboardingListing | undefined
-  /** Of the repository that holds a path. */
+  /** The root of the repository that holds a path. */
   resolveRepoRoot: (path: string) => Promise<string | undefined>
 }
 
@@ -127,7 +129,10 @@ export async function completeOnboardingRepos(
   return { ...added, skipped: [...skipped, ...added.skipped] }
 }
 
-/** A folder that the person went to by themselves. Without a kind, they said that they trust it. */
+/**
+ * Checks a folder that the person went to by themselves. A pick without a kind means that they said they trust the
+ * folder.
+ */
 async function resolvePick(
   { resolveRepoRoot, home }: Pick<CompleteContext, 'resolveRepoRoot' | 'home'>,
   { path, kind }: OnboardingPick,
@@ -147,7 +152,7 @@ interface ImportContext extends AddContext {
   listPreselected: () => Promise<Pick<OnboardingCandidates, 'candidates' | 'existingUser'>>
 }
 
-/** Without asking: only for a profile that has nothing yet, and nothing that was once removed. */
+/** Adds repositories without asking: only for a profile that has nothing yet, and nothing that was once removed. */
 export async function importOnboardingRepos(context: ImportContext): Promise<ImportOnboardingResult> {
   const logger = context.logger.child('onboarding-repos')
   const { candidates, existingUser } = await context.listPreselected()

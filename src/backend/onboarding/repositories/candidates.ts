@@ -13,13 +13,16 @@ import { conventionalFolders } from './repositories-folder.ts'
 export type OnboardingListing = OnboardingCandidates
 
 const looksAtOnce = 16
-/** Somebody's repositories of the last weeks are those that they go on with. */
+/** Repositories that were used within this time are preselected: those are what somebody goes on with. */
 const recentMs = 30 * 24 * 60 * 60 * 1000
 const mostPreselected = 8
-/** The system asks the person about each of them before a program may look in. */
+/** Folders of the home folder for which macOS asks the person before a program may look in. */
 const guardedByMac = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures']
 
-/** What is offered to a newcomer. No git runs in any of it, since nobody has trusted it yet. */
+/**
+ * Lists the repositories and folders that a newcomer is offered. No git runs in any of them, since nobody has trusted
+ * them yet.
+ */
 export async function listOnboardingCandidates(
   context: OnboardingContext,
   { folder }: { folder?: string | undefined } = {},
@@ -71,13 +74,13 @@ export async function listOnboardingCandidates(
 
 interface Found {
   places: Pick<OnboardingCandidate, 'path' | 'kind'>[]
-  /** So many were noted somewhere and are gone. */
+  /** How many places were noted somewhere and no longer exist. */
   missing: number
 }
 
 const asRepos = (paths: readonly string[]): Found['places'] => paths.map((path) => ({ path, kind: 'repo' }))
 
-/** Where the folder holds no repository: the one that it is a part of, or else the folder itself. */
+/** The repositories in a folder. Where it holds none: the one that it is a part of, or else the folder itself. */
 async function findIn({ scanFolder, home }: OnboardingContext, folder: string): Promise<Found> {
   if (!isAbsolute(folder) || !isFolder(folder)) throw invalidRequest(`There is no folder at ${folder}.`)
   const repos = await scanFolder(folder)
@@ -104,7 +107,7 @@ async function findEverywhere(context: OnboardingContext): Promise<Found> {
   return { places: [...recorded.places, ...asRepos(scanned.flat())], missing: recorded.missing }
 }
 
-/** Right in the home folder and one level deeper, whatever the folders there are called. */
+/** Finds repositories directly in the home folder and one level deeper, whatever the folders there are called. */
 async function scanHome({ scanFolder, home }: OnboardingContext): Promise<string[]> {
   const exclude = process.platform === 'darwin' ? guardedByMac.map((name) => join(home, name)) : []
   return scanFolder(home, { maxDepth: 2, onlyBelow: true, exclude }).catch(() => [])

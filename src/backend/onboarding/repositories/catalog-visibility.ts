@@ -18,7 +18,7 @@ export interface CatalogVisibility {
   hiddenReason: (path: string, key: string) => 'removed' | 'excluded' | null
 }
 
-/** What there is no use in offering, by the catalog as it stands now. */
+/** Tells which places there is no use in offering, by the catalogue as it stands now. */
 export function catalogVisibility({ db, home, tempDirs, orvaneRoots }: VisibilityContext): CatalogVisibility {
   const repos = new Set(db.getRepos().map(({ path }) => locationKey(path)))
   const ownFolders = db.listFsResources().filter(({ kind, ownerTaskId }) => kind === 'folder' && !ownerTaskId)

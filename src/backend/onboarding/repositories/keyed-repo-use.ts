@@ -6,7 +6,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 export interface KeyedRepoUse {
   repoId: string
   hits: number
-  /** ISO 8601, or empty when it isn't known. */
+  /** An ISO 8601 time, or empty when it isn't known. */
   lastUsedAt: string
 }
 
@@ -32,7 +32,10 @@ export function parseKeyedRepoUse(value: unknown, now: number): KeyedRepoUse | u
   }
 }
 
-/** Answers whether any setting was written. `now` is ISO 8601. */
+/**
+ * Notes the repositories that were just used for each tracker project. Answers whether any setting was written. `now`
+ * is ISO 8601.
+ */
 export function rememberKeyedRepoUse(
   db: Pick<AppDatabase, 'getSettings' | 'setSetting'>,
   merges: readonly KeyedRepoMerge[],

@@ -28,10 +28,13 @@ export function createOnboardingContext({ db, git, logger }: ContextParts) {
     home,
     tempDirs: [...new Set([tmpdir(), '/tmp', '/private/tmp'])],
     readQuillmereRepoSources,
-    /** The catalogue holds real paths, and a folder may be reached through a link. */
+    /**
+     * Finds the repositories in a folder by their real paths, as the catalogue has them: the folder may be reached
+     * through a link.
+     */
     scanFolder: async (folder: string, options?: DiscoveryOptions) =>
       discoverRepositories(await realpath(folder), options),
-    /** In a checkout, where Orvane was started from its source. */
+    /** The checkout that Orvane runs from, where it was started from its source. */
     programFolder: import.meta.dirname,
     orvaneRoots: () => [git.tasksGetDefaultRoot(), git.worktreeGetDefaultRoot()],
     now: () => Date.now(),

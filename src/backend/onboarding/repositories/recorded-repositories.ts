@@ -5,7 +5,7 @@ import { userDataFolder } from '#backend/agents/adapters/shared/qm-tool.ts'
 import { listEntries, readJsonFile } from '../import/external-files.ts'
 
 export interface QuillmereRepoSource {
-  /** As the tool wrote it down. */
+  /** The path as the tool wrote it down. */
   path: string
   source:
     | 'quillmereRecent'

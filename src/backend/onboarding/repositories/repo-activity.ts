@@ -4,7 +4,10 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 
 const readsAtOnce = 8
 
-/** `stat` answers when a file was changed last, in milliseconds, and null for one that can't be looked at. */
+/**
+ * When somebody last worked in a repository. `stat` answers when a file was changed last, in milliseconds, and null for
+ * one that can't be looked at.
+ */
 export async function lastRepoActivity(
   { stat }: { stat: (path: string) => Promise<number | null> },
   repoPath: string,

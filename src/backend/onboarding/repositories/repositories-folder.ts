@@ -5,19 +5,19 @@ import type { RepositoriesFolderGuess } from '#common/onboarding/candidates.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
 
 export interface RepositoriesFolderInputs {
-  /** What the person has set as the place of new repositories. */
+  /** The place of new repositories that the person has set. */
   storedSetting: string | undefined
   computedDefault: string
   candidateRepoRoots: readonly string[]
   home: string
   platform: NodeJS.Platform
   env: NodeJS.ProcessEnv
-  /** Null for a file that can't be read. */
+  /** Reads a file; null when it can't be read. */
   readText: (path: string) => string | null
   isRepoParent: (path: string) => boolean
 }
 
-/** Where people keep their repositories, below their home folder. */
+/** Names of folders in which people keep their repositories, below their home folder. */
 const conventionalNames = ['code', 'projects', 'src', 'dev', 'work', 'repos', 'git', 'Developer', 'source/repos']
 
 export const conventionalFolders = (home: string): string[] => conventionalNames.map((name) => join(home, name))
@@ -35,7 +35,9 @@ export function detectRepositoriesFolder(inputs: RepositoriesFolderInputs): Repo
   return { path: inputs.computedDefault, source: 'default' }
 }
 
-/** The deepest folder that holds them all. Whoever has repositories all over their home folder has no such place. */
+/**
+ * The deepest folder that holds all repositories. There is none for somebody who has them all over their home folder.
+ */
 function commonParent(repoRoots: readonly string[], home: string): string | undefined {
   const [first, ...others] = repoRoots.map((root) => dirname(root))
   if (first === undefined) return undefined
@@ -48,7 +50,7 @@ function commonParent(repoRoots: readonly string[], home: string): string | unde
 
 type CloneDirectoryInputs = Pick<RepositoriesFolderInputs, 'home' | 'platform' | 'env' | 'readText'>
 
-/** Where Visual Studio Code puts what it clones, if the person has chosen a place. */
+/** The folder into which Visual Studio Code clones, if the person has chosen one. */
 export function readVscodeCloneDirectory(inputs: CloneDirectoryInputs): string | undefined {
   const text = inputs.readText(vscodeSettingsPath(inputs))
   const chosen = text === null ? undefined : textOf(recordOf(parseJsonc(text))?.['git.defaultCloneDirectory'])

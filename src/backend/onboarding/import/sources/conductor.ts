@@ -115,7 +115,7 @@ function readWorkspaces(
   })
 }
 
-/** Each version of the tool's storage has its own place for a workspace that names no path. */
+/** Where a workspace is that names no path: each version of the tool's storage has its own place. */
 function locateWorkspace({
   repoRoot,
   repoName,
@@ -136,7 +136,7 @@ function locateWorkspace({
   return join(baseFolder, 'workspaces', repoName, directory)
 }
 
-/** By the id of their workspace. A hidden session still tells when somebody worked there. */
+/** Sessions by the id of their workspace. Hidden ones are read, too, since they tell when somebody worked there. */
 function readSessions(
   db: ExternalDatabase,
   onUnrecognized: ImportListOptions['onUnrecognized'],

@@ -46,7 +46,7 @@ export function createHerdrSource({ configFolder, coreFolder, home, git }: Herdr
   }
 }
 
-/** By the name of their session. */
+/** The files of each session, with the session's name. */
 function listSessionFiles(configFolder: string): [name: string, path: string][] {
   const sessions = join(configFolder, 'sessions')
   return [
@@ -100,7 +100,7 @@ function readSessionFiles(configFolder: string, { onUnrecognized }: ImportListOp
 
 const idOf = ({ id }: JsonRecord) => textOf(id) ?? finiteNumberOf(id)
 
-/** Its terminals are known by what they hold, and so is its state. */
+/** Reads the spaces of the tool's desktop app. Its files are found by what they hold, not by their names. */
 function readDesktopSpaces(coreFolder: string, { onUnrecognized }: ImportListOptions): Workspace[] {
   return listEntries(coreFolder, 'folders').flatMap((session) => {
     const files = readJsonFiles(join(coreFolder, session))
@@ -134,7 +134,7 @@ function readDesktopSpaces(coreFolder: string, { onUnrecognized }: ImportListOpt
   })
 }
 
-/** By the id of their space. */
+/** Runs of agents in terminals, by the id of their space. */
 function readTerminalRuns(
   file: JsonRecord | undefined,
   onUnrecognized: ImportListOptions['onUnrecognized'],

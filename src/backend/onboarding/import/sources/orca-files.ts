@@ -13,7 +13,7 @@ import type { ImportListOptions } from '../import-source.ts'
 
 const domains = ['repos', 'worktreeMeta', 'workspaceSession'] as const
 
-/** What one profile stored. */
+/** The documents that one profile stored. */
 export type OrcaDocuments = Partial<Record<(typeof domains)[number], unknown>>
 
 const profileIdPattern = /^[\w-]{1,128}$/
@@ -54,7 +54,7 @@ export function readOrcaDocuments(folder: string, options: ImportListOptions): O
   return found
 }
 
-/** The active profile first. */
+/** The ids of the profiles, the active one first. */
 function readProfileIds(folder: string, { onUnrecognized }: ImportListOptions): string[] {
   const index = readJsonFiles(folder).find(({ value }) => isProfilesIndex(value))?.value
   if (!isProfilesIndex(index)) return []
@@ -101,7 +101,10 @@ function readDatabaseDocuments(db: ExternalDatabase, { onUnrecognized }: ImportL
   return documents
 }
 
-/** Each part is one member of an object, or one item of a list. */
+/**
+ * Puts a document together again that the database keeps in parts. Each part is one member of an object, or one item of
+ * a list.
+ */
 function joinParts(db: ExternalDatabase, domain: (typeof domains)[number]): unknown {
   const parts = db
     .rows('SELECT part_key, payload FROM profile_state_document_parts WHERE domain = ? ORDER BY ordinal', domain)
@@ -110,7 +113,7 @@ function joinParts(db: ExternalDatabase, domain: (typeof domains)[number]): unkn
   return domain === 'repos' ? parts.map(([, value]) => value) : Object.fromEntries(parts)
 }
 
-/** What the agents of all profiles left behind. Without a readable database there is none. */
+/** What the agents of all profiles left behind. None when no database can be read. */
 export function readOrcaRecords(folder: string, { onUnrecognized }: ImportListOptions): JsonRecord[] {
   try {
     const path = findDatabaseWith(folder, ['agent_session_records'])

@@ -13,7 +13,7 @@ import { lastSegment, latestOf, storedText } from '../stored-values.ts'
 import { hasOrcaState, readOrcaDocuments, readOrcaRecords, type OrcaDocuments } from './orca-files.ts'
 
 interface OrcaOptions {
-  /** The first one that tracks a worktree says how it is called. */
+  /** Data folders of the tool. Where several track a worktree, the first of them names it. */
   userDataFolders: readonly string[]
   git: Pick<SourceGit, 'currentBranch'>
   mapPath: PathMapper
@@ -35,7 +35,7 @@ interface Worktree {
 }
 
 const separator = '::'
-/** Between a worktree's path and what the tool appends for a place that is no folder. */
+/** Stands in a key between a worktree's path and an addition that marks a place without a folder of its own. */
 const virtualMarker = '\0'
 
 export function createOrcaSource({ userDataFolders, git, mapPath }: OrcaOptions): ImportSource {
@@ -100,7 +100,7 @@ function addChat({ path, chats }: Worktree, chat: RawImportChat, cwd: string | n
   if (!chats.has(key)) chats.set(key, { ...chat, ...(cwd && locationKey(cwd) !== locationKey(path) && { cwd }) })
 }
 
-/** By the tool's own key. */
+/** Worktrees by the tool's own key. */
 function readWorktrees(
   documents: readonly OrcaDocuments[],
   mapPath: PathMapper,
@@ -145,7 +145,7 @@ function readRepos(entries: readonly JsonRecord[], mapPath: PathMapper): Map<str
   )
 }
 
-/** The branch that a stored base stands for. A commit is none. */
+/** The branch that a stored base stands for; null when it is a commit. */
 export function toMergeTarget(ref: string | undefined, remoteName: string | undefined): string | null {
   if (!ref || /^(?:[\da-f]{40}|[\da-f]{64})$/i.test(ref)) return null
   if (ref.startsWith('refs/heads/')) return ref.slice('refs/heads/'.length) || null
@@ -190,7 +190,7 @@ function readHandle(handle: JsonRecord): Omit<RawImportChat, 'title'> | undefine
   return id ? { agent, sessionId: id } : undefined
 }
 
-/** Open tabs and sleeping agents. A tab knows the title under which the person knows the chat. */
+/** Adds the chats of open tabs and sleeping agents. A tab has the title under which the person knows the chat. */
 function addSessionChats(
   session: JsonRecord | undefined,
   worktrees: ReadonlyMap<string, Worktree>,

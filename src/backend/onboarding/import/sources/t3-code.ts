@@ -62,7 +62,7 @@ interface Thread {
   project: Project
   title: string | null
   branch: string | null
-  /** As the tool stored it; null for a thread in the project's root. */
+  /** The path as the tool stored it; null for a thread in the project's root. */
   worktreePath: string | null
   archived: boolean
   provider: string | null
@@ -216,7 +216,7 @@ function addNativeChats(db: ExternalDatabase, threads: ReadonlyMap<string, Threa
   }
 }
 
-/** Of all threads in one folder; nothing when that can't be reached. */
+/** Makes one workspace of all threads in the same folder; nothing when that can't be reached. */
 function toWorkspace(group: readonly Thread[], mapPath: PathMapper): RawImportWorkspace | undefined {
   const { project, worktreePath } = group[0]!
   const isRoot = !worktreePath || locationKey(worktreePath) === locationKey(project.storedRoot)

@@ -21,10 +21,10 @@ import { lastSegment, latestOf, storedFlag, storedId, storedText, toEpochMillis 
 type Report = ImportListOptions['onUnrecognized']
 
 const maxTitleLength = 80
-/** The tool gives it to repositories that it made before it knew names. */
+/** The name that the tool gave repositories which it made before it knew names. */
 const placeholderName = '__NEEDS_BACKFILL__'
 
-/** Newer stores keep ids as bytes, older ones as text with dashes. */
+/** An id as hexadecimal text. Newer stores keep ids as bytes, older ones as text with dashes. */
 const hexId = (value: StoredValue | undefined) => storedId(value)?.replaceAll('-', '').toLowerCase() ?? null
 
 export function createVibeKanbanSource({
@@ -45,7 +45,10 @@ export function createVibeKanbanSource({
   }
 }
 
-/** One for each repository of a workspace. The first has the chats: a conversation goes on in one task only. */
+/**
+ * Lists a workspace for each of its repositories. The first one has the chats, since a conversation goes on in one task
+ * only.
+ */
 function readWorkspaces(db: ExternalDatabase, report: Report): RawImportWorkspace[] {
   const repos = readRepos(db, report)
   const required = { workspaces: ['id'], workspace_repos: ['workspace_id', 'repo_id'] }
@@ -113,7 +116,7 @@ function readRepos(db: ExternalDatabase, report: Report): Map<string, StoredRepo
   )
 }
 
-/** Addresses by workspace, a colon, and the repository where it is known. */
+/** Addresses of pull requests, by workspace, a colon, and the repository where it is known. */
 function readPullRequests(db: ExternalDatabase): Map<string, string> {
   function read(table: string, isWanted: (type: StoredValue | undefined) => boolean) {
     const columns = db.columnsOf(table)
@@ -144,7 +147,7 @@ interface StoredSession {
 
 type Turns = Pick<StoredSession, 'agentSessionId' | 'firstPrompt' | 'lastTurnAt'>
 
-/** By the id of their workspace. */
+/** Sessions by the id of their workspace. */
 function readSessions(db: ExternalDatabase, report: Report): Map<string, StoredSession[]> {
   const turns = readTurns(db, report)
   const byWorkspace = new Map<string, StoredSession[]>()
@@ -167,7 +170,10 @@ function readSessions(db: ExternalDatabase, report: Report): Map<string, StoredS
   return byWorkspace
 }
 
-/** By the id of their session. An agent that began anew has another conversation since, so the last one counts. */
+/**
+ * Conversations by the id of their session. An agent that began anew has another conversation since, so the last one
+ * counts.
+ */
 function readTurns(db: ExternalDatabase, report: Report): Map<string, Turns> {
   const bySession = new Map<string, Turns>()
   const required = {
