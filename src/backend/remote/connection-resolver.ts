@@ -5,25 +5,25 @@ import type { ConnectCredentials } from './ssh/askpass/credentials.ts'
 /** Whether a window's page comes from this desktop or from the host. */
 export type UiMode = 'desktop' | 'host'
 
-/** A server that answers, and the way to it. */
+/** A running server and the way to it. */
 export interface RemoteConnectResult {
-  /** On 127.0.0.1; what the window loads. */
+  /** The port on 127.0.0.1 from which the window loads. */
   localPort: number
   token: string
-  /** Of the master connection that carries the tunnel. */
+  /** The socket of the master connection that carries the tunnel. */
   controlPath?: string
-  /** Changes when the server restarts. */
+  /** When the server started; changes with every restart. */
   daemonStarted?: number
   roundTripMs: number
   uiMode: UiMode
-  /** Lets go of all that leads there. Further calls do nothing. */
+  /** Closes all that was opened for the connection. Further calls do nothing. */
   cleanup(): Promise<void>
 }
 
-/** What was brought to a host for an update, before anybody is asked to wait for it. */
+/** The parts of an update that lie on a host already. They are brought before anybody has to wait for the update. */
 export interface PreparedUpdate {
   readonly needsInstall: boolean
-  /** That is installed; empty when none is. */
+  /** The build that the host had before; empty when it had none. */
   readonly probeVersion: string
   readonly incomingDirName: string
   readonly layerFiles: readonly ShippedLayer[]
@@ -33,24 +33,27 @@ export interface PreparedUpdate {
   discard(): Promise<void>
 }
 
-/** A packed layer that lies on a host, not unpacked yet. */
+/** A packed layer that lies on a host and isn't unpacked yet. */
 export interface ShippedLayer {
   id: string
-  /** Its id and `.tar.gz`. */
+  /** The layer's id and `.tar.gz`. */
   name: string
   bytes: number
-  /** Empty for a layer without one. */
+  /** The hash of the layer's content; empty for a layer without one. */
   key: string
   sha256?: string
   unpackedBytes?: number
 }
 
 export interface ConnectOptions {
-  /** Names the update lock that this connect holds. */
+  /** The name under which this connect holds the update lock. */
   updateLockOwner?: string
-  /** Names one that an earlier run of this desktop left there as it was killed: nobody is to be waited for. */
+  /**
+   * The name of an update lock that an earlier run of this desktop left there when it was killed, so that nobody waits
+   * for it.
+   */
   abandonedLockOwner?: string | undefined
-  /** Takes that lock before anything is installed. Nothing when the host gives none. */
+  /** Takes the update lock before anything is installed. Nothing when the host gives none. */
   takeUpdateLock?: () => Promise<{ readonly owner: string; release(): Promise<void> } | undefined>
   /** Installs even what is there already. */
   force?: boolean
@@ -58,7 +61,7 @@ export interface ConnectOptions {
   replaceRunning?: boolean
   /** Leaves a server down that somebody stopped on purpose. */
   respectDeliberateStop?: boolean
-  /** The server has stopped answering, so whatever is open to the host may lead nowhere. */
+  /** The server has stopped answering, so an open connection to the host may lead nowhere. */
   isHostSilent?: boolean
 }
 
@@ -75,7 +78,7 @@ export type UpdateLockOp =
 
 type OnProgress = (progress: StageProgress) => void
 
-/** Brings the server of one kind of connection up, and leads to it. */
+/** Starts the server behind one kind of connection, and connects to it. */
 export interface ConnectionResolver {
   start(
     config: ConnectionConfig,
@@ -104,7 +107,7 @@ export interface ConnectionResolver {
     signal: AbortSignal | undefined,
     options: { endSessions?: boolean; replace?: boolean },
   ): Promise<void>
-  /** Answers what the lock's script printed. */
+  /** Runs one operation of the update lock on the host, and answers what its script printed. */
   runUpdateLockOp(
     config: ConnectionConfig,
     credentials: ConnectCredentials,

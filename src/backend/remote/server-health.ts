@@ -2,17 +2,17 @@ import { serverPaths } from '#common/server/http.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { abortError, sleep } from '#backend/foundation/processes/sleep.ts'
 
-/** What a server's health route told. */
+/** The answer of a server's health route. */
 export interface HealthAnswer {
   latencyMs: number
-  /** Changes when the server restarts. */
+  /** When the server started; changes with every restart. */
   started?: number
 }
 
 /** The health route did not answer in time. */
 export class HttpReadyTimeoutError extends Error {
   override readonly name = 'HttpReadyTimeoutError'
-  /** What the SSH client said that leads there. */
+  /** What the SSH client of the tunnel printed. */
   sshStderr?: string
 
   constructor(base: string, timeoutMs: number) {
@@ -27,7 +27,7 @@ export interface HealthWaitOptions {
   signal?: AbortSignal
 }
 
-/** Asks `BASE/api/health` until it answers. */
+/** Asks `BASE/api/health` again and again until it answers. */
 export type WaitForRemoteHealth = (base: string, options: HealthWaitOptions) => Promise<HealthAnswer>
 
 const standard = { timeoutMs: 15_000, intervalMs: 250, perAttemptTimeoutMs: 2_000 }
@@ -50,7 +50,7 @@ export const waitForRemoteHealth: WaitForRemoteHealth = async (
   throw new HttpReadyTimeoutError(base, timeoutMs)
 }
 
-/** Nothing when the server doesn't answer within the limit. */
+/** Asks the health route once. Nothing when the server doesn't answer within the limit. */
 export async function probeRemoteHealthOnce(
   address: string,
   limitMs: number,

@@ -1,6 +1,6 @@
 import { withDetails } from '../command-errors.ts'
 
-/** Somebody stopped the server on purpose, and this connect was not to start it again. */
+/** Somebody stopped the server on purpose, and this connect must not start it again. */
 export class RemoteServerStoppedError extends Error {
   override readonly name = 'RemoteServerStoppedError'
 
@@ -9,7 +9,7 @@ export class RemoteServerStoppedError extends Error {
   }
 }
 
-/** Not even on its own host. */
+/** The server doesn't even answer on its own host. */
 export class RemoteServerNotRespondingError extends Error {
   override readonly name = 'RemoteServerNotRespondingError'
 
@@ -18,7 +18,7 @@ export class RemoteServerNotRespondingError extends Error {
   }
 }
 
-/** The server is well, but the SSH server lets nobody through to it. */
+/** The server answers on its host, but the SSH server refuses to forward connections to it. */
 export class RemoteForwardingRefusedError extends Error {
   override readonly name = 'RemoteForwardingRefusedError'
 
@@ -27,7 +27,10 @@ export class RemoteForwardingRefusedError extends Error {
   }
 }
 
-/** Ours is free when the tunnel begins, so it is one of the person's own. */
+/**
+ * Another forward already uses our local port. We pick a free one when the tunnel begins, so the other forward comes
+ * from the person's own SSH configuration.
+ */
 export class ForwardedPortTakenError extends Error {
   override readonly name = 'ForwardedPortTakenError'
 
@@ -36,7 +39,7 @@ export class ForwardedPortTakenError extends Error {
   }
 }
 
-/** A connection that is valid, but that nothing here can make. */
+/** A connection that is valid, but of a kind that this desktop can't make. */
 export class UnsupportedConnectionError extends Error {
   override readonly name = 'UnsupportedConnectionError'
 
@@ -45,7 +48,7 @@ export class UnsupportedConnectionError extends Error {
   }
 }
 
-/** A server on another machine works with this desktop's sign-in, and there is none. */
+/** Nobody is signed in here, and a server on another machine works with this desktop's sign-in. */
 export class MissingLocalAuthTokenError extends Error {
   override readonly name = 'MissingLocalAuthTokenError'
 
@@ -70,7 +73,7 @@ const forwardedPortTaken =
 const forwardingRefused =
   'The SSH server of the host refuses to forward ports. Allow it in its sshd_config (AllowTcpForwarding yes), then connect again'
 
-/** Also of a failure that came as a text. */
+/** Whether a failure is `RemoteServerNotRespondingError`, also where only its message is left. */
 export const saysNotResponding = (message: string): boolean => message.includes(notResponding)
 export const saysForwardingRefused = (message: string): boolean => message.includes(forwardingRefused)
 export const saysWslRelayUnreachable = (message: string): boolean => message.includes(relayUnreachable)

@@ -20,7 +20,7 @@ type Kind = new (...args: never[]) => Error
 const isA = (kind: Kind) => (failure: unknown) => failure instanceof kind
 const says = (test: (message: string) => boolean) => (failure: unknown) => test(errorMessage(failure))
 
-/** The first that holds counts. */
+/** Tests for the failures of a connect, in this order: the first one that holds gives the code. */
 const tests = {
   ceiling: (failure) => failure instanceof StallDeadlineError && failure.reason === 'ceiling',
   stall: isA(StallDeadlineError),
@@ -37,7 +37,7 @@ const tests = {
   'wsl-relay-unreachable': says(saysWslRelayUnreachable),
 } satisfies Record<string, (failure: unknown) => boolean>
 
-/** What kept a connect from coming about, for its record and for the words that the person gets. */
+/** Why a connect failed, for its record and for choosing what the person is told. */
 export type RemoteFailureCode = keyof typeof tests | 'other'
 
 export const remoteFailureCode = (failure: unknown): RemoteFailureCode =>

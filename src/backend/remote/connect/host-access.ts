@@ -9,7 +9,7 @@ import { explainSshFailure } from '../ssh/ssh-errors.ts'
 import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
 import { detectWindows } from './detect-windows.ts'
 
-/** A host outside of a connect, as the settings need it to stop or clean up what runs there. */
+/** Access to a host outside of a connect: the settings need it to stop what runs there or to clean up. */
 export interface HostAccess {
   executor: SshCommandExecutor
   windows: boolean

@@ -16,12 +16,12 @@ import type { OnProgress } from '../install/staged-command.ts'
 import { RemoteServerStoppedError } from './connect-errors.ts'
 import { planRemoteStart } from './start-plan.ts'
 
-/** What every way to a host installs and starts there. */
+/** What is needed to install and start a server on a host, whichever way leads there. */
 export interface ServerDelivery {
   source: RemoteServerBuildSource
-  /** Of the data that this desktop's build can read. */
+  /** The version of the data that this desktop's build can read. */
   schemaVersion: number
-  /** Of the server, below the home folder. */
+  /** Answers the name of the server's folder, which lies below the home folder. */
   remoteDirName: () => string
   start: DaemonStartOptions
 }
@@ -37,10 +37,13 @@ export interface ServerAddress {
   token: string
 }
 
-/** An install prints signs of life, and may wait for another one. */
+/** The limits of a start that installs. The script prints signs of life, and may first wait for another install. */
 const launchBudget = { stallMs: 90_000, ceilingMs: 30 * 60_000 }
 
-/** Brings what the host lacks of this desktop's build: from the store of layers, if there is one that the host reaches. */
+/**
+ * Brings what the host lacks of this desktop's build. The host fetches it from the store of layers, if there is one
+ * that it reaches.
+ */
 export async function deliverBuild(
   host: HostSystem,
   probe: RemoteProbeResult,

@@ -49,7 +49,7 @@ export interface SshResolverOptions extends ServerDelivery {
   log: Pick<ScopedLogger, 'warn'>
 }
 
-/** One operation's way to a host. */
+/** One operation's use of a host. */
 interface HostUse {
   lease: HostLinkLease
   dialConfig: DialConfig
@@ -60,7 +60,7 @@ interface HostUse {
 
 interface Steps {
   host: HostSystem
-  /** For further questions to a POSIX host. */
+  /** Runs further commands on a POSIX host; absent for Windows. */
   executor?: RemoteExecutor
   controlPath?: string
   release: () => void
@@ -117,7 +117,7 @@ export class SshResolver implements ConnectionResolver {
     }
   }
 
-  /** For a window that joins another one. Nothing when that has no connection any more. */
+  /** Joins the connection of another window. Nothing when that one isn't connected any more. */
   async attachLive(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
@@ -225,7 +225,7 @@ export class SshResolver implements ConnectionResolver {
     )
   }
 
-  /** Keeps one signed-in session for the steps of an update, where clients can't share a connection. */
+  /** Opens a signed-in session that all steps of an update share, where SSH clients can't share a connection. */
   async openUpdateSession(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
@@ -273,7 +273,7 @@ export class SshResolver implements ConnectionResolver {
     return { lease, use }
   }
 
-  /** For operations that keep nothing of the host. */
+  /** Runs an operation on a host and lets go of the connection at once. */
   async #withHost<T>(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
@@ -316,7 +316,10 @@ export class SshResolver implements ConnectionResolver {
     }
   }
 
-  /** Through the master connection; else through one held session, which a host has once it has a server. */
+  /**
+   * Opens the way for an operation's commands: through the master connection, or else through one held session, for
+   * which the host needs an installed server.
+   */
   async #openSteps(use: HostUse): Promise<Steps> {
     const { lease, dialConfig, signal } = use
     const remoteDirName = this.#options.remoteDirName()
@@ -373,7 +376,10 @@ export class SshResolver implements ConnectionResolver {
     })
   }
 
-  /** With a single connection, where each one signs in by itself. */
+  /**
+   * Reaches a server that was there at the last connect, with a single SSH connection. For clients that can't share
+   * one, where each connection signs in by itself.
+   */
   async #reachKnownServer(use: HostUse) {
     const { lease, signal, onProgress } = use
     const way = await lease.openProbeTunnel((os) => this.#probeFor(os, use))
@@ -445,7 +451,7 @@ function describeConnection(
   }
 }
 
-/** The failure keeps its kind, by which others tell failures apart, and gets a message for the person. */
+/** Gives a failure a message for the person. It keeps its kind, by which others tell failures apart. */
 function explainFailure(
   err: unknown,
   { askpass }: HostLinkLease,
@@ -466,7 +472,7 @@ export interface LiveConnection {
   roundTripMs: number
 }
 
-/** A window joins the connection of another one, if that still answers. */
+/** Lets a window join the connection of another one, if the server still answers through that. */
 export async function attachLiveSshConnection(
   { localPort, token, roundTripMs }: LiveConnection,
   forward: ForwardLease,
@@ -488,6 +494,6 @@ export async function attachLiveSshConnection(
 
 const answerLimit = { baseMs: 2_000, roundTrips: 10, capMs: 10_000 }
 
-/** Far hosts get more time. */
+/** How long a server may take to answer; far hosts get more time. */
 export const answerLimitMs = (roundTripMs: number): number =>
   Math.min(answerLimit.capMs, answerLimit.baseMs + answerLimit.roundTrips * roundTripMs)

@@ -4,17 +4,20 @@ import type { DaemonStamps, RemoteProbeResult } from '../install/probe.ts'
 export type RemoteStartPlan =
   | {
       kind: 'install'
-      /** Absent: the layers are still to be delivered. */
+      /** What an update has brought already. Absent: the layers are still to be delivered. */
       prepared?: { incomingDirName: string; layers: readonly ShippedLayer[] }
       installOptions: { probeVersion?: string; replaceRunning?: true }
     }
   | { kind: 'spawn'; replaceRunning: boolean }
   | { kind: 'warm'; daemon: DaemonStamps }
 
-/** Another build counts as an update, also an older one: what a host has must fit the desktop. */
+/**
+ * Whether the host has another build than this desktop. An older build counts, too: what a host has must fit the
+ * desktop.
+ */
 export const isUpdateAvailable = (installed: string | undefined, expected: string): boolean => installed !== expected
 
-/** What to do on a host. A server that works is left alone, whatever its build, unless it is to be replaced. */
+/** Decides what to do on a host. A running server is left alone, whatever its build, unless it is to be replaced. */
 export function planRemoteStart(
   { daemon, daemonBooting, installedVersion }: RemoteProbeResult,
   expectedVersion: string,
@@ -40,7 +43,7 @@ export function planRemoteStart(
 
 interface PreparedParts {
   probeVersion: string
-  /** Absent when the host has all there is. */
+  /** The layers that were brought; absent when the host had all of them already. */
   delivery: { incomingDirName: string; layers: readonly ShippedLayer[] } | undefined
   removeFolder: (incomingDirName: string) => Promise<void>
   release: () => Promise<void>

@@ -17,7 +17,7 @@ export interface ForwardByteTracker {
   dispose(): void
 }
 
-/** Logs how much the spliced connections carry, as long as they carry something. */
+/** Logs how much the connections of a forward carry, as long as they carry something. */
 export function trackForwardBytes(
   log: Pick<ScopedLogger, 'info'>,
   { intervalMs = 1000, now = Date.now }: { intervalMs?: number; now?: () => number } = {},

@@ -4,8 +4,8 @@ import { isPort } from '#common/remote/connection-config.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 /**
- * A page keeps its drafts and its sign-in by the address that it came from. So each forward gets the same port in every
- * run, and no port ever serves another machine's pages.
+ * Chooses the local ports of forwards. A page keeps its drafts and its sign-in by the address that it came from, so
+ * each forward gets the same port in every run, and no port ever serves another machine's pages.
  */
 export interface ForwardPorts {
   read(): Readonly<Record<string, number>>
@@ -13,7 +13,7 @@ export interface ForwardPorts {
 }
 
 const portsKey = 'remote.forwardPorts'
-/** Of this machine's own pages in a browser, among the keys of other machines. */
+/** The key of this machine's own pages in a browser, which stands among the keys of other machines. */
 export const ownPagesKey = 'own-pages'
 
 export const storedForwardPorts = (db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>): ForwardPorts => ({

@@ -11,10 +11,10 @@ export interface LoopbackForward {
   readonly key: string
   readonly server: Server
   readonly localPort: number
-  /** Of the tunnel; undefined while there is none. */
+  /** The local port of the tunnel; undefined while there is none. */
   targetPort: number | undefined
   refCount: number
-  /** To the server. */
+  /** The open connections to the server. */
   readonly sockets: Set<Socket>
   lingerTimer: NodeJS.Timeout | undefined
   readonly proxy: WindowProxy
@@ -36,16 +36,19 @@ export interface ForwardFacts {
 export interface LoopbackForwardsOptions {
   settings: WindowProxySettings
   ports: ForwardPorts
-  /** Null logs nothing of single connections. */
+  /** Logs the amounts of single connections; null logs nothing. */
   bytes: ForwardByteTracker | null
   lingerMs?: number
 }
 
-/** A window that reloads, or a connect that is repeated, comes back within this time. */
+/**
+ * How long a forward stays after its last use. A window that reloads, or a connect that is repeated, comes back within
+ * this time.
+ */
 const standardLingerMs = 10_000
 const shortestProbeMs = 2_000
 const longestProbeMs = 10_000
-/** Each side may run ahead of the other: on a busy machine, they take turns seldom. */
+/** How much one side may send ahead of the other. On a busy machine they get their turns seldom. */
 const highWaterMark = 256 * 1024
 
 /** The forwards of this process, one for each key. */

@@ -10,7 +10,7 @@ export type Dial = (port: number) => Socket
 const maxSockets = 32
 const idleSocketMs = 30_000
 
-/** Keeps connections to one tunnel, until that is replaced. */
+/** Keeps connections to one tunnel open for further requests, until the tunnel is replaced. */
 export class UpstreamAgent extends Agent {
   readonly #dial: Dial
   #isRetired = false
@@ -39,7 +39,7 @@ export class UpstreamAgent extends Agent {
   }
 }
 
-/** So that the failure reaches the request in the usual way. */
+/** A socket that fails at once, so that the failure reaches the request in the usual way. */
 function deadSocket(err: Error): Socket {
   const socket = new Socket()
   process.nextTick(() => socket.destroy(err))
@@ -47,7 +47,7 @@ function deadSocket(err: Error): Socket {
 }
 
 export interface ForwardStatistics {
-  /** Until the server began to answer. */
+  /** Milliseconds until the server began to answer. */
   upstreamMs?: number
   bytesUp: number
   bytesDown: number
@@ -56,7 +56,7 @@ export interface ForwardStatistics {
 export interface ForwardOptions {
   port: number
   agent: Agent
-  /** Of this installation: so the server knows whose windows are its own. */
+  /** Names this installation, by which the server knows its own windows. */
   desktopId: string
   /** Keeps the answer out of the browser's cache. */
   noStore: boolean
@@ -65,7 +65,7 @@ export interface ForwardOptions {
 const retrySafe = new Set(['GET', 'HEAD', 'OPTIONS'])
 const ofOneConnection = new Set(['connection', 'keep-alive', 'proxy-connection', 'transfer-encoding', 'upgrade', 'te'])
 
-/** As they were written, which also costs the least. */
+/** The headers as they were written. To leave them alone also costs the least. */
 function passOn(rawHeaders: readonly string[]): string[] {
   const kept: string[] = []
   for (let at = 0; at < rawHeaders.length; at += 2) {
@@ -144,7 +144,7 @@ export function forwardHttpRequest(
   return promise
 }
 
-/** Hands an upgraded connection on, byte for byte. */
+/** Connects the sockets of an upgraded request with each other, byte for byte. */
 export function spliceUpgrade(
   { method, url, httpVersion, rawHeaders }: IncomingMessage,
   windowSocket: Socket,
@@ -174,7 +174,7 @@ export type VersionVerdict = 'unreachable' | 'unknown' | ServerVersion
 
 const maxVersionBytes = 64 * 1024
 
-/** Never fails. */
+/** Asks the server for its version. Never fails. */
 export function probeRemoteVersion(
   { port, dial }: { port: number; dial: Dial },
   timeoutMs: number,

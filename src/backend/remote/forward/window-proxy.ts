@@ -7,48 +7,51 @@ import { forwardHttpRequest, probeRemoteVersion, spliceUpgrade, UpstreamAgent, t
 
 /** What all windows on other machines share. */
 export interface WindowProxySettings {
-  /** Whose pages windows are to get. Asked for each document. */
+  /** Whether windows get this desktop's pages or the host's. Asked for each document. */
   mode: () => UiMode
-  /** Hears of each document that a window gets. */
+  /** Called with a record of each document that a window gets. */
   onRecord: (record: DocumentRecord) => void
-  /** A page's socket has ended on the server's side: with the server, the tunnel, or by itself. */
+  /** Called when a page's socket has ended on the server's side: with the server, the tunnel, or by itself. */
   onSocketLost: () => void
   /** Answers with a file of this desktop's pages. */
   serveDesktopPage: (path: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
-  /** Of this installation. */
+  /** Names this installation. */
   desktopId: string
 }
 
 export interface DocumentRecord {
   kind: 'documentLoaded'
   uiMode: UiMode
-  /** Whose page it is: while the host is away, this desktop's page stands in. */
+  /** Whose page the window got. While the host doesn't answer, this desktop's page stands in for the host's. */
   source: UiMode
   reason: 'wanted' | 'unreachable'
   probeMs: number | null
 }
 
 export interface WindowProxyPorts {
-  /** Undefined while no tunnel leads to the server. */
+  /** The local port of the tunnel; undefined while none leads to the server. */
   targetPort: () => number | undefined
   dial: Dial
-  /** So long a host may take to say that it is there. */
+  /** How long the host may take to answer whether it is there. */
   probeLimitMs: () => number
   onSplice: (windowSocket: Socket, daemonSocket: Socket) => void
 }
 
 export interface WindowProxy {
   accept(socket: Socket): void
-  /** Connections to the last tunnel are of no use any more. */
+  /** To be called when the tunnel was replaced: drops the connections to the former one. */
   retarget(): void
   dispose(): void
 }
 
 const ownPaths: ReadonlySet<string> = new Set(Object.values(serverPaths))
-/** Files that agents made, and the tools that they are offered. */
+/**
+ * Folders that aren't pages, but the back end's own: requests, files that agents made, and the tools that they are
+ * offered.
+ */
 const serverFolders = ['/api/', '/agent/', '/artifact-preview/', '/mcp']
 
-/** Whatever the pages are made of; all else is asked of the back end. */
+/** Whether a request is for a page or one of its files. All others go to the back end. */
 function isPageRequest({ method = 'GET', headers }: IncomingMessage, path: string): boolean {
   if ((method !== 'GET' && method !== 'HEAD') || headers.authorization) return false
   if (ownPaths.has(path) || findHttpMethod(method, path)) return false
@@ -61,7 +64,7 @@ const isDocument = (path: string) => path === '/' || path.endsWith('.html')
 export function createForwardProxy(settings: WindowProxySettings, ports: WindowProxyPorts): WindowProxy {
   let agent = new UpstreamAgent(ports.dial)
 
-  /** What belongs to a document comes from where that did. */
+  /** Where the last document came from. Its scripts and styles must come from the same build. */
   let source: UiMode | undefined
 
   async function chooseSource(): Promise<UiMode> {

@@ -6,21 +6,21 @@ import type { RemoteChild } from '../remote-executor.ts'
 import { followStages, ProgressReporter, type OnProgress, type StagedCommandOptions } from './staged-command.ts'
 import { createStallDeadline, type StallDeadline } from './stall-deadline.ts'
 
-/** What a server says once it is ready. */
+/** What a server prints about itself once it is ready. */
 export interface ServerAnnounce {
   port: number
   token: string
-  /** Empty for this machine's own address. */
+  /** The address at which the server listens; empty for the host's own loopback address. */
   host: string
   version: string
 }
 
 const standardTimeoutMs = 60_000
-/** Start-up files of a shell may greet whoever signs in. */
+/** How much may stand before the server's line: start-up files of a shell may greet whoever signs in. */
 const longestPreamble = 64 * 1024
 const quotedLength = 200
 
-/** Nothing as long as the line is not there whole. */
+/** Finds the line in which a server announces itself. Nothing as long as the line isn't complete. */
 export function parseAnnounceLine(text: string): ServerAnnounce | undefined {
   const start = text.indexOf(`${announceMarker} `)
   const end = start < 0 ? -1 : text.indexOf('\n', start)
@@ -38,7 +38,7 @@ export interface AnnounceWaitOptions {
   deadline?: StallDeadline
   onStage?: OnProgress
   signal?: AbortSignal | undefined
-  /** Without a deadline. */
+  /** The longest wait; without it there is no limit. */
   timeoutMs?: number
 }
 
@@ -85,7 +85,7 @@ export async function waitForAnnounce(
 /** A script that was to start a server has failed. */
 export class ServerStartError extends Error {
   override readonly name = 'ServerStartError'
-  /** What the script itself said of it, for the person. */
+  /** What the script itself said about the failure, for the person. */
   readonly explanation: string | undefined
 
   constructor(message: string, explanation: string | undefined) {
@@ -94,7 +94,7 @@ export class ServerStartError extends Error {
   }
 }
 
-/** With the lines that follow, such as the end of the server's log. */
+/** The script's own error message with the lines that follow it, such as the end of the server's log. */
 const explainedFailure = (errors: string) => /^ERROR: ([^]+)/m.exec(errors)?.[1]?.trim()
 
 export type LaunchOptions = Pick<
@@ -102,11 +102,11 @@ export type LaunchOptions = Pick<
   'stallMs' | 'ceilingMs' | 'label' | 'onProgress' | 'promptHold'
 > & {
   signal?: AbortSignal | undefined
-  /** The host has begun with the script: from here on it may have changed something there. */
+  /** Called once the host has begun to run the script: from here on it may have changed something there. */
   onScriptStarted?: () => void
 }
 
-/** Runs a script that starts a server, until that is ready. */
+/** Runs a script that starts a server, until the server is ready. */
 export async function launchUntilAnnounce(
   child: RemoteChild,
   input: string | undefined,

@@ -16,15 +16,15 @@ export interface LayerDelivery {
 }
 
 export interface DeliveryOptions {
-  /** Below the home folder. */
+  /** The folder of the server, below the home folder. */
   remoteDirName: string
   onProgress: OnProgress
-  /** Still works when the connect was aborted. */
+  /** Removes what was brought when the connect was aborted: it must still run commands then. */
   cleanupExecutor?: RemoteExecutor
   upload?: (layers: readonly ServerLayer[], incomingDirName: string) => Promise<ShippedLayer[]>
 }
 
-/** The host shows every few seconds that it is still at it. */
+/** The limits for a host that fetches layers itself. It shows every few seconds that it is still at it. */
 const pullBudget = { stallMs: 45_000, ceilingMs: 20 * 60_000, label: 'Remote layer pull' }
 
 export const createIncomingDirName = (): string =>
@@ -43,7 +43,7 @@ export const deliverLayers = (
 ): Promise<LayerDelivery> =>
   bringLayers(executor, remoteDirName, cleanupExecutor, (incomingDirName) => upload(layers, incomingDirName))
 
-/** A POSIX host fetches layers from their store, by its own line. */
+/** Lets a POSIX host fetch layers from their store over its own network. */
 export const pullLayers = (
   executor: RemoteExecutor,
   layers: readonly PulledLayer[],
@@ -60,7 +60,9 @@ export const pullLayers = (
     return layers.map(({ address: _, ...layer }) => ({ ...layer, bytes: sizes[layer.id] ?? layer.bytes }))
   })
 
-/** When `bring` fails, nothing of the layers stays on the host. */
+/**
+ * Makes a folder on the host and lets `bring` fill it with layers. When that fails, nothing of them stays on the host.
+ */
 async function bringLayers(
   executor: RemoteExecutor,
   remoteDirName: string,

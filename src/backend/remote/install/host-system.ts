@@ -31,17 +31,17 @@ import {
 } from './windows/windows-scripts.ts'
 
 export interface ServerScriptRequest {
-  /** Installed first. */
+  /** The build to install first; absent when the host has it. */
   build?: InstalledBuild
   replaceRunning: boolean
   start: DaemonStartOptions
 }
 
-/** What is done with the server of one host, in the words of its system. */
+/** The operations on the server of one host. Each kind of operating system has its own commands for them. */
 export interface HostSystem {
   probe(options: ProbeOptions): Promise<RemoteProbeResult>
   deliver(layers: readonly ServerLayer[], onProgress: OnProgress): Promise<LayerDelivery>
-  /** The host fetches the layers itself. Null where only an upload brings them. */
+  /** Lets the host fetch the layers itself. Null where only an upload brings them. */
   pull:
     | ((
         layers: readonly PulledLayer[],
@@ -49,14 +49,14 @@ export interface HostSystem {
       ) => Promise<LayerDelivery>)
     | null
   discard(incomingDirName: string): Promise<void>
-  /** Prints the server's announce line in the end. */
+  /** Installs and starts the server. The script prints the server's announce line in the end. */
   spawnServerScript(request: ServerScriptRequest): RemoteChild
   spawnLockScript(op: UpdateLockOp): RemoteChild
   stop(options: StopOptions): Promise<void>
 }
 
 const stdio = ['ignore', 'pipe', 'pipe'] as const
-/** Longer than the script waits for the server. */
+/** The limit for stopping a server. It is longer than the script itself waits for the server. */
 const stopLimitMs = 75_000
 
 /** `remoteDirName` lies below the home folder. */
@@ -84,12 +84,15 @@ export interface WindowsHostOptions {
   remoteDirName: string
 }
 
-/** Each command signs in by itself: the SSH server of Windows takes one for each connection. */
+/**
+ * The operations on a Windows host. Each command signs in by itself, since the SSH server of Windows takes one command
+ * for each connection.
+ */
 export function createWindowsHost(
   executor: SshCommandExecutor,
   { dialConfig, askpass, signal, remoteDirName }: WindowsHostOptions,
 ): HostSystem {
-  /** Once the probe has found the newer one. */
+  /** The shell that runs our scripts; `pwsh` once the probe has found it. */
   let shell: PowerShell = 'powershell'
   const spawnScript = (script: string) => executor.spawnRaw(packPowerShellCommand(shell, script), { stdio })
 

@@ -14,7 +14,7 @@ export interface DaemonStamps {
   host: string
 }
 
-/** What a host says of itself and of its server. */
+/** What a probe found out about a host and its server. */
 export interface RemoteProbeResult {
   os: string
   arch: string
@@ -22,9 +22,9 @@ export interface RemoteProbeResult {
   daemon: DaemonStamps | undefined
   daemonBooting: boolean
   stoppedOnPurpose: boolean
-  /** Of PowerShell 7, on Windows hosts that have it. */
+  /** The path of PowerShell 7, on Windows hosts that have it. */
   pwshPath: string | undefined
-  /** The keys of its layers, by their ids. */
+  /** The keys of the installed layers, by layer id. */
   layerStamps: Readonly<Record<string, string>>
 }
 
@@ -38,7 +38,7 @@ export class ProbeExitError extends Error {
   }
 }
 
-/** Another desktop may be updating the host, which shows as life. */
+/** The limits of a probe. It may wait for another desktop that is updating the host, which shows as life. */
 export const probeBudget = { stallMs: 45_000, ceilingMs: 30 * 60_000 }
 const stdinStallMs = 60_000
 const localHost = '127.0.0.1'
@@ -97,7 +97,7 @@ export function parseProbeOutput(text: string): RemoteProbeResult {
   }
 }
 
-/** Nothing unless they lead to a server. */
+/** How to reach the server; nothing when the stamps are incomplete or damaged. */
 export function parseDaemonStamps(stamps: Readonly<Record<keyof DaemonStamps, string>>): DaemonStamps | undefined {
   const pid = /^[1-9]\d*$/.test(stamps.pid) ? Number(stamps.pid) : undefined
   const port = /^\d+$/.test(stamps.port) ? Number(stamps.port) : undefined
@@ -110,7 +110,7 @@ export interface ProbeOptions extends LockWaitOptions {
   onProgress?: OnProgress | undefined
 }
 
-/** Asks a POSIX host. \`folderName\` lies below its home folder. */
+/** Probes a POSIX host. `folderName` lies below its home folder. */
 export async function runProbe(
   executor: RemoteExecutor,
   folderName: string,
@@ -129,7 +129,7 @@ export interface StdinProbeOptions extends ProbeOptions {
   decodeOutput?: (bytes: Buffer) => string
 }
 
-/** The same for a way to the host that mangles long commands: its shell reads the script. */
+/** `runProbe` for a connection that mangles long commands: the host's shell reads the script from standard input. */
 export async function probeOverStdin(
   executor: Pick<RemoteExecutor, 'spawn' | 'promptHold'>,
   root: string,

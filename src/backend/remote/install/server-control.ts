@@ -18,7 +18,7 @@ type HostShell = Pick<RemoteExecutor, 'execFile'>
 
 const runShell = (executor: HostShell, script: string) => executor.execFile('sh', ['-c', script])
 
-/** Whether the process is the server of that folder. */
+/** Whether the process is the server of that folder, and runs. */
 export async function isOwnServerAlive(
   executor: HostShell,
   pid: number,
@@ -29,7 +29,7 @@ export async function isOwnServerAlive(
   return stdout.trim() === '1'
 }
 
-/** Nothing unless a server of that folder runs and can be reached. */
+/** How to reach the server of a folder; nothing unless it runs. */
 export async function readDaemonStamps(
   executor: HostShell,
   options: RemoteRootOptions = {},
@@ -50,7 +50,7 @@ echo "$owned"
   return owned === '1' ? parseDaemonStamps({ pid, port, token, host }) : undefined
 }
 
-/** Starts an installed server, and answers once it can be reached. One that runs already is answered as it is. */
+/** Starts an installed server, and answers once it can be reached. A running server is answered as it is. */
 export async function startRemoteDaemon(
   executor: HostShell,
   timeoutMs: number = startBudgetMs,

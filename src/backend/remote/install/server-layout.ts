@@ -24,7 +24,7 @@ export interface RemoteServerLayout {
   updateLockFile: string
 }
 
-/** `root` is a word for the shell already, see `rootWord`. */
+/** `root` is a quoted word for the shell already, see `rootWord`. */
 export function remoteServerLayout(root: string): RemoteServerLayout {
   const at = (name: keyof typeof serverFiles) => `${root}/${serverFiles[name]}`
   return {
@@ -50,11 +50,11 @@ export function remoteServerLayout(root: string): RemoteServerLayout {
   }
 }
 
-/** For a folder below the home folder, with or without `~/` before it. */
+/** A word for the shell that names a folder below the home folder. The folder's name may have `~/` before it. */
 export const rootWord = (dirName: string): string => `"$HOME"/${shellQuote(dirName.replace(/^~\//, ''))}`
 
 export interface RemoteRootOptions {
-  /** Below the home folder. */
+  /** The folder of the server, below the home folder. */
   remoteRoot?: string
 }
 

@@ -15,7 +15,7 @@ export function takeStages(text: string): { stages: StageProgress[]; rest: strin
   return { stages, rest }
 }
 
-/** With the bytes that are done, where a script counts them. */
+/** A line with a stage, and with the number of finished bytes where a script counts them. */
 const markerLines = new RegExp(`^${markerWord} (\\S+)(?: (\\d+))?\\r?\\n`, 'gm')
 
 const beatingSeconds = 20 * 60
@@ -42,6 +42,9 @@ echo '${stageMarker(stage)}' || :
 ${variable}=$!
 `
 
-/** A shell that has only just been forked would miss any milder signal, and beat on. */
+/**
+ * Ends the heartbeat. It takes a KILL, because a shell that was only just forked would miss any milder signal, and beat
+ * on.
+ */
 export const buildHeartbeatStopFragment = (variable: string): string => `kill -KILL "$${variable}" 2>/dev/null || :
 `

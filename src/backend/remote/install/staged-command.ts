@@ -14,23 +14,23 @@ export interface StagedCommandOptions {
   ceilingMs?: number | undefined
   label?: string
   onProgress?: OnProgress | undefined
-  /** Of the way to the host that the command takes. */
+  /** Stops the time limits while the person answers a question of the connection that carries the command. */
   promptHold?: TimeoutHold | undefined
   decodeOutput?: ((bytes: Buffer) => string) | undefined
-  /** For the command's standard input, which is closed after it. */
+  /** Text for the command's standard input, which is closed after it. */
   input?: string
 }
 
 export interface StagedCommandResult {
   code: number | null
-  /** Without the lines that told of stages. */
+  /** Standard output without the stage markers. */
   stdout: string
   stderrTail: string
 }
 
 const keptErrorLength = 4096
 
-/** Tells each stage once, however often it is reported. */
+/** Reports each stage once, however often the command prints it. */
 export class ProgressReporter {
   #last: StageProgress | undefined
   readonly #onProgress: OnProgress | undefined
@@ -47,14 +47,17 @@ export class ProgressReporter {
   }
 }
 
-/** What is known of a command while it runs. */
+/** A running command, as the code sees it that waits for something in its output. */
 export interface RunningCommand {
-  /** Without stage lines. */
+  /** Its output so far, without the stage markers. */
   output: () => string
   errorTail: () => string
 }
 
-/** Runs until `wait` settles, the command fails to start, the deadline passes or the signal fires; then nothing is left. */
+/**
+ * Follows a command until `wait` settles, the command fails to start, the deadline passes or the signal fires. The
+ * command has ended afterwards.
+ */
 export async function followStages<T>(
   child: RemoteChild,
   {
@@ -110,7 +113,7 @@ export async function followStages<T>(
   }
 }
 
-/** Runs a command on a host that prints its stages, to its end. */
+/** Runs a command that prints its stages on a host, to its end. */
 export async function runStagedCommand(
   child: RemoteChild,
   { signal, stallMs, ceilingMs, label, onProgress, promptHold, decodeOutput, input }: StagedCommandOptions,

@@ -24,11 +24,11 @@ export class StallDeadlineError extends Error {
 }
 
 export interface StallDeadline {
-  /** The command showed life. */
+  /** To be called when the command showed life. */
   touch(): void
   /** Fails with a `StallDeadlineError`; never succeeds. */
   readonly expiry: Promise<never>
-  /** Ends it without a failure. */
+  /** Ends the deadline without a failure. */
   cancel(): void
   readonly settled: boolean
 }
@@ -37,7 +37,7 @@ export interface StallDeadlineOptions {
   stallMs: number
   ceilingMs?: number | undefined
   label?: string | undefined
-  /** While the person is asked for a password, no time passes. */
+  /** The deadline stands still while this is open, because the person is asked for a password. */
   promptHold?: TimeoutHold | undefined
 }
 

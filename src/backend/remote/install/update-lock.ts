@@ -9,7 +9,7 @@ import { stageMarker } from './stage-markers.ts'
 const updateLockStates = ['none', 'held', 'acquired', 'refreshed', 'lost', 'released', 'not-owner'] as const
 export type UpdateLockState = (typeof updateLockStates)[number]
 
-/** Who updates a host's server just now. */
+/** The desktop that is updating a host's server. */
 export interface UpdateLockHolder {
   owner: string
   host: string
@@ -19,13 +19,13 @@ export interface UpdateLockHolder {
 
 export interface UpdateLockResponse {
   state: UpdateLockState
-  /** Only while somebody else holds the lock. */
+  /** Present only while somebody else holds the lock. */
   holder: UpdateLockHolder | undefined
-  /** Another had to finish first. */
+  /** Whether the operation had to wait for another holder. */
   waited: boolean
 }
 
-/** What the scripts print: a key, an equals sign and its value, a pair a line. */
+/** The keys in the output of the lock's scripts, which print one `KEY=VALUE` a line. */
 export const updateLockKeys = {
   state: 'LOCK_STATE',
   waited: 'LOCK_WAITED',
@@ -35,7 +35,7 @@ export const updateLockKeys = {
   age: 'LOCK_AGE',
 } as const
 
-/** A lock is a few lines of text, and its owner's name a word that scripts compare. */
+/** Checks the name of a lock's owner: scripts compare it as one word, in a file of a few lines. */
 export function checkOwnerToken(owner: string): string {
   if (/^[\w.:-]{1,200}$/.test(owner)) return owner
   throw new Error('An update lock is owned by a word of letters, digits and "._:-".')
@@ -47,14 +47,14 @@ export const claimLines = ({ owner, host, startedAt }: UpdateLockClaim): string[
 ]
 
 export interface LockWaitOptions {
-  /** Of the lock that the caller itself holds. */
+  /** The name under which the caller itself holds the lock. */
   ownOwner?: string | undefined
   sleepCommand?: string | undefined
 }
 
 const say = (state: UpdateLockState) => `echo ${updateLockKeys.state}=${state}`
 
-/** Defines what the operations and the probe use. \`lockFile\` is a word for the shell. */
+/** Shell functions that the lock's operations and the probe use. `lockFile` is a quoted word for the shell. */
 export const buildUpdateLockPrelude = (
   lockFile: string,
   { ownOwner = '', sleepCommand = 'sleep 5' }: LockWaitOptions = {},
@@ -95,7 +95,7 @@ report_update_lock() {
 }
 `
 
-/** After the prelude. */
+/** The script of one lock operation; the prelude must stand before it. */
 export function buildUpdateLockOp(op: UpdateLockOp): string {
   if (op.kind === 'acquire') return acquire(op)
   const isOwner = `[ "$(lock_owner)" = ${shellQuote(checkOwnerToken(op.owner))} ]`
@@ -182,7 +182,7 @@ export interface LockRunOptions {
 }
 
 export interface UpdateLockClient {
-  /** One attempt, without a wait. */
+  /** Tries once to take the lock, without waiting. */
   tryAcquire(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
@@ -195,7 +195,7 @@ export interface UpdateLockClient {
     claim: UpdateLockClaim,
     options?: LockRunOptions,
   ): Promise<{ waited: boolean }>
-  /** False for a lock that was broken or taken over. */
+  /** Renews the lock. False when it was broken or taken over meanwhile. */
   refresh(config: ConnectionConfig, credentials: ConnectCredentials, owner: string): Promise<boolean>
   release(config: ConnectionConfig, credentials: ConnectCredentials, owner: string, signal?: AbortSignal): Promise<void>
 }

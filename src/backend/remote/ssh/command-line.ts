@@ -16,34 +16,45 @@ const baseOptions = options(
   'ForwardX11=no',
   'Tunnel=no',
 )
-/** The ports that the configuration forwards are for the person's own sessions. Where we forward one, it would go too. */
+/**
+ * Switches off the ports that the person's SSH configuration forwards. They are for the person's own sessions, and
+ * would come along wherever we forward one.
+ */
 export const withoutForwards: readonly string[] = options('ClearAllForwardings=yes')
-/** What only speaks to a running master connection needs no configuration, and would bring its forwards along. */
+/**
+ * Ignores the person's SSH configuration. A request to a running master connection doesn't need it, and would bring its
+ * forwards along.
+ */
 const withoutConfiguration = ['-F', '/dev/null']
-/** After each `ConnectTimeout`. */
+/** Tries each connection once, for as long as its `ConnectTimeout`. */
 const connectOptions = options('ConnectionAttempts=1')
 const keepAliveOptions = options('ServerAliveInterval=15', 'ServerAliveCountMax=4')
 const batchMode = options('BatchMode=yes')
-/** Questions reach the askpass program, whatever the configuration says. */
+/** Sends questions to the askpass program, whatever the SSH configuration says. */
 const promptOptions = ({ sshOpts }: AskpassHandle) => [...options('BatchMode=no'), ...sshOpts]
 
 interface DialOptions {
   askpass?: AskpassHandle | undefined
-  /** Of the master connection to go through. */
+  /** The socket of the master connection to go through. */
   controlPath?: string | undefined
 }
 
-/** With no path, the client neither uses a master connection nor becomes one. */
+/**
+ * Options for the master connection at this path. Without a path, the client neither uses a master connection nor
+ * becomes one.
+ */
 export const controlOptions = (controlPath: string | undefined): string[] =>
   options('ControlMaster=no', `ControlPath=${controlPath === undefined ? 'none' : quoteOptionPath(controlPath)}`)
 
 const hostKeyOptions = (knownHostsPath: string | undefined) =>
   knownHostsPath ? options(...pinnedHostKeyOptions(knownHostsPath)) : options('StrictHostKeyChecking=accept-new')
 
-/** An agent with many keys would use up the host's patience before it came to this one. */
+/**
+ * Signs in with this key only. An SSH agent with many keys would use up the host's attempts before it came to this one.
+ */
 const identityOptions = (path: string | undefined) => (path ? ['-i', path, ...options('IdentitiesOnly=yes')] : [])
 
-/** An IPv6 address is no name to look up for both families. */
+/** Options for an IPv6 address, which needs no look-up for both address families. */
 const hostOptions = (host: string) => (host.includes(':') ? options('AddressFamily=inet6') : [])
 
 function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, portFlag = '-p'): string[] {
@@ -61,15 +72,15 @@ function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, por
 }
 
 export interface CommandOptions extends DialOptions {
-  /** In place of the connection's own. */
+  /** A file of known hosts that is used in place of the connection's own. */
   knownHostsPath?: string
-  /** The command is handed on as it is. */
+  /** A command line for the host's shell, which is passed on as it is. */
   rawCommand?: string
 }
 
 /**
- * The words of a command, for whatever login shell a POSIX host has. In quotes, csh takes no line break and looks up an earlier
- * command at each `!`, and fish drops backslashes. So `sh` unpacks such words.
+ * A command line for whatever login shell a POSIX host has. In quotes, csh takes no line break and looks up an earlier
+ * command at each `!`, and fish drops backslashes; words with such signs are therefore encoded, and `sh` decodes them.
  */
 export function remoteCommandLine(words: readonly string[]): string {
   const line = words.map(shellQuote).join(' ')
@@ -78,7 +89,7 @@ export function remoteCommandLine(words: readonly string[]): string {
   return `sh -c 'eval "exec $(printf %b "$0")"' '${packed}'`
 }
 
-/** `ssh`, for one command on the host. */
+/** The arguments of `ssh` for one command on the host. */
 export function buildSshCommandArgs(
   config: DialConfig,
   command: string,
@@ -95,7 +106,7 @@ export function buildSshCommandArgs(
   ]
 }
 
-/** `scp`, for one local file to the host. */
+/** The arguments of `scp` for copying one local file to the host. */
 export function buildScpArgs(config: DialConfig, localSource: string, remotePath: string, dial: DialOptions): string[] {
   const destination = sshDestination(config)
   // The path begins at the first colon outside of brackets.
@@ -108,7 +119,7 @@ export interface MasterOptions {
   connectTimeoutSeconds: number
 }
 
-/** `ssh`, for a connection that others share. The caller appends `--` and the destination. */
+/** The arguments of `ssh` for a master connection. The caller appends `--` and the destination. */
 export function buildMasterArgs(
   config: DialConfig,
   controlPath: string,
@@ -132,7 +143,7 @@ export function buildMasterArgs(
   ]
 }
 
-/** `ssh`, for what carries a forward; the forward itself and the destination follow. */
+/** The arguments of `ssh` for a tunnel. The caller appends the forward and the destination. */
 export const buildTunnelBaseArgs = (config: DialConfig, dial: DialOptions): string[] => [
   ...dialArgs(config, dial),
   ...(dial.controlPath === undefined ? keepAliveOptions : withoutConfiguration),
@@ -166,7 +177,10 @@ export interface HostKeyCapture {
   connectTimeoutSeconds: number
 }
 
-/** `ssh`, to see a host's keys in the way that a real connection takes. No method of signing in is left. */
+/**
+ * The arguments of `ssh` for seeing a host's keys over the same way as a real connection. No method of signing in is
+ * left.
+ */
 export const buildHostKeyCaptureArgs = (capture: HostKeyCapture): string[] => [
   ...options(
     'BatchMode=yes',
@@ -191,7 +205,7 @@ export const buildHostKeyCaptureArgs = (capture: HostKeyCapture): string[] => [
   capture.host,
 ]
 
-/** A request to a running master connection, such as `exit`. */
+/** The arguments of `ssh` for a request to a running master connection, such as `exit`. */
 export const buildControlArgs = (
   config: DialConfig,
   controlPath: string,

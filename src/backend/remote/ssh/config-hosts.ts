@@ -10,7 +10,7 @@ interface HostBlock {
   identityFile?: string
 }
 
-/** The machines that the person's SSH configuration names. Patterns name none. */
+/** The machines that the person's SSH configuration names. Patterns are left out. */
 export function parseSshConfigHosts(text: string, home = homedir()): FoundMachine[] {
   const blocks: HostBlock[] = []
   for (const line of text.split(/\r?\n/)) {

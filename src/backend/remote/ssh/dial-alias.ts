@@ -7,13 +7,14 @@ import { isProxied, isSettings, readSshSettings, settingOf, type SshSettings } f
 export interface DialAliasOptions {
   exec?: RunSsh
   signal?: AbortSignal | undefined
-  /** A stored password answers the questions of this connection. */
+  /** Whether a stored password answers the questions of this connection. */
   withPassword: boolean
 }
 
 /**
- * Dials the alias of the person's SSH configuration in place of the address, so that its proxies and keys count; but only
- * while it still leads to the saved host, and does nothing that a command of ours must not do. Never fails.
+ * Looks for an alias in the person's SSH configuration that can be dialled in place of the address, so that its proxies
+ * and keys count. The alias must still lead to the saved host, and must not do anything that a command of ours can't
+ * bear. Never fails.
  */
 export async function resolveDialAlias(
   config: ConnectionConfig,
@@ -41,7 +42,7 @@ export async function resolveDialAlias(
   }
 }
 
-/** Options of ours win over these, whichever alias is dialled. */
+/** Settings of an alias that our own options override. */
 const overridden = new Set([
   'localforward',
   'remoteforward',
@@ -51,7 +52,10 @@ const overridden = new Set([
   'localcommand',
 ])
 
-/** The first option of an alias that would reach into commands of ours. Where the alias is the only way, few are reason enough. */
+/**
+ * The first setting of an alias that would disturb our commands. Where the alias is the only way to the host, settings
+ * that our options override are allowed.
+ */
 export function sessionChangingOption(settings: SshSettings, isOnlyWay = false): string | undefined {
   const valueOf = (keyword: string) => settingOf(settings, keyword)?.toLowerCase()
   const rules: readonly (readonly [keyword: string, applies: (value: string) => boolean])[] = [

@@ -27,11 +27,11 @@ export async function scanHostKeys(
   return parseKeyLines(stdout) ?? (mayBeReachedBySsh(stderr) ? captureHostKeysViaSsh(host, port, runner) : undefined)
 }
 
-/** The person's configuration may know a name or a way that a plain scan doesn't. */
+/** Whether ssh may reach a host that a plain scan didn't: the person's configuration may know a name or a way to it. */
 const mayBeReachedBySsh = (errorOutput: string) =>
   !/connection refused/i.test(errorOutput) || /getaddrinfo|not known|could not resolve/i.test(errorOutput)
 
-/** Takes the way of a real connection, and gives up before it signs in. */
+/** Sees a host's keys over the same way as a real connection, and gives up before it signs in. */
 export async function captureHostKeysViaSsh(
   host: string,
   port: number | undefined,
@@ -59,7 +59,10 @@ function parseKeyLines(text: string): string | undefined {
   return lines.length > 0 ? `${lines.join('\n')}\n` : undefined
 }
 
-/** A key that was scanned at this address may not be the one that ssh checks. */
+/**
+ * Whether the SSH configuration leads to another address. A key that was scanned at this address may not be the one
+ * that ssh checks.
+ */
 export async function sshConfigRedirects(
   host: string,
   port: number | undefined,
@@ -74,7 +77,7 @@ export async function sshConfigRedirects(
   )
 }
 
-/** Such as `SHA256:…`, of the first of these keys. */
+/** The fingerprint of the first of these keys, such as `SHA256:…`. */
 export async function fingerprintOf(keyText: string, runner: RunSsh = runSsh): Promise<string | undefined> {
   const input = `${keyText}\n`
   const run = await runner('ssh-keygen', ['-lf', '-'], { input, timeoutMs: fingerprintLimitMs }).catch(

@@ -21,7 +21,7 @@ export interface KeyInstall {
   signal?: AbortSignal | undefined
 }
 
-/** Lets the owner of the key into the connection's account. A failure is an answer. */
+/** Adds a public key to the connection's account on the host, signing in with the password. A failure is an answer. */
 export async function installPublicKeyWithPassword({
   config,
   password,
@@ -67,7 +67,7 @@ export async function installPublicKey({
     : { ok: false, stderr: redactPassword(stderr.trim(), askpass?.password) || `ssh exited ${exitCode}` }
 }
 
-/** Leaves what stands in the file as it is, also a last line without an end. */
+/** A script that adds a public key. It leaves the rest of the file as it is, also a last line without an end. */
 const buildKeyInstallScript = (publicKey: string) => `set -e
 umask 077
 file="$HOME/.ssh/authorized_keys"

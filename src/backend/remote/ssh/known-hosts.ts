@@ -6,9 +6,9 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 export interface KnownHostsFile {
-  /** Of the connection whose host keys these are. */
+  /** The id of the connection whose host keys these are. */
   id: string
-  /** The lines. */
+  /** The text of the file. */
   raw: string
   userDataPath: string
 }
@@ -20,7 +20,7 @@ function knownHostsPathOf({ id, userDataPath }: Omit<KnownHostsFile, 'raw'>): st
   return join(userDataPath, 'known-hosts', id)
 }
 
-/** Answers the path of the file. */
+/** Writes the file and answers its path. */
 export async function writeKnownHostsFile({ raw, ...file }: KnownHostsFile): Promise<string> {
   if (raw.trim() === '') throw new Error('writeKnownHostsFile: refusing to write empty known_hosts')
   const path = knownHostsPathOf(file)
@@ -32,7 +32,7 @@ export async function writeKnownHostsFile({ raw, ...file }: KnownHostsFile): Pro
   return path
 }
 
-/** Saves a connection together with its host keys: when `save` fails, the keys are again those of the saved address. */
+/** Saves a connection together with its host keys. When `save` fails, the former host keys are put back. */
 export function saveWithKnownHosts<T>(file: KnownHostsFile, save: (path: string) => Promise<T>): Promise<T> {
   const path = knownHostsPathOf(file)
   return saves.run(path, async () => {
@@ -58,7 +58,7 @@ async function restore(path: string, before: string | undefined): Promise<void> 
 
 const readIfThere = (path: string) => unlessMissing(readFile(path, 'utf8'))
 
-/** With these options `ssh` trusts the host keys of this file, and no others. */
+/** Options with which `ssh` trusts the host keys of this file, and no others. */
 export const pinnedHostKeyOptions = (knownHostsPath: string): string[] => [
   'StrictHostKeyChecking=yes',
   `UserKnownHostsFile=${quoteOptionPath(knownHostsPath)}`,
@@ -67,5 +67,5 @@ export const pinnedHostKeyOptions = (knownHostsPath: string): string[] => [
   'CheckHostIP=no',
 ]
 
-/** `ssh` splits an option's value at blanks, and expands what follows a percent sign. */
+/** Quotes a path in an option: `ssh` splits an option's value at blanks, and expands what follows a percent sign. */
 export const quoteOptionPath = (path: string): string => `"${path.replace(/["\\]/g, '\\$&').replaceAll('%', '%%')}"`

@@ -11,9 +11,9 @@ import { buildControlArgs, buildMasterArgs, buildSshCommandArgs } from './comman
 import { sshDestination, type DialConfig } from './dial-config.ts'
 import { runSsh, startFailure, startSsh } from './run-ssh.ts'
 
-/** One connection that has signed in, through which further clients run without doing so again. */
+/** An SSH connection that has signed in, and through which further clients run without signing in again. */
 export interface MasterConnection {
-  /** Of its socket; absent where clients can't share a connection. */
+  /** The path of its socket; absent where clients can't share a connection. */
   readonly controlPath?: string
   cleanup(): Promise<void>
 }
@@ -29,12 +29,12 @@ const standardReadyMs = 30_000
 const connectSeconds = { direct: 15, proxied: 30 }
 const pollMs = 25
 const controlLimitMs = 3_000
-/** A host may be busy, and its login shell slow. */
+/** How long the host may take to answer: it may be busy, and its login shell slow. */
 const answerLimitMs = 10_000
-/** Of the error output that is held, and of what is kept of it once it grows beyond. */
+/** When the held error output grows beyond the first length, only its end of the second length is kept. */
 const [errorCap, keptErrorLength] = [16_384, 8192]
 
-/** The client of Windows has no sockets to share. */
+/** Whether SSH clients can share a connection. On Windows they have no sockets for that. */
 export const hasMasterSupport = (): boolean => process.platform !== 'win32'
 
 export async function startMasterConnection(
@@ -88,7 +88,7 @@ export async function startMasterConnection(
   child.stderr!.destroy()
   return { controlPath, cleanup }
 
-  /** The client puts its socket there once it has signed in. */
+  /** Waits for the client's socket, which appears once it has signed in. */
   async function waitForSocket() {
     let isOver = false
     const cancel = startTimeLimit(readyTimeoutMs, () => (isOver = true), askpass?.prompts)
@@ -113,7 +113,10 @@ export async function isMasterAlive(config: DialConfig, { controlPath }: MasterC
   return exitCode === 0
 }
 
-/** Whether anything gets through it. The client itself notices a dead line, such as after a sleep, only after a minute. */
+/**
+ * Whether the host answers through the master connection. The client itself notices a dead line, such as after a sleep,
+ * only after a minute.
+ */
 export async function isMasterAnswering(config: DialConfig, { controlPath }: MasterConnection): Promise<boolean> {
   const args = buildSshCommandArgs(config, 'true', [], { controlPath })
   const { timedOut } = await runSsh('ssh', args, { timeoutMs: answerLimitMs })

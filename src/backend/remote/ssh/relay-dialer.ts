@@ -8,7 +8,7 @@ export interface RelayExit {
   /** Both are null when `ssh` could not be started. */
   code: number | null
   signal: NodeJS.Signals | null
-  /** The end of what `ssh` said, or why it did not start. */
+  /** The end of the output of `ssh`, or why it did not start. */
   errorOutput: string
   signInEnded(): boolean
   authRefused(): boolean
@@ -26,12 +26,12 @@ export interface RelayTunnelOptions {
 export interface RelayDial {
   /** Absent when `ssh` could not be started. */
   pid: number | undefined
-  /** Settles when the process is gone. */
+  /** Ends the process, and settles when it is gone. */
   stop(): Promise<void>
 }
 
 export interface RelayDialer {
-  /** `onExit` is called once at most, and never after `stop`. */
+  /** Starts a relay tunnel. `onExit` is called once at most, and never after `stop`. */
   dial(options: RelayTunnelOptions & { onExit: (exit: RelayExit) => void }): RelayDial
 }
 

@@ -16,23 +16,23 @@ export interface SshOutput extends ProgramOutput {
 export interface RunSshOptions {
   askpass?: AskpassHandle | undefined
   signal?: AbortSignal | undefined
-  /** Default: 30 seconds. It stands still while the person is asked. */
+  /** The limit; 30 seconds by default. It stands still while the person is asked. */
   timeoutMs?: number | undefined
   input?: string
 }
 
-/** Runs one of the OpenSSH programs to its end; tests of what needs no host replace it. */
+/** Runs one of the OpenSSH programs to its end. Tests that need no host replace it. */
 export type RunSsh = (program: SshProgram, args: readonly string[], options?: RunSshOptions) => Promise<SshOutput>
 
 const standardTimeoutMs = 30_000
 
-/** Without an askpass, the client has nobody to ask. */
+/** The environment of an ssh client. Without an askpass, the client can't ask anybody. */
 export function sshChildEnv(askpass?: AskpassHandle): NodeJS.ProcessEnv {
   const { ORVANE_USER_ASKPASS: _user, [askpassSessionVariable]: _session, ...env } = process.env
   return { ...env, ...(askpass ? askpass.env : { SSH_ASKPASS_REQUIRE: 'never' }) }
 }
 
-/** An abort is an error, and so is a program that is missing; all else is an answer. */
+/** Fails for an abort and for a missing program; any other outcome is an answer. */
 export const runSsh: RunSsh = async (program, args, { askpass, signal, timeoutMs = standardTimeoutMs, input } = {}) => {
   let pid: number | undefined
   const run = await runChild(program, args, {
@@ -62,11 +62,11 @@ export interface StartSshOptions {
   askpass?: AskpassHandle | undefined
   signal?: AbortSignal | undefined
   stdio: StdioOptions
-  /** Answers what the client said, for who collects it. */
+  /** Answers what the client has printed, where the caller collects it. */
   errorOutput?: () => string
 }
 
-/** A failure to start comes as the child's `error`. */
+/** Starts one of the OpenSSH programs. A failure to start comes as the child's `error` event. */
 export function startSsh(
   args: readonly string[],
   { askpass, signal, stdio, errorOutput = () => '' }: StartSshOptions,

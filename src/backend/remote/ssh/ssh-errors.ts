@@ -22,7 +22,7 @@ export class SshPasswordChangeError extends Error {
   }
 }
 
-/** The code would be asked for again with each command. */
+/** The host asks for a one-time code, which would be needed again for each command. */
 export class SshOneTimeCodeUnsupportedError extends Error {
   override readonly name = 'SshOneTimeCodeUnsupportedError'
 
@@ -67,16 +67,19 @@ export const isSignInEnded = (failure: unknown): boolean =>
 
 export const isAuthNeeded = (failure: unknown): boolean => failure instanceof SshAuthNeededError
 
-/** A local file that can't be read is "denied", too, but without the list of what the server would accept. */
+/**
+ * Whether the host refused all credentials. A local file that can't be read is "denied", too, but without the list of
+ * methods that the server accepts.
+ */
 export const isAuthRefused = (failure: unknown): boolean =>
   /permission denied \(|permission denied, please try again|too many authentication failures/i.test(
     errorMessage(failure),
   )
 
-/** Of a failure that came as a text: the person has to look at the host's key first. */
+/** Whether the message of a failure means that the person has to look at the host's key first. */
 export const saysHostKeyRefused = (message: string): boolean => /\bhost key\b/i.test(message)
 
-/** What a person is told of a failed run of ssh: what happened and what to do, where we know it. */
+/** Explains a failed run of ssh to the person: what happened and what to do, where we know it. */
 export function explainSshFailure(
   stderr: string,
   askpass: AskpassHandle | undefined,

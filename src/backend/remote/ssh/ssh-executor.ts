@@ -17,7 +17,7 @@ import type { DialConfig } from './dial-config.ts'
 import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
 
 const keptErrorLength = 500
-/** Stands between what the start files of the account's shell print and what the command answers. */
+/** A line between the output of the shell's start files and that of the command. */
 const outputMark = 'orvane-output'
 const untilOutput = new RegExp(`^[^]*?${outputMark}\\n`)
 
@@ -41,7 +41,7 @@ export class SshCommandExecutor implements RemoteExecutor {
     return buildSshCommandArgs(this.#config, command, args, this.#dial)
   }
 
-  /** For a host whose shell has rules of its own. */
+  /** The arguments for a command line that is passed on as it is, because the host's shell has rules of its own. */
   buildRawArgs(rawCommand: string): string[] {
     return buildSshCommandArgs(this.#config, '', [], { ...this.#dial, rawCommand })
   }
@@ -81,7 +81,10 @@ export class SshCommandExecutor implements RemoteExecutor {
   }
 }
 
-/** For a host that may lack every other way to take a file. `label` names the program that leads there. */
+/**
+ * Copies a file through the standard input of a shell, for a host that may lack every other way. `label` names the
+ * program that leads there.
+ */
 export async function copyThroughShell(
   executor: Pick<RemoteExecutor, 'spawn'>,
   label: string,
@@ -125,7 +128,7 @@ export async function copyThroughShell(
   }
 }
 
-/** Which of them a write ends with depends on how far it was. */
+/** The failures of a write whose reader has gone. Which of them comes depends on how far the write was. */
 const brokenPipeCodes = new Set<unknown>(['EPIPE', 'ECANCELED', 'ERR_STREAM_PREMATURE_CLOSE'])
 
 const waitForExit = (child: RemoteChild) =>

@@ -107,7 +107,7 @@ test.skipIf(skipReason)('a stored password is given to a host whose key is known
   await askpass.cleanup()
 })
 
-/** A key of the client's, which the host accepts. */
+/** Makes a key for the client, which the host accepts. */
 function addKey(host: SshHost, phrase: string): string {
   const path = join(host.clientHome, '.ssh', 'id_test')
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', phrase, '-f', path])

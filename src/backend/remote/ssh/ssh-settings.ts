@@ -5,7 +5,7 @@ const readLimitMs = 5_000
 /** What the person's own configuration makes of a destination: each keyword in lower case, with its values. */
 export type SshSettings = ReadonlyMap<string, readonly string[]>
 
-/** Answers the exit code when ssh can't tell. */
+/** Asks ssh for its settings for a destination. Answers the exit code when ssh can't tell. */
 export async function readSshSettings(
   args: readonly string[],
   exec: RunSsh,
@@ -29,9 +29,9 @@ export function parseSshSettings(output: string): SshSettings {
 
 export const isSettings = (read: SshSettings | { exitCode: number }): read is SshSettings => read instanceof Map
 
-/** The first value counts, as with ssh itself. */
+/** The value of a setting. The first one counts, as with ssh itself. */
 export const settingOf = (settings: SshSettings, keyword: string): string | undefined => settings.get(keyword)?.[0]
 
-/** The destination is reached through another host or a program. */
+/** Whether the destination is reached through another host or a program. */
 export const isProxied = (settings: SshSettings): boolean =>
   ['proxyjump', 'proxycommand'].some((keyword) => (settingOf(settings, keyword) ?? 'none') !== 'none')

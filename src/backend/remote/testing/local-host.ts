@@ -13,7 +13,7 @@ export interface LocalHost extends Disposable {
   executor: RemoteExecutor
 }
 
-/** `programs` stand before those of the system, as scripts for `sh`. */
+/** Makes this machine a host. `programs` are scripts for `sh` that hide the system's programs of the same names. */
 export function openLocalHost({
   shell = 'sh',
   programs = {},

@@ -17,11 +17,11 @@ export interface OfferedBuild {
 
 interface DesktopOptions {
   hasMaster?: boolean
-  /** Of the build. */
+  /** The version of the data that the build can read. */
   schemaVersion?: number
   /** What earlier runs of the desktop know of hosts. */
   hints?: ConnectionHints
-  /** In the place of the build that is at hand. */
+  /** The source of builds, in place of the one at hand. */
   source?: RemoteServerBuildSource
 }
 
@@ -33,7 +33,7 @@ const sourceOf = (offered: OfferedBuild): RemoteServerBuildSource => ({
   watchAvailableBuildId: () => () => {},
 })
 
-/** What of a desktop leads to other machines. */
+/** The parts of a desktop that connect to other machines. */
 export function openDesktop(
   offered: OfferedBuild,
   { hasMaster = true, schemaVersion = 3, hints = {}, source = sourceOf(offered) }: DesktopOptions = {},

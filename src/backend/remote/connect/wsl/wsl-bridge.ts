@@ -64,7 +64,7 @@ export async function startWslBridge(daemonPort: number, startRelay: StartRelay)
   }
 }
 
-/** Each connection starts a program first. */
+/** Limits for a server behind a bridge, where each connection first starts a program. */
 const patience = { timeoutMs: 30_000, perAttemptTimeoutMs: 10_000 }
 
 /** A bridge through which the server answers. `findRelay` gives nothing when the distribution has no way to its ports. */

@@ -5,12 +5,12 @@ import { decodeWslOutput, wslProgram } from './wsl-executor.ts'
 export interface WslDistroEntry {
   type: 'wsl'
   label: string
-  /** `running`, or another state. */
+  /** The state as `wsl.exe` names it, such as `running`. */
   detail: string
   configFragment: Pick<ConnectionConfig, 'type' | 'wslDistro' | 'name'>
 }
 
-/** They belong to other programs, and nobody works in them. */
+/** Distributions that belong to other programs, and in which nobody works. */
 const utilityDistros: ReadonlySet<string> = new Set([
   'docker-desktop',
   'docker-desktop-data',

@@ -16,14 +16,20 @@ const standardTimeoutMs = 30_000
 
 export const wslProgram = (): string => windowsSystemProgram('wsl.exe')
 
-/** What runs in a distribution writes UTF-8; `wsl.exe` itself writes UTF-16, which has a NUL in every other place. */
+/**
+ * Decodes the output of `wsl.exe`. Programs in a distribution write UTF-8, and `wsl.exe` itself UTF-16, where every
+ * other byte is NUL.
+ */
 export function decodeWslOutput(bytes: Buffer): string {
   const start = bytes.subarray(0, 64)
   const nulls = start.filter((byte) => byte === 0).length
   return bytes.toString(nulls * 3 > start.length ? 'utf16le' : 'utf8')
 }
 
-/** Runs commands in a distribution of this machine. `wsl.exe` hands its command line to a shell, so scripts go another way. */
+/**
+ * Runs commands in a distribution of this machine. Scripts go through standard input, because `wsl.exe` hands its
+ * command line to a shell.
+ */
 export class WslCommandExecutor implements RemoteExecutor {
   readonly promptHold = neverHeld
   readonly #distro: string
@@ -65,7 +71,7 @@ export class WslCommandExecutor implements RemoteExecutor {
     return child
   }
 
-  /** A relative path begins at the home folder there. */
+  /** Copies a file into the distribution. A relative path begins at the home folder there. */
   async copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void> {
     if (this.#signal?.aborted) throw abortError(this.#signal)
     const path = remotePath.startsWith('/') ? remotePath : `${await this.#home()}/${remotePath}`
@@ -77,7 +83,7 @@ export class WslCommandExecutor implements RemoteExecutor {
   }
 }
 
-/** The text of `sh -c TEXT NAME ARGS`, for a shell that reads it from its standard input. */
+/** Makes a script for standard input out of the command `sh -c TEXT NAME ARGS`. */
 function scriptOf(command: string, [flag, text, _name, ...rest]: readonly string[]) {
   if (command !== 'sh' || flag !== '-c' || text === undefined) return undefined
   return { text, args: ['-s', '--', ...rest] }

@@ -29,7 +29,7 @@ import { decodeWslOutput, WslCommandExecutor } from './wsl-executor.ts'
 export interface WslResolverOptions extends ServerDelivery {
   forwards: LoopbackForwards
   forwardKey: (config: ConnectionConfig) => string
-  /** `wsl.exe`, unless a test has another. */
+  /** The path of `wsl.exe`; tests name a stand-in. */
   program?: string
 }
 
@@ -45,7 +45,7 @@ const never = new AbortController().signal
 /** Brings up the server in a WSL distribution of this machine, and leads to it. Nobody signs in there. */
 export class WslResolver implements ConnectionResolver {
   readonly #options: WslResolverOptions
-  /** By the key of the forward, which all windows of a distribution share. */
+  /** Bridges by the key of their forward, which all windows of a distribution share. */
   readonly #bridges = new Map<string, SharedBridge>()
 
   constructor(options: WslResolverOptions) {
@@ -86,7 +86,9 @@ export class WslResolver implements ConnectionResolver {
     }
   }
 
-  /** A bridge that leads to the same server already takes the place of a new one, so no window's connections are cut. */
+  /**
+   * Adds a bridge, or takes the present one when it leads to the same server, so that no window's connections are cut.
+   */
   async #share(key: string, bridge: WslBridge): Promise<{ port: number; leave: () => Promise<void> }> {
     const known = this.#bridges.get(key)
     const isKnown = known?.bridge.daemonPort === bridge.daemonPort
@@ -187,7 +189,10 @@ export class WslResolver implements ConnectionResolver {
     })
   }
 
-  /** The server's own Node.js, which is certain to be there. */
+  /**
+   * Finds a program that passes bytes to a port of the distribution: the server's own Node.js, which is certain to be
+   * there.
+   */
   async #findRelay(executor: WslCommandExecutor, { wslDistro }: ConnectionConfig): Promise<StartRelay | undefined> {
     const { program, remoteDirName } = this.#options
     const node = `"$HOME"/'${remoteDirName()}/${serverFiles.node}'`
@@ -198,7 +203,7 @@ export class WslResolver implements ConnectionResolver {
   }
 }
 
-/** A shell reads it between double quotes. */
+/** Connects standard input and output with a port. The text stands between double quotes on a shell's command line. */
 const relayProgram =
   "const socket = require('net').connect({ port: Number(process.argv[1]), host: '127.0.0.1', allowHalfOpen: true }); socket.on('error', () => process.exit(1)).on('end', () => process.exit()); process.stdin.pipe(socket).pipe(process.stdout)"
 

@@ -35,11 +35,11 @@ export class RemoteCopyTimeoutError extends Error {
   }
 }
 
-/** The server's build for a host can't be had. */
+/** The server's build for a host isn't available. */
 export class TarballUnavailableError extends Error {
   override readonly name = 'TarballUnavailableError'
   readonly platformKey: PlatformKey
-  /** From where it was to come. */
+  /** Where the build was looked for. */
   readonly address: string
 
   constructor(message: string, platformKey: PlatformKey, address: string, cause: unknown) {
@@ -49,7 +49,9 @@ export class TarballUnavailableError extends Error {
   }
 }
 
-/** `installed`: a release without a store has only what it was packed with. */
+/**
+ * `installed`: this desktop is a release without a store of layers, and has only the builds that it was packed with.
+ */
 export function makeTarballUnavailableError(
   mode: 'development' | 'installed' | 'release',
   platformKey: PlatformKey,

@@ -6,9 +6,9 @@ export interface ManifestLayer {
   id: string
   /** Whether the build has this layer. */
   present: boolean
-  /** Beside the manifest. */
+  /** The name of the packed file, which lies beside the manifest. */
   file?: string
-  /** Changes with the content. */
+  /** The hash of the content. */
   key?: string
   sha256?: string
   unpackedBytes?: number
@@ -20,7 +20,7 @@ export interface ManifestLayer {
 /** A server's build for one kind of system. */
 export interface LayerManifest {
   layers: readonly ManifestLayer[]
-  /** One line; what a host has installed once it has all layers. */
+  /** The build's id. A host notes it as installed once it has all layers. */
   buildId?: string
 }
 
@@ -69,10 +69,12 @@ export function parseLayerManifest(value: unknown): LayerManifest {
   }
 }
 
-/** They become names of files here, on the host, and in addresses. */
+/**
+ * Whether a layer's id or file name is harmless. They become file names here and on the host, and parts of addresses.
+ */
 const isSafeName = (name: string) => /^[A-Za-z\d][\w.+-]*$/.test(name) && !name.includes('..')
 
-/** What can be delivered of a build whose files lie in the folder. */
+/** The layers of a build that can be delivered, because their files lie in the folder. */
 export function presentManifestLayers({ layers }: LayerManifest, folder: string): ServerLayer[] {
   return layers.flatMap(({ id, present, file, gzBytes, unpackedBytes, key, sha256 }) => {
     if (!present || !file) return []

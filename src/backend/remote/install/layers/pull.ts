@@ -6,13 +6,16 @@ import { buildHeartbeatFragment, buildHeartbeatStopFragment, stageMarker } from 
 import { runStagedCommand, type StagedCommandOptions } from '../staged-command.ts'
 import type { ServerLayer } from './manifest.ts'
 
-/** A layer, and from where a host gets it. */
+/** A layer and the address at which a host can fetch it. */
 export interface PulledLayer extends ShippedLayer {
   sha256: string
   address: string
 }
 
-/** Nothing when a layer lies in no store, or when the host couldn't tell whether it is the right one. */
+/**
+ * The layers with their addresses. Nothing when one of them isn't in the store, or has no digest by which the host
+ * could check it.
+ */
 export function findPulledLayers(
   layers: readonly ServerLayer[],
   addressOf: (layer: ServerLayer) => string | undefined,
@@ -27,16 +30,16 @@ export function findPulledLayers(
   return pulled.length === layers.length ? pulled : undefined
 }
 
-/** What the host has fetched, by layer id: the sizes of the files. */
+/** The sizes of the files that the host has fetched, by layer id. */
 export type LayerPullResult = Readonly<Record<string, number>>
 
 const resultKey = 'PULLED_'
-/** Of the files in the present folder. */
+/** A shell command that adds up the sizes of the files in the current folder. */
 const countBytes = `ls -ln | awk '{ size += $5 } END { printf "%.0f", size }'`
 
 /**
- * Lets a host fetch the layers itself, into the folder. It keeps none that isn't what was asked for. Many hosts reach no
- * other machine, so it gives up within seconds when nothing answers or nothing comes.
+ * A script that lets a host fetch layers into a folder. It keeps only files with the expected content. Many hosts reach
+ * no other machine, so it gives up within seconds when nothing answers or nothing comes.
  */
 export const buildLayerPullScript = (incoming: string, layers: readonly PulledLayer[]): string => `
 set -e

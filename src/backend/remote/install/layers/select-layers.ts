@@ -2,15 +2,15 @@ import type { ServerLayer } from './manifest.ts'
 
 export interface LayerSelection {
   toShip: readonly ServerLayer[]
-  /** Everything is shipped, for this reason. */
+  /** Whether all layers are shipped, for the reason that is given. */
   fallbackToFull: boolean
   reason?: string
 }
 
-/** From this share on, the rest of the build makes little difference. */
+/** When at least this share of the build has to be shipped, all of it is. */
 const nearlyAll = 0.75
 
-/** What a host lacks. `stamps` holds the keys of its layers by their ids. */
+/** Selects the layers that a host lacks. `stamps` holds the keys of its installed layers by their ids. */
 export function selectLayersToShip(
   layers: readonly ServerLayer[],
   stamps: Readonly<Record<string, string>>,
@@ -26,7 +26,7 @@ export function selectLayersToShip(
   return { toShip: changed, fallbackToFull: false }
 }
 
-/** For the log. */
+/** Describes the selection in one line of the log. */
 export const summarizeSelection = ({ toShip, reason }: LayerSelection): string => {
   const names = toShip.map(({ id }) => id).join(', ') || 'none'
   return reason ? `${names} (${reason})` : names

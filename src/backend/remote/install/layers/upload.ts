@@ -10,15 +10,15 @@ import { SshBinaryMissingError } from '#backend/remote/ssh/ssh-errors.ts'
 import { RemoteCopyMismatchError, RemoteCopyTimeoutError } from './layer-errors.ts'
 import type { ServerLayer } from './manifest.ts'
 
-/** For all layers together. A first install over a slow line is 120 MB. */
+/** The time for all layers together. A first install sends about 120 MB, which takes long over a slow line. */
 const phaseBudgetMs = 30 * 60_000
 const repeatEveryMs = 2_000
 const errorTailLength = 500
-/** Of one layer: a start, and what the slowest line needs that is worth waiting for. */
+/** The time for one layer: a start, and what it takes over the slowest line that is worth waiting for. */
 const layerLimitMs = (bytes: number) => 60_000 + bytes / 50
 
 type OnProgress = (progress: StageProgress) => void
-/** Copies one layer within the time. */
+/** Copies one layer within the given time. */
 export type UploadOne = (
   layer: ServerLayer,
   name: string,
@@ -71,13 +71,13 @@ export async function uploadLayersInPhase(
 }
 
 export interface CopyUploadOptions {
-  /** Below the home folder. */
+  /** The folder of the server, below the home folder. */
   remoteDirName: string
   onProgress: OnProgress
   signal?: AbortSignal | undefined
 }
 
-/** For hosts that are reached through one held session. */
+/** Uploads layers to a host that is reached through one held session. */
 export const uploadLayersByCopy = (
   executor: RemoteExecutor,
   layers: readonly ServerLayer[],

@@ -17,9 +17,9 @@ import {
   type DaemonStartOptions,
 } from './running-server.ts'
 
-/** What was brought to the host. */
+/** The layers that were brought to the host for an install. */
 export interface InstalledBuild {
-  /** Below the server's folder. */
+  /** The folder that holds the layers, below the server's folder. */
   incomingDirName: string
   layers: readonly ShippedLayer[]
   version: string
@@ -28,17 +28,20 @@ export interface InstalledBuild {
 
 export interface ServerScriptOptions {
   layout: RemoteServerLayout
-  /** Installed first. */
+  /** The build to install first; absent when the host has it. */
   build?: InstalledBuild
-  /** Otherwise a server that runs by now is taken as it is: another desktop was faster. */
+  /**
+   * Whether to replace a running server. Otherwise a server that runs by now is taken as it is, because another desktop
+   * was faster.
+   */
   replaceRunning: boolean
   start: DaemonStartOptions
 }
 
 /**
- * Installs what was brought, starts the server, and prints its announce line. Nothing is changed before all of the new
- * build is known to have arrived, to fit and to run there. What a cut leaves half done, the next install finds by its
- * missing stamps.
+ * A script that installs the delivered layers, starts the server, and prints its announce line. It changes nothing
+ * before all of the new build is known to have arrived, to fit and to run there. When it is cut off, the next install
+ * finds the missing stamps and repeats those layers.
  */
 export const buildServerScript = ({ layout, build, replaceRunning, start }: ServerScriptOptions): string => `
 set -e
@@ -67,13 +70,16 @@ ${buildAnnounceFragment(layout)}
 const incomingOf = ({ root }: RemoteServerLayout, { incomingDirName }: InstalledBuild) =>
   `${root}/${shellQuote(incomingDirName)}`
 
-/** What a desktop brought that was cut off before the install. */
+/** Deletes layers of a desktop that was cut off before its install. */
 const removeAbandoned = ({ root }: RemoteServerLayout) => `
 for abandoned in ${root}/.incoming-*; do
   if [ -d "$abandoned" ] && [ -n "$(find "$abandoned" -prune -mtime +0)" ]; then rm -rf "$abandoned"; fi
 done`
 
-/** Old files go as new ones come, but nobody can tell how soon. */
+/**
+ * Free space to ask for beyond the size of the new files. Old files are deleted meanwhile, but nobody can tell how
+ * soon.
+ */
 const spareBytes = 50 * 1024 * 1024
 
 function prepareBuild(layout: RemoteServerLayout, { layers, schemaVersion }: InstalledBuild): string {
@@ -109,7 +115,10 @@ ${layers.some(({ id }) => id === nodeLayerId) ? tryNode : ''}
 
 const nodeLayerId = 'node'
 
-/** Runs it once from where nobody depends on it. What was packed on Windows isn't marked as a program. */
+/**
+ * Runs the new Node.js once, from a place on which nothing depends yet. Files that were packed on Windows aren't marked
+ * as programs, so this marks it.
+ */
 const tryNode = `
 mkdir -p "$incoming/try"
 tar -xzof "$incoming/${nodeLayerId}.tar.gz" -C "$incoming/try"
@@ -124,7 +133,10 @@ if ! node_problem=$("$incoming/try/bin/node" --version 2>&1); then
 fi
 `
 
-/** What the last build left in them would be found before the new. */
+/**
+ * Layers that keep files of earlier builds for programs and pages that still use them, with the script that deletes the
+ * older ones.
+ */
 const prunedFolders: Readonly<Record<string, (root: string, tarball: string) => string>> = {
   ui: buildUiPruneFragment,
   server: (root, tarball) =>
@@ -173,5 +185,8 @@ ${noteInstalled}
 `
 }
 
-/** A package finds another by what lies around it, so nothing of the last build may stay. */
+/**
+ * A layer that is replaced as a whole: packages find each other by what lies around them, so nothing of the last build
+ * may stay.
+ */
 const packagesLayerId = 'packages'

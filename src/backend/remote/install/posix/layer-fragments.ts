@@ -37,14 +37,14 @@ fi
 `
 
 interface PrunedFolder {
-  /** Of the server's folder. */
+  /** The pruned folder, within the server's folder. */
   folder: string
-  /** Hold the files of the newest build and of the one before it. */
+  /** Files with the names of all files of the newest build, and of the one before it. */
   list: string
   previousList: string
-  /** Without a list of an earlier build, files that are younger stay. */
+  /** Without a list of an earlier build, files that are younger than this stay. */
   keepRecentDays: number
-  /** For the log. */
+  /** What the log calls the files. */
   what: string
 }
 
@@ -81,7 +81,7 @@ export const buildPruneFragment = (
 ) || :
 `
 
-/** For the layer that holds the pages. `tarball` is a word for the shell. */
+/** Prunes the layer that holds the pages. `tarball` is a quoted word for the shell. */
 export const buildUiPruneFragment = (root: string, tarball: string, keepRecentDays = 7): string =>
   buildPruneFragment(root, tarball, {
     folder: 'ui',

@@ -1,6 +1,6 @@
 import { buildHeartbeatStopFragment, stageMarker } from '../stage-markers.ts'
 
-/** A lock whose holder has shown no life for so long belongs to nobody. */
+/** An update lock whose holder hasn't renewed it for this long is abandoned. */
 export const updateLockStaleSeconds = 120
 
 /** Prints a file's age in whole seconds, or nothing when the host can't tell. */
@@ -15,8 +15,8 @@ lock_age() {
 `
 
 /**
- * Removes the lock when \`is_stale\` says so. Several may find the same dead lock: only the one that holds the guard looks
- * again and removes it, so that nobody removes the lock of whoever came after.
+ * Removes the lock when `is_stale` says so. Several scripts may find the same abandoned lock. Only the one that holds
+ * the guard looks again and removes it, so that nobody removes the lock of whoever came after.
  */
 export const breakStaleFunction = `
 break_stale() {
@@ -33,10 +33,16 @@ break_stale() {
 }
 `
 
-/** Longer than any install; the number of a dead holder may belong to another process by now. */
+/**
+ * An install lock that is older than this is abandoned, since no install takes so long. The process id of a dead holder
+ * may belong to another process by now.
+ */
 const installStaleSeconds = 30 * 60
 
-/** Only one script at a time changes what is installed, or starts a server. The lock ends with the script, after `cleanUp`. */
+/**
+ * Takes the install lock, so that only one script at a time changes what is installed or starts a server. The lock ends
+ * with the script, after `cleanUp`.
+ */
 export const buildInstallLockFragment = (lockFile: string, cleanUp: string): string => `
 ${ageFunction}
 is_stale() {

@@ -6,15 +6,15 @@ import { stageMarker } from '../stage-markers.ts'
 // Parts of scripts for `sh`, with and without `set -e`. Names of their variables begin with `server_`.
 
 /**
- * Reads a file of one line into a variable, without the white space around it; empty when there is none. A process for each
- * would make up most of what a look at the host takes.
+ * Reads a file of one line into a variable, without the white space around it; empty when there is no file. It starts
+ * no process, because those would make up most of the time that a look at the host takes.
  */
 export const readStamp = (variable: string, path: string): string =>
   `${variable}=; if [ -f ${path} ]; then IFS=' \t' read -r ${variable} 2>/dev/null <${path} || :; fi`
 
 /**
- * Sets the flag to 1 when the process is the server of this folder, else to 0. The number may come from a stamp that a
- * crash left behind, and belong to anything by now.
+ * Sets the flag to 1 when the process is the server of this folder, else to 0. The process id may come from a stamp
+ * that a crash left behind, and belong to any process by now.
  */
 export const confirmOwnServerFragment = (
   pidVariable: string,
@@ -43,14 +43,17 @@ case "$${pidVariable}" in
 esac
 `
 
-/** What tells where a server answers goes, unless that server lives. */
+/** Deletes the files that tell where the server answers, unless the server is alive. */
 export const buildClearStaleStampsFragment = (layout: RemoteServerLayout): string => `
 ${readStamp('server_pid', layout.pidFile)}
 ${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
 if [ "$server_owned" = 0 ]; then rm -f ${layout.portFile} ${layout.tokenFile} ${layout.hostFile}; fi
 `
 
-/** Sets \`found_pid\`, \`found_port\`, \`found_token\` and \`found_host\` of a running server, or \`booting\` to 1. */
+/**
+ * Sets `found_pid`, `found_port`, `found_token` and `found_host` of a running server, or `booting` to 1 for one that is
+ * starting.
+ */
 export const buildDaemonDiscoveryFragment = (layout: RemoteServerLayout): string => `
 found_pid= found_port= found_token= found_host= booting=
 ${readStamp('server_pid', layout.pidFile)}
@@ -68,19 +71,19 @@ fi
 `
 
 export interface StopOptions {
-  /** Agents end, too; otherwise they work on. */
+  /** Ends the agents, too; otherwise they work on. */
   endSessions?: boolean
-  /** Another build takes the server's place: it counts as stopped by nobody. */
+  /** Another build takes the server's place, so it doesn't count as stopped by a person. */
   replace?: boolean
 }
 
 /**
- * In quarters of a second. A little longer than the server's own limits, within which it lets commits and their hooks finish:
- * one that is killed would leave them half done.
+ * How long to wait for the server to stop, in quarters of a second: a little longer than the server's own limits,
+ * within which it lets commits and their hooks finish. If it were killed, those would stay half done.
  */
 export const stopPatience = { detach: 160, end: 200 }
 
-/** Always succeeds; the next probe tells what came of it. */
+/** A script that stops the server. It always succeeds; the next probe tells what came of it. */
 export const buildStopServerScript = (layout: RemoteServerLayout, { endSessions, replace }: StopOptions): string => `
 ${endSessions ? `{ mkdir -p ${layout.dataDir} && : >${layout.endSessionsFile}; } 2>/dev/null || :` : ''}
 ${readStamp('server_pid', layout.pidFile)}
@@ -110,9 +113,9 @@ exit 0
 `
 
 export interface DaemonStartOptions {
-  /** Shares nothing with other Orvanes of the account. */
+  /** The server shares nothing with other Orvanes of the account. */
   isolated?: boolean
-  /** Whose server it is. */
+  /** The profile that the server belongs to. */
   profile?: string
   idleShutdownMinutes?: number
 }
@@ -127,13 +130,13 @@ function serverSwitches({ isolated, profile, idleShutdownMinutes }: DaemonStartO
   ]
 }
 
-/** Takes the number of the process before that becomes the server, so that a start never goes unnoticed. */
+/** Notes the process id and then replaces the process by the server, so that a start never goes unnoticed. */
 const becomeServer = 'printf %s "$$" >"$1"; shift; exec "$@"'
-/** For systems without \`setsid\`. */
+/** Starts a detached process on systems without `setsid`. */
 const detachByNode = `const [, program, ...args] = process.argv
 require("child_process").spawn(program, args, { detached: true, stdio: "inherit" }).unref()`
 
-/** Starts the server in a session of its own, which outlives the connection. None may be running. */
+/** Starts the server in a session of its own, which outlives the connection. No other server may be running. */
 export const buildLaunchFragment = (layout: RemoteServerLayout, options: DaemonStartOptions): string => `
 mkdir -p ${layout.dataDir}
 rm -f ${layout.pidFile} ${layout.portFile} ${layout.tokenFile} ${layout.hostFile}
@@ -148,16 +151,16 @@ else
 fi
 `
 
-/** Passes on what a running server tells, see \`buildDaemonDiscoveryFragment\`. */
+/** Prints the announce line of a running server, which `buildDaemonDiscoveryFragment` has found. */
 const announceFound = (layout: RemoteServerLayout) => `
   ${readStamp('server_version', layout.versionFile)}
   printf '%s {"port":%s,"token":"%s","host":"%s","version":"%s"}\\n' ${announceMarker} \\
     "$found_port" "$found_token" "$found_host" "$server_version"`
 
-/** In fifths of a second. */
+/** How long to wait for the server's process and then for the server itself, in fifths of a second. */
 const bootPatience = { process: 100, server: 900 }
 
-/** Leads to the announce line of a server that runs, or says why it doesn't. */
+/** Waits for a started server and prints its announce line, or says why it doesn't run. */
 export const buildAnnounceFragment = (layout: RemoteServerLayout): string => `
 server_waited=0
 while :; do

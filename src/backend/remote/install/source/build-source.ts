@@ -15,28 +15,28 @@ export interface LayerOptions {
   onProgress?: OnProgress
 }
 
-/** Where the server comes from that this desktop installs on hosts. */
+/** The source of the server's build that this desktop installs on hosts. */
 export interface RemoteServerBuildSource {
   resolveLayers(platformKey: PlatformKey, options?: LayerOptions): Promise<ServerLayer[]>
-  /** The same layers, with files that are there. */
+  /** Makes sure that the layers' files are here, and answers the layers with their paths. */
   ensureLayersDownloaded(
     platformKey: PlatformKey,
     layers: readonly ServerLayer[],
     options?: LayerOptions,
   ): Promise<ServerLayer[]>
-  /** From where a host can fetch a layer itself. */
+  /** The address at which a host can fetch a layer itself; undefined when there is none. */
   cdnLayerUrl(layer: ServerLayer, platformKey: PlatformKey): string | undefined
-  /** Of the server that can be installed now. */
+  /** The id of the build that can be installed now. */
   availableBuildId(): string
-  /** Answers what stops the watch. */
+  /** Calls the listener whenever another build becomes available. Answers a function that ends this. */
   watchAvailableBuildId(listener: () => void): () => void
 }
 
 export interface BuildSourceOptions {
-  /** Of the checkout, or of the release. */
+  /** The folder of the checkout, or of the release. */
   appPath: string
   isPackaged: boolean
-  /** Of the maker's store of layers; '' when there is none. */
+  /** The address of the maker's store of layers; '' when there is none. */
   r2PublicUrl: string
   channel: string
   appVersion: string
@@ -45,15 +45,21 @@ export interface BuildSourceOptions {
   userDataPath: string
   logger: ScopedLogger
   download: DownloadFile
-  /** Packs this build for the system, into the folder of `layersFolderOf`. Does nothing when it lacks what that takes. */
+  /**
+   * Packs this build for a system, into the folder of `layersFolderOf`. Does nothing when it lacks something that is
+   * needed for that.
+   */
   packLayers: (platformKey: PlatformKey) => Promise<void>
   watch?: Pick<typeof import('node:fs'), 'watchFile' | 'unwatchFile'>
 }
 
-/** Below the folder of a checkout: packed layers. Below that of a release's version: what they are packed from. */
+/** In a checkout, the folder of packed layers; in a release, that of the files from which they are packed. */
 export const packedLayersFolder = 'out/remote'
 
-/** Where layers wait for a host. A release may lie where only an administrator writes. */
+/**
+ * The folder in which packed layers wait for a host. A release may lie where only an administrator can write, so it has
+ * them elsewhere.
+ */
 export const layersFolderOf = ({
   appPath,
   isPackaged,
@@ -89,7 +95,7 @@ function createStoreSource({
   }
 }
 
-/** The layers are packed when a host wants them. */
+/** A source that packs the layers itself once a host needs them. */
 function createFolderSource({
   isPackaged,
   appVersion,
@@ -113,7 +119,10 @@ function createFolderSource({
     return isWhole && manifest.buildId === availableBuildId() ? manifest : undefined
   }
 
-  /** Several windows may connect at once. One that gives up ends nothing for the others. */
+  /**
+   * Packs the layers once for all windows that connect at the same time. A window that gives up doesn't stop the
+   * packing for the others.
+   */
   function pack(platformKey: PlatformKey): Promise<void> {
     const running = packing.get(platformKey) ?? packLayers(platformKey).finally(() => packing.delete(platformKey))
     packing.set(platformKey, running)

@@ -9,7 +9,10 @@ import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../
 import type { LayerOptions } from './build-source.ts'
 import { manifestName } from './pack-layers.ts'
 
-/** Writes what an address answers into a new file. Never asks a server for programs that anybody could change on the way. */
+/**
+ * Downloads an address into a new file. Refuses addresses without encryption, where anybody on the way could change the
+ * programs.
+ */
 export type DownloadFile = (
   address: string,
   path: string,
@@ -17,18 +20,18 @@ export type DownloadFile = (
 ) => Promise<void>
 
 export interface LayerStoreOptions {
-  /** Of the folder that holds the files of one version. */
+  /** The address of the folder that holds the files of one version. */
   address: string
   cacheFolder: string
   version: string
   download: DownloadFile
 }
 
-/** The maker's store of packed servers, with a cache of what was fetched. */
+/** The maker's store of packed servers, with a cache of downloaded files. */
 export function createLayerStore({ address, cacheFolder, version, download }: LayerStoreOptions) {
   const addressOf = (path: string) => `${address}/${basename(path)}`
 
-  /** Appears under its name only once it is whole, and `accept` has let it pass. */
+  /** Downloads a file. It appears under its name only once it is complete and `accept` has let it pass. */
   async function fetchFile(
     path: string,
     accept: (partial: string) => Promise<void>,
@@ -105,7 +108,7 @@ export function createLayerStore({ address, cacheFolder, version, download }: La
     },
   }
 
-  /** Other versions' files are of no use to this one. */
+  /** Deletes the files of other versions from the cache. */
   async function removeOthers(): Promise<void> {
     const isCurrent = (name: string) => name.startsWith(`orvane-server-${version}-`) && name.endsWith('.manifest.json')
     const current = (await readdir(cacheFolder)).filter(isCurrent)

@@ -4,7 +4,7 @@ import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 
 const packLimitMs = 15 * 60_000
 
-/** Runs the command that packs the server. `build` is the folder of the build that runs, if it was built. */
+/** Runs the command that packs the server. `build` is the folder of the running build, if it was built. */
 export const createLayerPacker =
   ({ checkout, build }: { checkout: string; build: string | null }) =>
   async (platformKey: PlatformKey): Promise<void> => {

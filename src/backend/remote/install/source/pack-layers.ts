@@ -11,20 +11,25 @@ import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import type { LayerManifest, ManifestLayer } from '../layers/manifest.ts'
 
-/** Lays out what a layer holds, at the paths that it has on the host. Links stand for what they lead to. */
+/**
+ * Puts the files of a layer into a folder, at the paths that they have on the host. Links are replaced by what they
+ * lead to.
+ */
 export type LayOut = (folder: string) => unknown
 
 export interface LayerPlan {
   id: string
-  /** Holds no programs of a system, so that one file serves all. */
+  /** The layer holds no programs, so one file serves every kind of system. */
   isShared?: boolean
-  /** Changes with the content. */
+  /** A hash of the content. */
   key: string
   layOut: LayOut
 }
 
 export interface PackOptions {
-  /** Gets the packed layers, their manifest and the build's id. Layers that it has already stay as they are. */
+  /**
+   * The folder for the packed layers, their manifest and the build's id. Layers that it has already stay as they are.
+   */
   folder: string
   platformKey: PlatformKey
   version: string
@@ -39,7 +44,7 @@ export const buildIdFileName = 'build-id.txt'
 export const manifestName = (version: string, platformKey: PlatformKey): string =>
   `orvane-server-${version}-${platformKey}.manifest.json`
 
-/** Packs what a host needs to run a build as a server, in layers of which a later build shares most. */
+/** Packs what a host needs to run a build as a server. The layers are cut so that a later build shares most of them. */
 export async function packLayers(plans: readonly LayerPlan[], options: PackOptions): Promise<LayerManifest> {
   const { folder, platformKey, version, buildId } = options
   await mkdir(folder, { recursive: true })
@@ -104,7 +109,7 @@ async function packLayer(
   }
 }
 
-/** Of names, contents and what may be run. */
+/** A hash of a folder's file names, contents and executable marks. */
 export async function hashTree(folder: string): Promise<string> {
   const hash = createHash('sha256')
   for (const path of await listFiles(folder)) {
@@ -114,7 +119,7 @@ export async function hashTree(folder: string): Promise<string> {
   return hash.digest('hex').slice(0, 16)
 }
 
-/** Through links. */
+/** All files of a folder, also behind links. */
 export async function listFiles(folder: string): Promise<string[]> {
   const names = (await readdir(folder)).toSorted()
   const found = await Promise.all(
@@ -126,7 +131,7 @@ export async function listFiles(folder: string): Promise<string[]> {
   return found.flat()
 }
 
-/** A connect may just be sending the layers of the build before, so these stay too. */
+/** How many builds' layers stay in the folder. A connect may just be sending those of the build before. */
 const keptBuilds = 2
 
 async function removeOthers(folder: string, start: string, newest: string): Promise<void> {
@@ -140,7 +145,7 @@ async function removeOthers(folder: string, start: string, newest: string): Prom
   }
 }
 
-/** Takes away what packers that were killed have left: some hundred MB. */
+/** Makes a new folder to pack in, and deletes those that killed packers have left, each of some hundred MB. */
 export async function makeWorkFolder(folder: string): Promise<string> {
   for (const name of await readdir(folder)) {
     const pid = /^\.packing-(\d+)-/.exec(name)?.[1]

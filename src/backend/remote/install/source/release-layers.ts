@@ -16,17 +16,17 @@ const serverPartsSchema = z.object({
       id: z.string(),
       isShared: z.boolean(),
       key: z.string(),
-      /** Digests, by the paths on the host. */
+      /** Digests of the layer's files, by their paths on the host. */
       files: z.record(z.string(), z.string()),
     }),
   ),
-  /** Where the release has the files, by their digests. */
+  /** Where the release has each file, by the file's digest. */
   contents: z.record(
     z.string(),
     z.object({
-      /** Below the folder of the release's version. */
+      /** The path below the folder of the release's version. */
       path: z.string(),
-      /** Made by `packFile`; `like` is the digest of the file that it resembles. */
+      /** Set when the file was made by `packFile`; `like` is the digest of the file that it resembles. */
       packed: z.object({ isProgram: z.boolean(), like: z.string().optional() }).optional(),
     }),
   ),
@@ -41,14 +41,14 @@ export type ServerParts = z.infer<typeof serverPartsSchema>
 export const serverPartsName = (platformKey: PlatformKey): string => `server-${platformKey}.json`
 
 export interface ReleasePackerOptions {
-  /** Of the release's version. */
+  /** The folder of the release's version. */
   appPath: string
-  /** Gets the layers. */
+  /** The folder for the packed layers. */
   folder: string
   version: string
 }
 
-/** Packs nothing for a system whose server the release doesn't bring. */
+/** Packs layers from the files of a release. Does nothing for a system whose server the release doesn't bring. */
 export function createReleasePacker({ appPath, folder, version }: ReleasePackerOptions) {
   // One after another, since systems share layers.
   return sequentialize(async (platformKey: PlatformKey): Promise<void> => {

@@ -14,7 +14,7 @@ export interface InstallOptions {
   replaceRunning?: boolean
 }
 
-/** Brings what the host lacks of the build, and starts it. */
+/** Brings the layers of the build that the host lacks, and starts the server. */
 export async function installOn(
   executor: RemoteExecutor,
   layers: readonly ServerLayer[],

@@ -13,7 +13,7 @@ export function describeLayers(layers: readonly ServerLayer[], buildId = 'b1'): 
   return JSON.stringify({ buildId, layers: entries })
 }
 
-/** What this machine's own programs download with; hosts have theirs. */
+/** Downloads as this machine's own programs do; hosts use programs of their own. */
 export const downloadWithFetch: DownloadFile = async (address, path, { onProgress }) => {
   const response = await fetch(address)
   if (!response.ok) throw new Error(`GET ${address} → ${response.status}`)
@@ -22,11 +22,11 @@ export const downloadWithFetch: DownloadFile = async (address, path, { onProgres
   onProgress?.(bytes.length, bytes.length)
 }
 
-/** Serves a folder's files, whatever folder is asked for. */
+/** Serves the files of a folder by their names, whatever folder an address names. */
 export async function startLayerStore(folder: string) {
   const state = {
     asked: [] as { path: string; isHost: boolean }[],
-    /** Who gets layers that somebody has changed. */
+    /** Who receives damaged layers. */
     damagedFor: 'nobody' as 'nobody' | 'hosts' | 'everybody',
   }
   const server = createServer(({ url = '', headers }, response) => {

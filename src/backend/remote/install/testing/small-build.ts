@@ -8,7 +8,9 @@ import type { ServerLayer } from '../layers/manifest.ts'
 
 const hostFiles = fileURLToPath(new URL('../../../../server/host-files.ts', import.meta.url))
 
-/** Answers a health check, and keeps the real server's files. It names its build. */
+/**
+ * A small program in the place of the server: it writes the same files, answers the health check and names its build.
+ */
 const smallServer = (build: string) => `
 import { createServer } from 'node:http'
 import { join } from 'node:path'
@@ -29,7 +31,7 @@ export const smallBuildFiles = (build = 'first'): Record<string, Files> => ({
   packages: { [`node_modules/${build}/index.js`]: '' },
 })
 
-/** Packs layers as a build does on Windows, where no file is marked as a program. */
+/** Packs the layers of a small build as on Windows, where no file is marked as a program. */
 export function packSmallBuild(folder: string, layers: Record<string, Files> = smallBuildFiles()): ServerLayer[] {
   return Object.entries(layers).map(([id, files]) => {
     const content = join(folder, `${id}-content`)

@@ -4,12 +4,14 @@ import { defaultServerDirName, serverFiles } from '#common/remote/server-files.t
 /** `powershell` is on every Windows host; `pwsh`, its successor, only where somebody installed it. */
 export type PowerShell = 'powershell' | 'pwsh'
 
-/** One literal, whatever the text holds. PowerShell takes typographic quotes, as in "Anna’s notes", for plain ones. */
+/**
+ * Quotes any text as one PowerShell literal. PowerShell takes typographic quotes, as in "Anna’s notes", for plain ones.
+ */
 export const psQuote = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
 
 /**
- * The command line that runs a script on a Windows host. Its login shell may be `cmd` or PowerShell: nothing of this means
- * anything to either of them, and `cmd` takes no more than 8191 characters.
+ * The command line that runs a script on a Windows host, packed as text that neither `cmd` nor PowerShell changes,
+ * since either may be the login shell. `cmd` takes no more than 8191 characters.
  */
 export function packPowerShellCommand(executable: PowerShell, script: string): string {
   const packed = gzipSync(script, { level: 9 }).toString('base64')
@@ -21,7 +23,7 @@ export function packPowerShellCommand(executable: PowerShell, script: string): s
   )
 }
 
-/** For a short command without double quotes, `$` and `%`. */
+/** The command line for a short command. The command must hold no double quotes, `$` or `%`. */
 export const runPowerShell = (executable: PowerShell, command: string): string =>
   `${executable} -NoProfile -NonInteractive -ExecutionPolicy Bypass -Command "${command}"`
 
@@ -45,7 +47,9 @@ const paths = {
   LockFile: 'updateLock',
 } as const satisfies Record<string, keyof typeof serverFiles>
 
-/** The first lines of every script for a Windows host: how it fails, prints, and where the server lies. */
+/**
+ * The first lines of every script for a Windows host: they define how it fails and prints, and where the server lies.
+ */
 export const buildPowerShellPreamble = (folderName: string = defaultServerDirName): string => `
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'

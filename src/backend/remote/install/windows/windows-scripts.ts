@@ -19,7 +19,10 @@ import { buildPowerShellPreamble, psQuote } from './powershell.ts'
 const mark = (stage: ConnectStage) => `Write-Output ${psQuote(stageMarker(stage))}`
 const fail = (text: string) => `[Console]::Error.WriteLine(${psQuote(`ERROR: ${text}`)}); exit 1`
 
-/** `Find-Server` tells `$FoundPort` and `$FoundToken` of a running server, and `$FoundPid` also of one that starts. */
+/**
+ * PowerShell functions for the server. `Find-Server` sets `$FoundPort` and `$FoundToken` for a running server, and
+ * `$FoundPid` also for one that is starting.
+ */
 const serverFunctions = `
 function Read-Stamp($path) {
   if (-not (Test-Path -LiteralPath $path)) { return '' }
@@ -83,7 +86,7 @@ function Write-UpdateLockState {
 }
 `
 
-/** After the preamble. */
+/** Waits for the update lock. The preamble must stand before it. */
 export const buildWindowsUpdateLockWait = ({
   ownOwner = '',
   sleepCommand = 'Start-Sleep 5',
@@ -152,7 +155,7 @@ while ($true) {
 `
 }
 
-/** A server that has told no port by then is not starting any more. */
+/** A server that hasn't written its port after this time counts as failed, no longer as starting. */
 const bootSeconds = 180
 
 export const buildWindowsProbeScript = (folderName: string, options: LockWaitOptions = {}): string => `
@@ -184,7 +187,7 @@ if ($FoundPort) {
 } elseif (Test-Path -LiteralPath $StoppedFile) { Write-Output 'STOPPED=1' }
 `
 
-/** After the preamble and the functions of the server. */
+/** Stops the server. The preamble and `serverFunctions` must stand before it. */
 export const buildWindowsStopFragment = ({ endSessions, replace }: StopOptions): string => `
 ${endSessions ? 'New-Item -ItemType Directory -Force -Path $DataDir | Out-Null; Write-Flag $EndSessionsFile' : ''}
 $ServerPid = Read-Stamp $PidFile
@@ -212,7 +215,10 @@ export interface WindowsServerScriptOptions {
   start: DaemonStartOptions
 }
 
-/** Installs what was brought, starts the server, and prints its announce line: see `buildServerScript`. */
+/**
+ * The Windows counterpart of `buildServerScript`: installs the delivered layers, starts the server, and prints its
+ * announce line.
+ */
 export const buildWindowsServerScript = ({
   folderName,
   build,
@@ -312,7 +318,10 @@ function launchServer({ isolated, profile, idleShutdownMinutes }: DaemonStartOpt
   if ($Started.ReturnValue -ne 0) { ${fail('The host did not let the server start.')} }`
 }
 
-/** The server reads the keys of administrators from a file of its own, unless its configuration was changed. */
+/**
+ * Adds a public key on a Windows host. For administrators, the SSH server reads a file of its own, unless its
+ * configuration was changed.
+ */
 export const buildWindowsKeyInstallScript = (publicKey: string) => `
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'

@@ -10,7 +10,7 @@ import { createTargetChecks, type SshTarget, type TargetChecks } from './target-
 export interface Answerer {
   answer: (request: AskpassRequest) => Promise<AskpassAnswer>
   abortReason: () => Error | undefined
-  /** See `AskpassPrompts`. */
+  /** To be called when a client has ended, as `AskpassPrompts` says. */
   spawnEnded: (pid: number, isRefused: boolean) => void
 }
 
@@ -21,7 +21,7 @@ export interface AnswererOptions {
   exec: RunSsh
 }
 
-/** The first reason for which a sign-in was given up. */
+/** Keeps the first reason for which a sign-in was given up. */
 export function createAborts() {
   let reason: Error | undefined
   return {
@@ -36,8 +36,8 @@ export function createAborts() {
 export const undecided: AskpassAnswer = { abort: true, failed: true }
 
 /**
- * What each client was told: it asks a second time for the same only when the first answer was wrong. Keys begin with the
- * client's process id.
+ * Remembers what each client was told. When a client asks for the same again, the first answer was wrong. Keys begin
+ * with the client's process id.
  */
 export function createGivenAnswers() {
   const given = new Map<string, string>()
@@ -93,8 +93,8 @@ export function sessionAnswerer(options: AnswererOptions): Answerer {
 }
 
 /**
- * Gives the stored password to its own account, and never a second time once it was wrong: hosts lock those out who keep
- * trying.
+ * Answers with the stored password, but only for the connection's own account, and never again once it was wrong: hosts
+ * lock out those who keep trying.
  */
 export function createPasswordAnswer({
   password,
@@ -154,7 +154,7 @@ export function connectAnswerer(options: AnswererOptions & { memory: CredentialM
   }
 }
 
-/** What is known of a connection's secrets, with those left out that turned out to be wrong. */
+/** The known secrets of a connection, without those that turned out to be wrong. */
 export function createKnownAnswers(options: AnswererOptions & { memory: CredentialMemory }) {
   const { memory, storedPassword, sessionPassphrases } = options
   const checks = createTargetChecks(options.target, options.exec)
@@ -174,7 +174,7 @@ export function createKnownAnswers(options: AnswererOptions & { memory: Credenti
     },
     isOwnAccount: ({ account }: SshPromptClass) => checks.isOwnAccount(account),
 
-    /** Whether this client has had one that did not open the key. */
+    /** Notes that the passphrase which this client was given doesn't open the key. False when it was given none. */
     rejectPassphrase(keyPath: string, spawn: number | undefined): boolean {
       const refused = given.find(spawn, 'passphrase', keyPath)
       if (refused === undefined) return false
@@ -193,7 +193,7 @@ export function createKnownAnswers(options: AnswererOptions & { memory: Credenti
       given.note(passphrase, spawn, 'passphrase', keyPath),
 
     rejectPassword,
-    /** Only for the connection's own account. */
+    /** The password, for a question about the connection's own account only. */
     async password({ account }: SshPromptClass, spawn: number | undefined) {
       const isOwn = await checks.isOwnAccount(account)
       if (isOwn === 'unknown') return isOwn

@@ -9,9 +9,9 @@ import { entryFile } from '#backend/foundation/entries.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 
 export interface AskpassFolder {
-  /** Only its owner may enter it. */
+  /** The folder, which only its owner may enter. */
   dir: string
-  /** Others have folders beside it. */
+  /** The folder above it, in which other processes have theirs. */
   shared: boolean
   /** What makes ssh ask our program. */
   env: { SSH_ASKPASS: string; SSH_ASKPASS_REQUIRE: 'force' }
@@ -24,7 +24,7 @@ const readyFlag = '--orvane-ready'
 
 let current: Promise<AskpassFolder | undefined> | undefined
 
-/** One folder per process. Nothing where questions of ssh can't reach us. */
+/** The askpass folder of this process. Nothing where ssh has no way to ask us. */
 export async function findAskpassFolder(): Promise<AskpassFolder | undefined> {
   const folder = await (current ??= chooseAskpassDir())
   // Systems tidy their temporary folders up, and an Orvane may run for weeks.
@@ -74,7 +74,7 @@ async function createFolder(parent: string): Promise<string> {
   return dir
 }
 
-/** Removes the folders of an Orvane that was killed. */
+/** Removes the folders of Orvane processes that were killed. */
 export async function sweepStaleAskpassDirs(parent: string): Promise<void> {
   const names = (await readdir(parent)).filter((name) => name.startsWith(folderPrefix))
   for (const name of names) {

@@ -1,28 +1,28 @@
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
 
-/** Answers the questions of the ssh clients that get its environment, since they have no terminal to ask in. */
+/** Answers the questions of ssh clients that were started with its `env`: they have no terminal to ask in. */
 export interface AskpassHandle {
-  /** Stored with the connection; empty when there is none. To be kept out of texts. */
+  /** The password that is stored with the connection; empty when there is none. It must be blanked in texts. */
   readonly password: string
-  /** Laid over the environment of the client, see `sshChildEnv`. */
+  /** Variables for the client's environment, see `sshChildEnv`. */
   readonly env: Readonly<Record<string, string>>
   readonly sshOpts: readonly string[]
   readonly prompts: AskpassPrompts
-  /** The client of a master connection asks nothing at all. */
+  /** Set for the client of a master connection that must not ask anything. */
   readonly keepsBatchMode?: true
-  /** Whether a question may reach the person now. Absent: never. */
+  /** Whether a question may reach the person now. Absent when it never may. */
   mayAskUser?(): boolean
   cleanup(): Promise<void>
 }
 
-/** Open while the person is asked. */
+/** The questions of a connection's clients. The hold is open while the person is asked. */
 export interface AskpassPrompts extends TimeoutHold {
   askedUser(): boolean
-  /** Why a sign-in was given up; the first reason counts. */
+  /** The first reason for which a sign-in was given up. */
   abortReason(): Error | undefined
   /**
-   * What was answered to this client is forgotten: another may get its process id. `isRefused`: the host let it in for none
-   * of it.
+   * To be called when a client has ended. Forgets what it was told, since another client may get its process id.
+   * `isRefused`: the host accepted none of the answers.
    */
   spawnEnded(pid: number, isRefused: boolean): void
 }

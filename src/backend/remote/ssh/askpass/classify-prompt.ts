@@ -21,15 +21,15 @@ export interface SshPromptClass {
   kind: SshPromptKind
   origin: SshPromptOrigin
   account?: SshAccount
-  /** Of the private key that a passphrase opens. */
+  /** The path of the private key that the passphrase opens. */
   keyPath?: string
 }
 
 // The name of a user may hold an `@`, as in a company's directory; that of a host never does.
-/** Since OpenSSH 8.5 the client puts the account before whatever a server asks. */
+/** The beginning of a question that comes from the server: since OpenSSH 8.5 the client puts the account there. */
 const serverPrefix = /^\((?<user>[^()]*)@(?<host>[^@()]+)\) /
 const accountPassword = /^(?<user>\S*)@(?<host>[^@\s]+)'s password: ?$/
-/** Asked by the client, about the account. */
+/** The client's own questions when the host demands a new password. */
 const passwordChange = /^(?:Enter|Retype) \S*@\S+'s (?:old|new) password: ?$/
 const hostKey = [
   /^The authenticity of host /,
@@ -76,6 +76,9 @@ function classifyServerText(text: string): SshPromptKind {
   return changeWord.test(text) ? 'password-change' : 'password'
 }
 
-/** Declined, ssh would send the server an empty answer, which counts as a failed sign-in. */
+/**
+ * Whether only the person can answer a question. Such a one must not be declined: ssh would send the server an empty
+ * answer, which counts as a failed sign-in.
+ */
 export const needsPerson = ({ kind }: SshPromptClass): boolean =>
   kind === 'password' || kind === 'otp' || kind === 'password-change' || kind === 'other'

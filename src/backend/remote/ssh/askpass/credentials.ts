@@ -1,10 +1,10 @@
 import type { SshPromptKind, SshPromptOrigin } from './classify-prompt.ts'
 
-/** Phrases of private keys, by the key's path. Held only while Orvane runs. */
+/** Passphrases of private keys, by the key's path. They are kept only while Orvane runs. */
 export interface SessionPassphrases {
   get(keyPath: string): string | undefined
   set(keyPath: string, passphrase: string): void
-  /** The key didn't open with it. */
+  /** Notes that the passphrase didn't open the key. */
   reject(keyPath: string, passphrase: string): void
 }
 
@@ -14,7 +14,7 @@ export interface CredentialMemory {
   skippedKeys: Set<string>
   passphrases: Map<string, string>
   password?: string
-  /** Never offered again. */
+  /** Passwords that a host has refused, which are never offered again. */
   rejectedPasswords: Set<string>
   rejectedPassphrases: Map<string, Set<string>>
   typedAnswers: number
@@ -34,14 +34,14 @@ export const createCredentialMemory = (): CredentialMemory => ({
 export interface SshPromptRequest {
   id: string
   kind: Extract<SshPromptKind, 'password' | 'passphrase' | 'otp' | 'pin' | 'other'>
-  /** Of the saved connection. */
+  /** The name of the saved connection. */
   connectionName: string
-  /** What the server asks, for the kind `other`. */
+  /** The server's own question, for the kind `other`. */
   text?: string
   keyPath?: string
   origin: SshPromptOrigin
   account?: { user: string; host: string }
-  /** The last answer to the same question was wrong. */
+  /** Whether the last answer to the same question was wrong. */
   wasRefused?: boolean
 }
 
@@ -54,18 +54,18 @@ export type SshPromptAnswer =
 
 /** Shows questions of SSH in a window. */
 export interface SshPrompter {
-  /** False once nobody is there to answer: the window closed. */
+  /** Whether somebody can still answer; false once the window has closed. */
   isOpen(): boolean
-  /** The question is taken back when `signal` fires. */
+  /** Asks the person. The question is withdrawn when `signal` fires. */
   ask(request: SshPromptRequest, signal: AbortSignal): Promise<SshPromptAnswer>
 }
 
-/** With what a connect signs in. */
+/** The secrets for a sign-in, and where to get further ones. */
 export interface ConnectCredentials {
-  /** Stored with the connection. */
+  /** The password that is stored with the connection. */
   password?: string
   passphrases?: SessionPassphrases
   memory?: CredentialMemory
-  /** Absent when the person isn't to be asked. */
+  /** Absent when the person must not be asked. */
   prompter?: SshPrompter
 }

@@ -18,12 +18,15 @@ import { createTargetChecks, type SshTarget } from './target-checks.ts'
 
 // Each of these answers nothing where ssh has no way to ask us.
 
-/** By asking once more, the client tells that the password was wrong. It gets no second answer. */
+/** Lets the client ask twice. The second question tells us that the password was wrong, and isn't answered. */
 const storedPasswordOptions = ['-o', 'NumberOfPasswordPrompts=2'] as const
 
 const helperWaitMs = 5_000
 
-/** Whoever has a password to answer with calls this first: without the program, it would reach nobody. */
+/**
+ * Waits until ssh clients can ask us. To be called before a stored password is used: without the askpass program it
+ * would reach nobody.
+ */
 export async function waitForAskpassHelper({
   signal,
   timeoutMs = helperWaitMs,
@@ -40,7 +43,7 @@ interface PasswordOptions {
   exec: RunSsh
 }
 
-/** Answers the connection's password, and nothing else. */
+/** Answers with the connection's password, and nothing else. */
 export async function passwordAskpass(
   password: string,
   { target, exec }: PasswordOptions,
@@ -58,7 +61,7 @@ export async function passwordAskpass(
   })
 }
 
-/** The same for a command that signs in by itself, where a password is stored. */
+/** `passwordAskpass` for a command that signs in by itself. Nothing when no password is stored. */
 export async function storedPasswordAskpass(
   target: SshTarget,
   password: string | undefined,
@@ -69,20 +72,20 @@ export async function storedPasswordAskpass(
   return passwordAskpass(password, { target, exec: runSsh })
 }
 
-/** Answers what the person gave in this run. */
+/** Answers with what the person has typed since Orvane started. */
 export async function sessionAnswersAskpass(options: AnswererOptions): Promise<AskpassHandle | undefined> {
   const { storedPassword = '' } = options
   return openHandle(storedPassword, storedPassword ? storedPasswordOptions : [], sessionAnswerer(options))
 }
 
-/** Answers what the person typed while this connection was made, so that only its first command asks. */
+/** Answers with what the person typed while this connection was made, so that only its first command asks. */
 export async function connectAnswersAskpass(
   options: AnswererOptions & { memory: CredentialMemory },
 ): Promise<AskpassHandle | undefined> {
   return openHandle(options.storedPassword ?? '', [], connectAnswerer(options))
 }
 
-/** For a master connection that is made while nobody is there to ask. */
+/** Answers for a master connection that is made while nobody is there to ask. */
 export async function masterAskpass({
   password,
   target,

@@ -19,12 +19,12 @@ interface Turns {
   dismissed: number
 }
 
-/** What several clients ask at once, the person is asked once. */
+/** The queue of questions for each memory: what several clients ask at once, the person is asked once. */
 const turnsOf = new WeakMap<CredentialMemory, Turns>()
 
 type Question = SshPromptClass & Pick<SshPromptRequest, 'kind' | 'wasRefused'>
 
-/** Answers what is known, and asks the person for the rest, one question after the other. */
+/** Answers with what is known, and asks the person for the rest, one question after the other. */
 export async function promptingAskpass(options: PromptingOptions): Promise<AskpassHandle | undefined> {
   const { prompter, memory, connectionName, storedPassword, sessionPassphrases } = options
   const { abort, abortReason } = createAborts()
@@ -40,7 +40,7 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
     for (const tell of watchers) tell()
   }
 
-  /** `recall` answers what is known; `take` remembers what the person says. */
+  /** Asks the person, unless `recall` knows the answer. `take` remembers what the person says. */
   async function askUnlessKnown(
     question: Question,
     { prompt }: AskpassRequest,

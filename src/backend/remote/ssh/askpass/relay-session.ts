@@ -15,21 +15,21 @@ import {
 import { findAskpassFolder } from './askpass-folder.ts'
 
 /**
- * A reply for ssh, or none, which declines the question. An abort ends the attempt: the client is stopped, since it would
- * send an empty answer to the server. `failed`: nobody could tell whose password it was.
+ * An answer for ssh. Undefined declines the question. An abort ends the attempt and stops the client, which would
+ * otherwise send an empty answer to the server; `failed` is set when it was unclear whose password was asked for.
  */
 export type AskpassAnswer = string | undefined | { abort: true; failed?: true }
 
-/** `signal` fires when the client doesn't wait for the answer any more. */
+/** Answers one question. `signal` fires when the client no longer waits for the answer. */
 export type AnswerPrompt = (request: AskpassRequest, signal: AbortSignal) => Promise<AskpassAnswer>
 
 export interface RelaySession {
-  /** For the ssh clients whose questions come here. */
+  /** The environment for ssh clients whose questions come here. */
   env: Readonly<Record<string, string>>
   close(): Promise<void>
 }
 
-/** Nothing where ssh has no way to ask us. */
+/** Opens a socket for questions of ssh clients. Nothing where ssh has no way to ask us. */
 export async function openRelaySession(answer: AnswerPrompt): Promise<RelaySession | undefined> {
   const folder = await findAskpassFolder()
   if (!folder) return undefined

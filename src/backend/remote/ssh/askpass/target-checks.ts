@@ -4,21 +4,21 @@ import type { RunSsh } from '../run-ssh.ts'
 import { isProxied, isSettings, readSshSettings, settingOf } from '../ssh-settings.ts'
 import { classifySshPrompt, type SshAccount } from './classify-prompt.ts'
 
-/** Whose password may be given out. */
+/** The account whose password may be given out. */
 export type SshTarget = Pick<ConnectionConfig, 'sshHost' | 'sshUser' | 'sshPort' | 'sshAlias'>
 
 export interface TargetChecks {
   /**
-   * Whether this is the connection's own account, and not that of a host on the way there. Clients before OpenSSH 8.5
-   * don't say whose password a server asks for.
+   * Whether a question is about the connection's own account, and not about that of a host on the way there. Clients
+   * before OpenSSH 8.5 don't say whose password a server asks for.
    */
   isOwnAccount(account: SshAccount | undefined): Promise<boolean | 'unknown'>
-  /** Whether the question is for the password of that account. */
+  /** Whether a question asks for the password of the connection's own account. */
   asksOwnPassword(prompt: string, hint: string | undefined): Promise<boolean | 'unknown'>
 }
 
 interface TargetAccount extends SshAccount {
-  /** The host's name in questions of ssh: that under which its key is known. */
+  /** The host's name in questions of ssh, which is the one under which its key is known. */
   askedAs: string
   proxied: boolean
 }

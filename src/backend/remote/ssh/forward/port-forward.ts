@@ -13,18 +13,18 @@ export interface PortForwardOptions {
   controlPath?: string | undefined
   localPort: number
   remotePort: number
-  /** As the host sees it. */
+  /** The target's address as the host sees it. */
   remoteHost?: string
   password?: string | undefined
   signal?: AbortSignal | undefined
   readyTimeoutMs?: number
-  /** The forward ended by itself. A master connection doesn't tell. */
+  /** Called when the forward has ended by itself. A forward of a master connection doesn't report that. */
   onExit: (code: number | null) => void
 }
 
 const standardReadyMs = 15_000
 
-/** Leads from a port of this machine to any that the host reaches. */
+/** Forwards a port of this machine to any address that the host reaches. */
 export async function openPortForward({
   config,
   controlPath,

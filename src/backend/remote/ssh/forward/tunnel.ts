@@ -12,20 +12,20 @@ import { isSignInEnded } from '../ssh-errors.ts'
 import { startProbingSession, type Probe, type ProbingSession, type RemoteOs } from '../session/probing-session.ts'
 import { findFreePort, waitForTunnelPort } from './wait-for-port.ts'
 
-/** Leads from a port of this machine to a server that listens on the host's own loopback interface. */
+/** Forwards a port of this machine to a server that listens on the host's own loopback interface. */
 export interface SshTunnel {
   readonly localPort: number
   readonly daemonPort: number
-  /** Of the master connection that carries it. */
+  /** The socket of the master connection that carries the tunnel. */
   readonly controlPath?: string
   readonly health: HealthAnswer
-  /** A tunnel that a master carries dies with the master, and doesn't know. */
+  /** Whether the tunnel's process has ended. A tunnel of a master connection doesn't know. */
   isDead(): boolean
-  /** Without `cancelForward`, the master keeps the port until it ends itself. */
+  /** Closes the tunnel. Without `cancelForward`, the master connection keeps the port until it ends itself. */
   close(options?: { cancelForward?: boolean }): void
 }
 
-/** Some hosts end a connection that runs no command. */
+/** How a tunnel without a master connection stays open. Some hosts end a connection that runs no command. */
 export type HoldMode = 'no-command' | { command: string }
 
 const readyMs = 20_000
@@ -108,7 +108,7 @@ function forwardRequest(
   return holdMode === 'no-command' ? ['-N', ...spec, ...destination] : [...spec, ...destination, holdMode.command]
 }
 
-/** The master gives the port free. Never fails: a master that is gone has done so already. */
+/** Tells the master connection to free the port. Never fails: a master that is gone has freed it already. */
 export async function cancelMasterForward(
   config: DialConfig,
   controlPath: string,
@@ -125,7 +125,7 @@ function collectTail(child: ChildProcess) {
   return { peek: () => text.trim(), whole: () => closed.then(() => text.trim()) }
 }
 
-/** The failure keeps what ssh said, and tells it when ssh is why it failed. */
+/** Adds what ssh printed to a failure, and to its message when ssh is the reason. */
 function withStderr(thrown: unknown, tail: string, inMessage: boolean): Error {
   const err = toError(thrown)
   if (!tail) return err
@@ -153,7 +153,7 @@ export interface ProbeTunnel extends Pick<ProbingSession, 'answer' | 'close' | '
   serve(signal: AbortSignal | undefined): Promise<SshTunnel>
 }
 
-/** For a server whose port is known from earlier. */
+/** Opens a probe and a tunnel over one connection, to a server whose port is known from an earlier connect. */
 export async function openProbeTunnel(
   config: DialConfig,
   daemonPort: number,

@@ -15,8 +15,8 @@ export async function findFreePort(): Promise<number> {
 }
 
 /**
- * Waits until the client accepts connections on the port. With `muxHandoff`, a client that ends well has handed the port to
- * its master connection. The limit stands still while `hold` is open.
+ * Waits until the client accepts connections on the port. With `muxHandoff`, a client that ends without a failure has
+ * handed the port to its master connection. The limit stands still while `hold` is open.
  */
 export async function waitForTunnelPort(
   localPort: number,

@@ -8,7 +8,7 @@ import {
 } from '#backend/remote/remote-executor.ts'
 import type { SessionCommandExecutor } from '../session/session-executor.ts'
 
-/** Keeps its session alive while a command runs in it. */
+/** Runs commands in a held session, which stays open while one of them runs. */
 export class HeldSessionExecutor implements RemoteExecutor {
   readonly promptHold = neverHeld
   readonly #executor: SessionCommandExecutor

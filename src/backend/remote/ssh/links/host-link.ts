@@ -7,18 +7,20 @@ import type { MasterConnection } from '../master-connection.ts'
 import type { Probe, RemoteOs } from '../session/probing-session.ts'
 import type { UpdateSession } from './update-session.ts'
 
-/** What all that talk to one host with the same credentials share, so that the person signs in once for all of them. */
+/**
+ * The connection to one host that all its users with the same credentials share, so that the person signs in only once.
+ */
 export interface HostLink {
   readonly key: string
   readonly hostKey: string
   readonly config: ConnectionConfig
-  /** Of the loopback forward through which windows load the server's pages. */
+  /** The key of the loopback forward through which windows load the server's pages. */
   readonly forwardKey: string
   refCount: number
   closed: boolean
-  /** Of everything that the link started. */
+  /** Aborts everything that the link has started. */
   readonly abort: AbortController
-  /** Undefined while nobody knows. */
+  /** Undefined while it isn't known. */
   isWindowsTarget: boolean | undefined
   sniffing: Promise<boolean> | undefined
   readonly askpasses: Map<string, AskpassShare>
@@ -31,7 +33,7 @@ export interface HostLink {
 
 export interface AskpassShare {
   readonly key: string
-  /** Made for one use of the link; others are for all with the same password. */
+  /** Whether this answers for one use of the link only. Others are shared by all uses with the same password. */
   readonly own: boolean
   readonly askpass: AskpassHandle
   refs: number
@@ -39,17 +41,17 @@ export interface AskpassShare {
 
 export interface PendingMaster {
   readonly promise: Promise<MasterConnection>
-  /** It may ask the person. */
+  /** Whether this sign-in may ask the person. */
   readonly prompts: boolean
 }
 
-/** Whom to ask, and where to keep the answers. */
+/** Who asks the person, and where the answers are kept. */
 export interface Prompting {
   readonly prompter: SshPrompter
   readonly memory: CredentialMemory
 }
 
-/** With what one use of a link signs in. */
+/** The credentials of one use of a link. */
 export interface LinkContext {
   readonly share: AskpassShare | undefined
   readonly password: string | undefined
@@ -58,7 +60,7 @@ export interface LinkContext {
   readonly prompting: Prompting | undefined
 }
 
-/** What the links are made of. */
+/** Creates the connections that links consist of. Tests replace them. */
 export interface HostLinkFactories {
   hasMaster(): boolean
   /** Whether a window could show a question now. */

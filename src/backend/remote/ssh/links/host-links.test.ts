@@ -22,7 +22,7 @@ import { createSshFactories } from './ssh-factories.ts'
 const skipReason = missingSshHost()
 afterEach(() => void vi.unstubAllEnvs())
 
-/** In the place of a server that listens on the host's loopback interface. */
+/** A server that listens on the host's loopback interface. */
 async function startDaemon() {
   const server = createServer((_request, response) => response.end('{}'))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -167,7 +167,7 @@ test.skipIf(skipReason)('a tunnel that the host refuses says why', async () => {
   await askpass?.cleanup()
 })
 
-/** Puts our Orbiter where an install has it. */
+/** Puts our Orbiter at the place where an install has it. */
 function installOrbiter(host: SshHost, remoteDirName: string) {
   const [runtime, orbiter] = [process.execPath, entryFile('orbiter')].map(shellQuote)
   host.write(join(remoteDirName, serverFiles.orbiter), `#!/bin/sh\nexec ${runtime} ${orbiter} "$@"\n`, 0o755)

@@ -34,9 +34,12 @@ export interface HostLinkLease {
   /** Answers this use's questions; absent when none can be answered. */
   readonly askpass: AskpassHandle | undefined
   dialConfig(signal: AbortSignal | undefined): Promise<DialConfig>
-  /** Signs in before the first look at the host, when that may ask the person: the look then goes through it. */
+  /**
+   * Signs in before the first look at the host, if signing in may ask the person. The look then goes through the same
+   * connection.
+   */
   masterBeforeSniff(signal: AbortSignal | undefined): Promise<MasterConnection | undefined>
-  /** Runs `sniff` only when nobody knows yet whether the host runs Windows. */
+  /** Answers whether the host runs Windows. `sniff` runs only when that isn't known yet. */
   detectWindowsTarget(sniff: () => Promise<boolean>): Promise<boolean>
   ensureMaster(signal: AbortSignal | undefined): Promise<MasterConnection>
   /** Ends a master connection through which the host no longer answers, so that the next use makes a new one. */
@@ -44,12 +47,15 @@ export interface HostLinkLease {
   liveMaster(): MasterConnection | undefined
   openUpdateSession(spec: UpdateSessionSpec, signal: AbortSignal | undefined): Promise<UpdateSessionHold | undefined>
   liveUpdateSession(): UpdateSession | undefined
-  /** Leads to the server on that port, for all users of the link. */
+  /** Opens a tunnel to the server's port, for all users of the link. */
   openTunnel(daemonPort: number, signal: AbortSignal | undefined): Promise<SshTunnel>
   /** See `SshHostLinkRegistry.openProbeTunnel`. */
   openProbeTunnel(probeFor: (os: RemoteOs) => Probe): Promise<ProbeTunnel | undefined>
   currentTunnel(): SshTunnel | undefined
-  /** Whether a failure may come from what an earlier run knew of the host. That is forgotten, then. */
+  /**
+   * Whether the failure may come from a wrong memory of the host's system, which an earlier run has noted. It is
+   * forgotten then.
+   */
   forgetUnprovenTargetOs(failure: unknown): boolean
   release(): Promise<void>
 }
@@ -63,9 +69,9 @@ export interface UpdateSessionHold {
 export class SshHostLinkRegistry {
   readonly #factories: HostLinkFactories
   readonly #links = new Map<string, HostLink>()
-  /** Which hosts run Windows, as far as this run knows. */
+  /** Whether hosts run Windows, as far as this run knows. */
   readonly #windowsTargets = new Map<string, boolean>()
-  /** Hosts of which only an earlier run told so. */
+  /** Hosts whose system is only known from an earlier run. */
   readonly #unprovenOs = new Set<string>()
 
   constructor(factories: HostLinkFactories) {
@@ -90,7 +96,7 @@ export class SshHostLinkRegistry {
     }
   }
 
-  /** A window joins what another one has open. */
+  /** Lets a window join the connection that another one has open. */
   joinLive(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
@@ -108,7 +114,7 @@ export class SshHostLinkRegistry {
     }
   }
 
-  /** Who answers the questions of this use, beside those of a master connection that is being made. */
+  /** The answers to questions of this use's clients. A master connection that is being made has answers of its own. */
   async shareFor(link: HostLink, credentials: ConnectCredentials): Promise<AskpassShare | undefined> {
     const { password, passphrases, memory, prompter } = credentials
     const { config, askpasses } = link
@@ -274,7 +280,10 @@ export class SshHostLinkRegistry {
     }
   }
 
-  /** Only where clients can't share a connection, and for hosts that are known to have a POSIX shell. */
+  /**
+   * Opens a session for the steps of an update. Only where clients can't share a connection, and for hosts that are
+   * known to have a POSIX shell.
+   */
   async openUpdateSession(
     link: HostLink,
     spec: UpdateSessionSpec,
@@ -316,8 +325,8 @@ export class SshHostLinkRegistry {
   }
 
   /**
-   * Where clients can't share a connection, one can at least look at the host and lead to its server, as long as that is
-   * where it was the last time. Nothing when there is too little to go by.
+   * Probes a host and opens a tunnel to its server with one sign-in, where clients can't share a connection. It counts
+   * on the server still having its last port; nothing when that port isn't known, or a tunnel exists already.
    */
   async openProbeTunnel(
     link: HostLink,
@@ -337,7 +346,7 @@ export class SshHostLinkRegistry {
     return { ...way, serve: (signal) => this.#share(link, serve(), signal) }
   }
 
-  /** Others wait for a tunnel that is being opened, and take it. */
+  /** Lets other users of the link wait for a tunnel that is being opened, and take it, too. */
   #share(link: HostLink, opening: Promise<SshTunnel>, signal: AbortSignal | undefined): Promise<SshTunnel> {
     link.pendingTunnel = opening
     opening
@@ -475,11 +484,11 @@ export class SshHostLinkRegistry {
   }
 }
 
-/** Whoever signs in otherwise, or trusts other host keys, has a link of its own. */
+/** The key of a shared link. Somebody who signs in otherwise, or trusts other host keys, has a link of their own. */
 const linkKey = (config: ConnectionConfig, { password }: ConnectCredentials) =>
   JSON.stringify([serverKey(config), config.sshAlias, config.sshIdentityFile, config.knownHostsPath, password])
 
-/** Another way to the host would end in the same. */
+/** Whether another way to the host would fail for the same reason. */
 const isFinal = (failure: unknown) =>
   isAuthNeeded(failure) ||
   isSignInEnded(failure) ||

@@ -14,7 +14,7 @@ export interface SshFactoryPorts extends Pick<
   waitForHealth: WaitForRemoteHealth
 }
 
-/** Links of the system's own OpenSSH programs. */
+/** Creates links with the system's own OpenSSH programs. */
 export function createSshFactories({ waitForHealth, ...ports }: SshFactoryPorts): HostLinkFactories {
   const exec = runSsh
   return {

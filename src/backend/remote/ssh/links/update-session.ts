@@ -8,19 +8,19 @@ import { HeldSessionExecutor } from './held-session-executor.ts'
 
 export type UpdateSessionSpec = Probe & { remoteDirName: string }
 
-/** Nobody holds a session for long without a command, but the next step of an install may be near. */
+/** How long a session stays open that nobody holds, because the next step of an install may be near. */
 const idleMs = 30_000
 
 /** One SSH session through which the commands of an install run, where clients can't share a connection. */
 export interface UpdateSession {
-  /** Of the probe that the session began with. */
+  /** The answer of the probe with which the session began. */
   readonly answer: Promise<ProbeAnswer>
-  /** Whether the host had a spawn server to run. Fails when the session itself did. */
+  /** Whether the host has started its spawn server. Fails when the session itself did. */
   readonly ready: Promise<boolean>
   readonly isOver: boolean
   /** Present once `ready` was true. */
   readonly executor: HeldSessionExecutor | undefined
-  /** The session stays as long as somebody holds it. Answers how to let go. */
+  /** Keeps the session open. Answers a function that lets go of it. */
   hold(): () => void
   end(): Promise<void>
 }

@@ -16,7 +16,7 @@ import { RemoteSpawnSession } from './spawn-session.ts'
 
 export type RemoteOs = 'posix' | 'windows'
 
-/** Each is one word that a shell prints as it is. */
+/** Marks in a session's output. Each is one word that a shell prints as it is. */
 export interface ProbeMarkers {
   begin: string
   end: string
@@ -30,23 +30,23 @@ export interface ProbeAnswer {
 }
 
 export interface Probe {
-  /** On Windows hosts, the whole command line that runs it. */
+  /** The script; for Windows hosts, the whole command line that runs it. */
   script: string
-  /** Of the server, below the home folder; with it, the session can start processes after the probe. */
+  /** The folder of the server, below the home folder. With it, the session can start processes after the probe. */
   remoteDirName?: string
-  /** Takes the lines out that tell of stages. */
+  /** Removes the stage markers from the output. */
   takeStages: (text: string) => { stages: readonly StageProgress[]; rest: string }
   onStage: (progress: StageProgress) => void
   log: Pick<ScopedLogger, 'warn'>
 }
 
-/** An SSH session that first answers a probe, and then stays for what comes next. */
+/** An SSH session that first answers a probe, and then stays open for further use. */
 export interface ProbingSession {
   readonly child: ChildProcess
   readonly answer: Promise<ProbeAnswer>
   close: () => void
   isDead: () => boolean
-  /** What the client has said so far. */
+  /** What the client has printed so far. */
   peekStderr: () => string
   openSpawnSession?: () => Promise<RemoteSpawnSession>
 }
@@ -54,7 +54,10 @@ export interface ProbingSession {
 const handOverLine = 'ORVANE_SPAWN'
 const keptErrorLength = 4096
 const endGraceMs = 2_000
-/** A session that carries an install has more to say than one that waits. */
+/**
+ * How long the server may be silent. The sessions here carry an install, whose answers may have to wait behind much
+ * other output.
+ */
 const sessionStaleMs = 30_000
 
 export const createProbeMarkers = (): ProbeMarkers => {
@@ -62,7 +65,7 @@ export const createProbeMarkers = (): ProbeMarkers => {
   return { begin: mark('BEGIN'), end: mark('END'), spawnReady: mark('READY'), spawnUnavailable: mark('NONE') }
 }
 
-/** The remote command of a probing session. */
+/** The command that a probing session runs on the host. */
 export function buildProbeCommand(
   os: RemoteOs,
   probeScript: string,
@@ -164,7 +167,7 @@ export function startProbingSession(
     ...(os === 'posix' && probe.remoteDirName !== undefined && { openSpawnSession }),
   }
 
-  /** Reads what stands between the markers. */
+  /** Reads the probe's answer, which stands between the markers. */
   function readAnswer(from: ChildProcess, { begin, end }: ProbeMarkers, { takeStages, onStage }: Probe) {
     const { promise, resolve, reject } = Promise.withResolvers<ProbeAnswer>()
     const whole = new RegExp(`(?:^|\\n)${begin}\\r?\\n([^]*?)\\r?\\n?${end} (\\d+)\\r?\\n`)
@@ -193,11 +196,11 @@ export interface OpenedProbingSession {
   answer: Promise<ProbeAnswer>
   openSpawnSession(): Promise<RemoteSpawnSession>
   close(): void
-  /** Lets the session end by itself first. */
+  /** Asks the session to end, and ends the client if it doesn't. */
   end(): Promise<void>
 }
 
-/** For POSIX hosts. */
+/** Opens a probing session on a POSIX host. */
 export function openProbingSession(
   config: DialConfig,
   askpass: AskpassHandle | undefined,

@@ -1,4 +1,7 @@
-/** `unavailable`: the host has no spawn server. `overflow`: it prints and prints, and no server begins. */
+/**
+ * Why a session ended. `unavailable`: the host has no spawn server. `overflow`: the host prints more and more, and no
+ * server begins.
+ */
 export type SessionEndKind = 'unavailable' | 'ended' | 'protocol' | 'overflow' | 'timeout'
 
 /** The host could not start a program. */
@@ -26,7 +29,7 @@ export class SpawnServerUnavailableError extends Error {
   }
 }
 
-/** Of each process that ran when its session ended. */
+/** The failure of each process that ran when its session ended. */
 export class SpawnSessionEndedError extends Error {
   override readonly name = 'SpawnSessionEndedError'
 }

@@ -18,7 +18,7 @@ const forceAfterMs = 2_000
 
 /** Runs each command as a process of one spawn session. */
 export class SessionCommandExecutor implements RemoteExecutor {
-  /** The session has signed in already. */
+  /** Never open, since the session has signed in already. */
   readonly promptHold = neverHeld
   readonly #session: RemoteSpawnSession
   readonly #signal: AbortSignal | undefined
@@ -133,7 +133,10 @@ class SessionChild extends EventEmitter implements RemoteChild {
     return true
   }
 
-  /** Once: who waits for a process listens for one error, and a session that is aborted ends with its processes. */
+  /**
+   * Fails once only: whoever waits for a process listens for a single error, and a session that is aborted ends with
+   * its processes.
+   */
   fail(error: unknown): void {
     if (this.#hasFailed) return
     this.#hasFailed = true
@@ -168,7 +171,7 @@ class SessionChild extends EventEmitter implements RemoteChild {
     return stream
   }
 
-  /** `close` follows when all output was read. */
+  /** Reports the exit. `close` follows when all output was read. */
   #end(code: number | null, signal: NodeJS.Signals | null): void {
     this.emit('over')
     this.stdin?.destroy()

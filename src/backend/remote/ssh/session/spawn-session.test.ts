@@ -8,7 +8,7 @@ import { RemoteSpawnSession, type SpawnSink } from './spawn-session.ts'
 const markers = { spawnReady: 'READY', spawnUnavailable: 'NONE' }
 const ready = encodeSpawnFrame('ready', 0, '{"protocol":1,"pid":5}')
 
-/** The test is the server. */
+/** A session whose server is played by the test. */
 function startSession(options: { staleAfterMs?: number } = {}) {
   const [input, output] = [new PassThrough(), new PassThrough()]
   const frames: SpawnFrame[] = []

@@ -22,19 +22,19 @@ import {
 
 export type SpawnStream = keyof typeof spawnStreams
 
-/** Hears of one process. */
+/** Receives what happens to one process. */
 export interface SpawnSink {
   readonly spawnargs: readonly string[]
   onData(stream: SpawnStream, bytes: Uint8Array): void
   onSpawnFailed(error: Error): void
-  /** After all output. */
+  /** Called after all output. */
   onExit(code: number | null, signal: NodeJS.Signals | null): void
-  /** The session ended, and nobody knows what became of the process. */
+  /** Called when the session has ended and it is unknown what became of the process. */
   onLost(error: Error): void
 }
 
 export interface SpawnControls {
-  /** `done` comes once the session takes more. */
+  /** Writes to the process. `done` is called once the session takes more. */
   writeStdin(bytes: Uint8Array, done: () => void): void
   endStdin(): void
   kill(signal: NodeJS.Signals): void
@@ -51,11 +51,11 @@ export interface SpawnMarkers {
 export interface SpawnSessionOptions {
   markers: SpawnMarkers
   log: Pick<ScopedLogger, 'warn'>
-  /** To the host; a slow network gets more time. */
+  /** Milliseconds to the host and back; a slow network gets more time. */
   roundTripMs?: number
-  /** After so long without an answer to a ping, the server counts as gone. */
+  /** The server counts as gone when it hasn't answered a ping for this long. */
   staleAfterMs?: number
-  /** For the marker that the server begins. */
+  /** How long to wait for the marker with which the server begins. */
   syncTimeoutMs?: number
 }
 
@@ -71,7 +71,7 @@ const lineFeed = 0x0a
  * of that session: its input and output carry the frames, after whatever the host's shell printed first.
  */
 export class RemoteSpawnSession {
-  /** Settles with the reason; never fails. */
+  /** Settles with the reason when the session has ended. Never fails. */
   readonly ended: Promise<string>
   readonly #input: Writable
   readonly #output: Readable
@@ -85,7 +85,7 @@ export class RemoteSpawnSession {
   readonly #processes = new Map<number, SpawnSink>()
   readonly #decoder = new SpawnFrameDecoder()
   #state: 'starting' | 'ready' | 'ended' = 'starting'
-  /** Frames come from the marker on. */
+  /** Whether the marker was seen: frames begin behind it. */
   #isFramed = false
   #scannedBytes = 0
   #partialLine = Buffer.alloc(0)
@@ -117,7 +117,7 @@ export class RemoteSpawnSession {
     this.#limitStart(this.#syncTimeoutMs, 'the session showed no spawn server')
   }
 
-  /** Answers once the server takes requests. */
+  /** Waits for the server on the other end, and answers a session once that takes requests. */
   static async connect(input: Writable, output: Readable, options: SpawnSessionOptions): Promise<RemoteSpawnSession> {
     const session = new RemoteSpawnSession(input, output, options)
     await session.#ready.promise
@@ -175,7 +175,9 @@ export class RemoteSpawnSession {
     }
   }
 
-  /** Finds out whether the server is still there. What it has to take in first is no silence. */
+  /**
+   * Checks whether the server is still there. Time during which it first has to take in data doesn't count as silence.
+   */
   ping(): void {
     if (this.#state !== 'ready') return
     const now = performance.now()
@@ -247,7 +249,7 @@ export class RemoteSpawnSession {
     if (fault) this.terminate(`the server broke the protocol: ${errorMessage(fault)}`, 'protocol')
   }
 
-  /** Answers what follows the marker of a spawn server. */
+  /** Looks for the server's marker, and answers the bytes that follow it. */
   #findMarker(chunk: Buffer): Buffer | undefined {
     this.#scannedBytes += chunk.length
     let rest = Buffer.concat([this.#partialLine, chunk])
@@ -309,7 +311,7 @@ export class RemoteSpawnSession {
   }
 }
 
-/** Behind a frame's length. */
+/** The bytes between a frame's length and its payload. */
 const frameHeaderBytes = 5
 
 type ServerMessage = { id: number } & (
@@ -321,7 +323,7 @@ type ServerMessage = { id: number } & (
   | { type: 'close'; code: number | null; signal: NodeJS.Signals | null }
 )
 
-/** Nothing for a frame that this version doesn't know, or that holds no such message. */
+/** Reads one frame. Nothing for a kind that this version doesn't know, or for a damaged message. */
 function parseServerFrame({ type, id, payload }: SpawnFrame): ServerMessage | undefined {
   if (type === 'stdout' || type === 'stderr') return { type, id, bytes: payload }
   if (type === 'pong') return { type, id }

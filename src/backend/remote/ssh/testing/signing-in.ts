@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import { startSshHost, type SshHost, type SshHostOptions } from '#test/kit/ssh-host.ts'
 import type { SshPromptAnswer, SshPrompter, SshPromptRequest } from '../askpass/credentials.ts'
 
-/** A host, and no sight of the real person's SSH files until `vi.unstubAllEnvs`. */
+/** A test host. The real person's SSH files are hidden until `vi.unstubAllEnvs`. */
 export async function openHost(options?: SshHostOptions): Promise<SshHost> {
   const host = await startSshHost(options)
   for (const [name, value] of Object.entries(host.clientEnv)) vi.stubEnv(name, value)
@@ -10,12 +10,12 @@ export async function openHost(options?: SshHostOptions): Promise<SshHost> {
 }
 
 export interface Person {
-  /** What was asked so far. */
+  /** The questions so far. */
   asked: Partial<SshPromptRequest>[]
   prompter: SshPrompter
 }
 
-/** Gives these answers one after the other, and dismisses what comes after. */
+/** A person who gives these answers one after the other, and dismisses all further questions. */
 export function createPerson(...answers: (SshPromptAnswer | string)[]): Person {
   const asked: Partial<SshPromptRequest>[] = []
   const prompter: SshPrompter = {
