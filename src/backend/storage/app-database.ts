@@ -184,29 +184,32 @@ export interface AppDatabaseCore {
   afterCommit(callback: () => void): void
   setCatalogChangeListener(listener: CatalogChangeListener | null): void
   setTaskRowChangeListener(listener: TaskIdsListener | null): void
-  /** Hears of tasks whose linked issues were folded after an issue moved. */
+  /** Sets the listener for tasks whose linked issues were joined because an issue had moved. */
   setMovedIssueFoldListener(listener: TaskIdsListener | null): void
-  /** The task's resources were announced, so a fold waiting to be reported has nothing to add. */
+  /**
+   * To be called when a task's resources were announced: a joined link of the task that waits to be reported then has
+   * nothing to add.
+   */
   noteTaskResourcesAnnounced(taskId: string): void
   /** Holds back reports of changed tasks until `fn` is done, so that one operation gives one report. */
   deferTaskRowChanges<T>(fn: (held: HeldTaskRowChanges) => Promise<T>): Promise<T>
-  /** Reports held changes now. */
+  /** Reports the changes that `deferTaskRowChanges` holds back. */
   flushTaskRowChanges(): void
-  /** Gives some of the space of what was deleted back to the disk; true when there is more. */
+  /** Gives some of the free space of deleted rows back to the disk; true when there is more. */
   releaseFreePages(): boolean
   isClosed(): boolean
   close(): void
 }
 
 export interface AppDatabaseOptions {
-  /** Takes messages about stored values that cannot be read. */
+  /** Called with messages about stored values that can't be read. */
   warn?: (message: string) => void
   /** What the providers know of addresses. Without it every address is an item of its own. */
   linkRules?: LinkRules
   image?: Uint8Array
 }
 
-/** Take the lock first (`acquireBackendDatabaseLock`). */
+/** Opens the application database of a profile. The caller must hold its lock (`acquireBackendDatabaseLock`). */
 export function openAppDatabase(
   path: string,
   { warn = () => {}, linkRules = plainLinkRules, image }: AppDatabaseOptions = {},

@@ -23,7 +23,7 @@ export class BackendDatabaseOwnedError extends Error {
   }
 }
 
-/** A connection that nobody refers to is collected and closed, which would end its lock. */
+/** Connections that hold a lock. Node closes a connection that nobody refers to any more, which would end its lock. */
 const heldConnections = new Set<object>()
 
 const sqliteBusy = 5
@@ -63,7 +63,10 @@ export function acquireBackendDatabaseLock(
   }
 }
 
-/** Only looks, and holds up nobody who wants the lock. A folder that is just being deleted has no owner. */
+/**
+ * Whether a back end uses the database. It only looks, and never keeps others from taking the lock. A folder that is
+ * just being deleted counts as unused.
+ */
 export function isBackendDatabaseLocked(databasePath: string): boolean {
   const lockPath = `${resolveDatabasePath(databasePath)}.backend-lock`
   if (!existsSync(lockPath)) return false
@@ -79,7 +82,7 @@ export function isBackendDatabaseLocked(databasePath: string): boolean {
   }
 }
 
-/** Every way to name the same file, also one that does not exist yet, leads to the same path. */
+/** The real path of a database file, which may not exist yet: the same for every way to name it. */
 function resolveDatabasePath(path: string): string {
   const absolute = resolve(path)
   const real = ifPresent(() => realpathSync(absolute))

@@ -12,7 +12,7 @@ export interface CatalogChanges {
   setListener: (listener: CatalogChangeListener | null) => void
   /** After a commit: tells the listener, then runs the callbacks in the order in which they were queued. */
   report: () => void
-  /** After a rollback: forgets both. */
+  /** After a rollback: forgets the marks and the callbacks. */
   discard: () => void
 }
 

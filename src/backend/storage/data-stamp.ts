@@ -10,12 +10,15 @@ import { DataFolderError } from './storage-failures.ts'
 /** What a data folder says of the program that used it last. */
 export interface DataStamp {
   recordedVersion: string
-  /** The oldest version that can work with the data. */
+  /** The oldest version of Orvane that can work with the data. */
   minimumVersion: string
   exePath: string
 }
 
-/** A change of stored data that older versions would misread or damage raises this to the version that brings it. */
+/**
+ * The oldest version that reads today's data. A change of stored data that older versions would misread or damage
+ * raises this to the version that brings it.
+ */
 const oldestReader = '0.1.0'
 
 const stampFileName = 'last-used-by.json'
@@ -33,7 +36,10 @@ export class NewerDataError extends DataFolderError {
   }
 }
 
-/** Throws `NewerDataError` for data that this version must not open. Needs the lock of the folder's database. */
+/**
+ * Notes in the data folder that this version uses it. Throws `NewerDataError` for data that this version must not open.
+ * Needs the lock of the folder's database.
+ */
 export function claimData(dataDir: string, { version, exePath }: { version: string; exePath: string }): void {
   const path = join(dataDir, stampFileName)
   const before = readStamp(path)
@@ -45,7 +51,9 @@ export function claimData(dataDir: string, { version, exePath }: { version: stri
   if (text !== JSON.stringify(before)) replacePrivateFileSync(path, text)
 }
 
-/** Nothing for a stamp that can't be read: it must not keep a person from their data. */
+/**
+ * Reads the stamp; nothing for one that can't be read, since a damaged stamp must not keep a person from their data.
+ */
 function readStamp(path: string): DataStamp | undefined {
   let stored: unknown
   try {

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from './sqlite.ts'
 
-/** SQLite reports the mode as a number but takes 2 for a plain ON. */
+/** Names of the modes of `secure_delete` by their numbers: SQLite reports a number, but takes 2 for a plain ON. */
 const secureDeleteModes = ['OFF', 'ON', 'FAST']
 
 /**

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from './sqlite.ts'
 
-/** Keeps the event loop for a few milliseconds. */
+/** How many pages are released at once, which keeps the event loop busy for a few milliseconds. */
 const pagesPerStep = 500
 
 /** Gives some of the free pages of a database file back to the disk; true when there are more. */

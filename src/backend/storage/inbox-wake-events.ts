@@ -4,10 +4,10 @@ import type { TableContext } from './table-context.ts'
 export interface InboxWakeEvent {
   id: number
   sessionId: string
-  /** ISO time of the first occurrence. */
+  /** When it first happened, as an ISO time. */
   at: string
   lastAt: string
-  /** Further occurrences that were folded into this one. */
+  /** How many further occurrences were folded into this one. */
   repeats: number
   event: string
   /** Null when there is none or it cannot be read. */
@@ -16,9 +16,9 @@ export interface InboxWakeEvent {
 
 /** What happened when the inbox tried to wake a session: a short history for whoever looks into a missed wake. */
 export interface InboxWakeEventStore {
-  /** Never fails its caller: false says that nothing was recorded. */
+  /** Notes an event. Never fails; false says that nothing was recorded. */
   recordInboxWakeEvent(sessionId: string, event: string, detail?: JsonRecord | null, at?: Date): boolean
-  /** Newest first. */
+  /** The session's events, newest first. */
   listInboxWakeEvents(sessionId: string, limit?: number): InboxWakeEvent[]
 }
 

@@ -6,9 +6,9 @@ import type { TableContext } from './table-context.ts'
 
 /** The prompts that a session holds back, so that they outlive the back end. */
 export interface PendingPromptStore {
-  /** In queue order. */
+  /** The waiting prompts in queue order. */
   getSessionPendingPrompts(sessionId: string): StoredPendingPrompt[]
-  /** Joins the transaction that the caller has open. */
+  /** Replaces the waiting prompts, within the transaction that the caller has open. */
   replaceSessionPendingPrompts: (sessionId: string, prompts: PendingPromptRow[]) => void
 }
 

@@ -3,7 +3,10 @@ import type { SqliteDatabase, Transaction } from './sqlite.ts'
 import { createTaskRowChanges, type TaskRowChanges } from './task-row-changes.ts'
 
 export interface ReportedTransaction {
-  /** After its commit: changed catalog families, then the callbacks that wait for the commit, then changed tasks. */
+  /**
+   * Runs a function in one transaction. After the commit come, in this order: the reports of changed catalogue
+   * families, the callbacks that wait for the commit, and the reports of changed tasks.
+   */
   transaction: Transaction
   catalog: CatalogChanges
   taskRows: TaskRowChanges

@@ -1,7 +1,7 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from './app-database.ts'
 
-/** Changes settings and tells everybody. Writing past it leaves pages with what was there before. */
+/** Changes settings and announces the changes. A write past it would leave pages with the old values. */
 export interface SettingsWriter {
   set(key: string, text: string): void
   delete(key: string): void

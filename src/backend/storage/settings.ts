@@ -3,14 +3,17 @@ import type { TableContext } from './table-context.ts'
 
 export type SettingRow = { key: string; value: string }
 
-/** Runs of native hooks are kept among the settings. Their values open sealed requests, so no list of settings has them. */
+/**
+ * The prefix of keys for runs of native hooks, which are kept among the settings. Their values can open sealed
+ * requests, so no list of settings contains them.
+ */
 export const nativeHookRunPrefix = 'hooks.nativeRun.'
 
-/** The profile's settings as texts. What keys exist and what their values mean, the settings catalogue says. */
+/** The profile's settings as texts. The settings catalogue defines which keys exist and what their values mean. */
 export interface SettingsStore {
   getSettings(): SettingRow[]
   getSetting(key: string): string | undefined
-  /** The value as JSON; absent when there is none or it is no JSON. */
+  /** The value, parsed as JSON; undefined when there is none or it is no JSON. */
   getSettingParsed(key: string): unknown
   setSetting(key: string, value: string): void
   /**
@@ -19,7 +22,10 @@ export interface SettingsStore {
    */
   replaceSecretSetting(key: string, value: string): boolean
   deleteSetting(key: string): number
-  /** Ignores the case of ASCII letters; whoever needs the exact prefix filters again. */
+  /**
+   * The settings whose key begins with the prefix, whatever the case of ASCII letters. A caller who needs the exact
+   * prefix must filter again.
+   */
   getSettingsByPrefix(prefix: string): SettingRow[]
   deleteSettingsByPrefix(prefix: string): number
 }

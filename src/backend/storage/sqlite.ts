@@ -19,7 +19,10 @@ export interface SqliteStatement<Row = SqliteRow> {
   all(...parameters: SqliteParameters): Row[]
   iterate(...parameters: SqliteParameters): IterableIterator<Row>
   run(...parameters: SqliteParameters): { changes: number; lastInsertRowid: number }
-  /** Rows come as lists of values. Naming the members of a wide row costs more than finding it. */
+  /**
+   * Makes the statement answer rows as lists of values. Naming the members of a wide row costs more than finding the
+   * row.
+   */
   setReturnArrays(enabled: boolean): void
 }
 
@@ -28,7 +31,7 @@ export interface SqliteConnection {
   readonly isTransaction: boolean
   /** Runs a script of any number of statements. */
   exec(script: string): void
-  /** `Row` is what the statement's columns say; nothing checks it at run time. */
+  /** Prepares a statement. `Row` describes its columns; nothing checks it at run time. */
   prepare<Row = SqliteRow>(sql: string): SqliteStatement<Row>
   /** Makes `fn` callable from SQL on this connection. */
   function(name: string, fn: (...args: SqliteValue[]) => SqliteValue): void
@@ -66,19 +69,22 @@ export interface SqliteDatabase {
 
 export interface SqliteDatabaseOptions {
   path: string
-  /** Applied in order, each exactly once in the life of the file. */
+  /** The migrations, applied in order, each exactly once in the life of the file. */
   migrations: readonly SqliteMigration[]
   enableForeignKeyConstraints: boolean
-  /** What `serialize` gave of an in-memory database; a `:memory:` database starts as a copy of it. */
+  /** The bytes of a serialized database, with which a `:memory:` database starts. */
   image?: Uint8Array
 }
 
 const defaultBusyTimeoutMs = 2000
-/** A file that was small when its tables were counted would be searched row by row after it has grown. */
+/**
+ * How often the sizes of tables are updated. SQLite plans queries by them: a table that was small when it was counted
+ * would be searched row by row after it has grown.
+ */
 const countTablesEveryMs = 60 * 60_000
-/** Looks at all tables, and not only at those that this connection has read. */
+/** Analyses all tables, and not only those that this connection has read. */
 const countAllTables = 'PRAGMA optimize = 0x10002'
-/** Tables in which a text index keeps its own. */
+/** Selects the tables in which full-text indexes keep their data. */
 const ofTextIndexes = "SELECT name FROM pragma_table_list WHERE type = 'shadow'"
 
 export function openSqliteConnection(path: string, options: SqliteConnectionOptions = {}): SqliteConnection {
@@ -128,7 +134,10 @@ function openImage(image: Uint8Array, { path, enableForeignKeyConstraints }: Sql
   return db as unknown as SqliteConnection
 }
 
-/** Databases hold tokens and conversations, so nobody else may read them. SQLite gives its journal files the same mode. */
+/**
+ * Makes a file readable for its owner only, because databases hold tokens and conversations. SQLite gives its journal
+ * files the same mode.
+ */
 function keepToOwner(path: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const found = statSync(path, { throwIfNoEntry: false })
@@ -204,8 +213,9 @@ function closeDatabase(db: SqliteConnection): void {
 }
 
 /**
- * A text index that is small in one moment is huge in the next, and a connection that has once counted it as small goes through
- * all of it at each change. So none is counted while it is open.
+ * Keeps SQLite's statistics about tables up to date, except in a database with full-text indexes. Such an index may be
+ * small at one moment and huge at the next, and a connection that has counted it as small would go through all of it at
+ * each change.
  */
 function keepTablesCounted(db: SqliteConnection): NodeJS.Timeout | undefined {
   if (db.prepare(ofTextIndexes).get()) return undefined
@@ -221,7 +231,7 @@ function forgetCounts(db: SqliteConnection): void {
   }
 }
 
-/** How large tables are decides how they are searched. Only those are counted that have changed much. */
+/** Updates SQLite's statistics about the tables that have changed much. They decide how tables are searched. */
 function countTables(db: SqliteConnection, command = 'PRAGMA optimize'): void {
   try {
     if (db.isOpen) db.exec(command)

@@ -16,11 +16,17 @@ const sqlite = {
 const isOneOf = (err: unknown, resultCodes: number[], systemCodes: string[] = []) =>
   resultCodes.includes(sqliteResultCode(err) ?? 0) || systemCodes.includes(codeOf(err) ?? '')
 
-/** SQLite reports a spent quota, and a full disk under its shared-memory file, as a plain I/O error. */
+/**
+ * Whether a failure comes from a lack of space. SQLite reports a spent quota, and a full disk under its shared-memory
+ * file, as a plain I/O error.
+ */
 export const isOutOfSpace = (err: unknown): boolean =>
   isOneOf(err, [sqlite.full, sqlite.ioError], ['ENOSPC', 'EDQUOT', 'EFBIG'])
 
-/** Why nothing can be saved until somebody makes room or lets go of the database. Undefined for any other failure. */
+/**
+ * Explains a failure to save that lasts until somebody makes room or lets go of the database. Undefined for any other
+ * failure.
+ */
 export function explainUnsaved(cause: unknown): CodedError | undefined {
   const unsaved = (code: string, reason: string) =>
     new CodedError(code, `Orvane could not save this, because ${reason}`, { kind: 'unavailable', cause })
@@ -29,12 +35,15 @@ export function explainUnsaved(cause: unknown): CodedError | undefined {
   return unsaved('database_busy', 'another program is using its database. Close that program, or try again later.')
 }
 
-/** Orvane can't start on this data folder. The message names the file and the remedy, and is all that a person needs. */
+/**
+ * The data folder can't be used, so Orvane can't start. The message names the file and the remedy, and is all that a
+ * person needs.
+ */
 export class DataFolderError extends Error {
   override name = 'DataFolderError'
 }
 
-/** What to tell the person about a failure to open their database; any other failure passes as it is. */
+/** Explains to the person why their database can't be opened. Any other failure is passed on as it is. */
 export function explainOpenFailure(
   err: unknown,
   { dataDir, databasePath }: { dataDir: string; databasePath: string },

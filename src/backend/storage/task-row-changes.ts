@@ -1,17 +1,17 @@
 import type { SqliteConnection } from './sqlite.ts'
 
-/** Says which changes of a table's rows change the tasks that they belong to. */
+/** Describes which changes of a table's rows count as changes of the tasks that they belong to. */
 export interface TaskRowTriggers {
   table: string
-  /** The only columns whose change counts. */
+  /** The columns whose change counts; all when absent. */
   watched?: string[]
-  /** Without `watched`: columns whose change does not count. */
+  /** Columns whose change doesn't count. Not together with `watched`. */
   ignored?: string[]
-  /** One more SQL condition on `OLD` and `NEW` that counts as a change. */
+  /** A further SQL condition on `OLD` and `NEW` under which an update counts. */
   alsoChangedWhen?: string
-  /** A query that gives the ids of the tasks that the row belongs to, such as `SELECT ${row}.task_id`. */
+  /** A query for the ids of the tasks that a row belongs to, such as `SELECT ${row}.task_id`. */
   taskIds: (row: 'OLD' | 'NEW') => string
-  /** Inserted and deleted rows do not count. */
+  /** Whether only updates count, and not inserted or deleted rows. */
   updatesOnly?: boolean
   /** A condition that an inserted or deleted row must meet to count. */
   presentWhen?: (row: 'OLD' | 'NEW') => string
@@ -19,12 +19,12 @@ export interface TaskRowTriggers {
 
 export type TaskIdsListener = (taskIds: string[]) => void
 
-/** What work that holds back reports can do meanwhile. */
+/** What a caller can do while it holds back reports of changed tasks. */
 export interface HeldTaskRowChanges {
   flush(): void
 }
 
-/** Collects the tasks whose rows change, as triggers see it, and reports them after the commit. */
+/** Collects the tasks whose rows change, which triggers notice, and reports them after the commit. */
 export interface TaskRowChanges {
   watch: (triggers: TaskRowTriggers) => void
   quietly: <T>(fn: () => T) => T
@@ -34,16 +34,16 @@ export interface TaskRowChanges {
   setFoldListener: (listener: TaskIdsListener | null) => void
   defer: <T>(fn: (held: HeldTaskRowChanges) => Promise<T>) => Promise<T>
   flush: () => void
-  /** After a commit, before anything else can start another transaction: what was collected holds. */
+  /** To be called after a commit, before another transaction can begin: the collected changes are final. */
   settle: () => void
   report: () => void
-  /** After a rollback. */
+  /** To be called after a rollback: forgets the changes that it undid. */
   discard: () => void
 }
 
 const reportFunction = 'orvane_task_row_changed'
 
-/** The script that creates the triggers of one table. They live in this connection only. */
+/** The script that creates the triggers of one table. They exist in this connection only. */
 export function installTaskRowTriggers(db: SqliteConnection, triggers: TaskRowTriggers): string {
   const { table, watched, ignored = [], alsoChangedWhen, taskIds, updatesOnly, presentWhen } = triggers
   const columns = db
@@ -163,7 +163,7 @@ export function createTaskRowChanges({
 
 type CommittedIds = ReturnType<typeof createCommittedIds>
 
-/** Ids noted in a transaction count once it has committed; ids of earlier ones stay until they are taken. */
+/** Ids that count once their transaction has committed. Those of earlier transactions stay until they are taken. */
 function createCommittedIds(db: SqliteConnection) {
   const committed = new Set<string>()
   const uncommitted = new Set<string>()

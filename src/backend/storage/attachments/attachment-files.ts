@@ -10,7 +10,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
 
-/** Every attachment lies alone in a folder of its own, so that it can keep its name and go without a trace. */
+/**
+ * Every attachment lies alone in a private folder of its own, so that it can keep its name and leaves no trace when it
+ * is deleted.
+ */
 
 const privateFolder = { mode: 0o700 }
 const privateFile = { mode: 0o600, flag: 'wx' } as const
@@ -23,8 +26,8 @@ export interface StoredAttachment {
 
 export interface StoreOptions {
   /**
-   * Names the attachment's folder; what it held before goes. The caller makes sure that no other store with the same
-   * name runs.
+   * Names the attachment's folder, whose former content is deleted. The caller makes sure that no other store with the
+   * same name runs.
    */
   dirName?: string
 }
@@ -70,7 +73,7 @@ async function writeContent(path: string, content: AttachmentContent, limitBytes
 
 export type LinkOperations = Record<'symlink' | 'link', (existingPath: string, newPath: string) => Promise<void>>
 
-/** The file system, or what the user may do on it, rules out this kind of link. */
+/** Errors that say that this kind of link can't be made, because of the file system or of the person's rights. */
 const linkRefusals = new Set([
   'EPERM',
   'EACCES',
@@ -140,7 +143,7 @@ function assertFolderName(dirName: string) {
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true })
 
-/** Where a session keeps attachments of its own. */
+/** The folder in which a session keeps attachments of its own. */
 export function sessionAttachmentFolder(root: string, sessionId: string): string {
   assertFolderName(sessionId)
   return join(root, sessionId)
@@ -171,9 +174,9 @@ export function materializeInlineAttachment(
 
 export interface CopiedUploads {
   attachments: PromptAttachment[]
-  /** The names of uploads that were gone. */
+  /** The names of uploads that no longer exist. */
   missing: string[]
-  /** Where the copied uploads lie in the staging folder, for `removeStagedUpload`. */
+  /** The paths of the copied uploads in the staging folder, for `removeStagedUpload`. */
   stagedSources: string[]
 }
 
@@ -201,15 +204,15 @@ export async function copyStagedUploads(
   }
 }
 
-/** Removes a staged upload with its folder. Does nothing for a path that is none. */
+/** Removes a staged upload with its folder. Does nothing for any other path. */
 export async function removeStagedUpload(stagingRoot: string, path: string): Promise<void> {
   const staged = stagedUploadAt(stagingRoot, path)
   if (staged) await removeFolder(dirname(staged.path))
 }
 
 /**
- * The path is only read, never followed: a picked file is staged as a link, and behind the link lies the user's own
- * folder, which must not be taken for the upload's.
+ * Finds the staged upload to which a path belongs. The path is only read as text, never followed: a picked file is
+ * staged as a link, and behind the link lies the person's own folder, which must not be taken for the upload's.
  */
 export function stagedUploadAt(stagingRoot: string, path: string) {
   const resolved = resolve(path)
@@ -218,7 +221,9 @@ export function stagedUploadAt(stagingRoot: string, path: string) {
   return isStaged ? { path: resolved, folderName, fileName } : null
 }
 
-/** Answers whether the target is there. The source may be gone. */
+/**
+ * Copies a file unless the target exists. Answers whether the target is there afterwards; the source may be missing.
+ */
 export async function copyIfMissing(source: string, target: string): Promise<boolean> {
   if (await lstat(target).then(Boolean, () => false)) return true
   await mkdir(dirname(target), { recursive: true, ...privateFolder })

@@ -3,7 +3,7 @@ import { clipText } from '#common/text/clip-text.ts'
 
 const maxNameLength = 120
 
-/** Types that programs recognise by the file's name. Pasted pictures come without one. */
+/** File extensions for types that programs recognise by the file's name. Pasted pictures come without one. */
 const extensionOfType = new Map([
   ['image/png', '.png'],
   ['image/jpeg', '.jpg'],
@@ -13,7 +13,7 @@ const extensionOfType = new Map([
   ['application/pdf', '.pdf'],
 ])
 
-/** Windows gives these names to devices, with or without an extension. */
+/** Whether Windows uses the name for a device, with or without an extension. */
 export const isReservedOnWindows = (name: string) => /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(name)
 
 /** A name under which a file can be stored on every system. */

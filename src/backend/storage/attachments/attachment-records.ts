@@ -12,7 +12,7 @@ export class AttachmentMissingError extends CodedError {
   }
 }
 
-/** A record still carries its bytes; only readers of stored prompts take those. */
+/** An attachment's record still carries its bytes. Only readers of stored prompts accept such records. */
 export class AttachmentFormatOutdatedError extends CodedError {
   override name = 'AttachmentFormatOutdatedError'
 
@@ -24,7 +24,7 @@ export class AttachmentFormatOutdatedError extends CodedError {
 export class AttachmentTooLargeError extends CodedError {
   override name = 'AttachmentTooLargeError'
 
-  /** `bytes`: as many as are known of. */
+  /** `bytes`: the size as far as it is known. */
   constructor(limit: number, attachmentName: string, bytes: number) {
     const message = `Attachment "${attachmentName}" is larger than ${limit} bytes`
     const data = { reason: 'too_large', name: attachmentName, bytes, limit }
@@ -32,7 +32,7 @@ export class AttachmentTooLargeError extends CodedError {
   }
 }
 
-/** Fails with the first thing that is wrong. */
+/** Fails with the first problem that it finds. */
 export function validateAttachments(attachments: readonly PromptAttachment[]): void {
   if (attachments.length > maxPromptAttachments) {
     const message = `Too many attachments: ${attachments.length} (max ${maxPromptAttachments})`
@@ -45,7 +45,10 @@ export function validateAttachments(attachments: readonly PromptAttachment[]): v
   }
 }
 
-/** The stored attachments whose files are still there: one that has gone takes no other with it. */
+/**
+ * The stored attachments whose files still exist. The others are left out, so that one missing file doesn't spoil the
+ * rest.
+ */
 export function presentAttachments(attachments: readonly PromptAttachment[]): PromptAttachment[] {
   return attachments.filter(({ path }) => !whyMissing(path))
 }

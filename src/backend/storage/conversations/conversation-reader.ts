@@ -7,13 +7,19 @@ import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
  * has taken it in, together with what it made of it, and reads on from there.
  */
 export interface ConversationReader {
-  /** The next records, as many as are handed on at once. */
+  /** Reads the next records, one batch at a time. */
   read(conversation: ConversationRef, request: ReadRequest): Promise<ConversationBatch>
   /** Null when there is no such conversation. Fails when it can't be read, like `seal`. */
   look(conversation: ConversationRef, place?: number): Promise<ConversationLook | null>
-  /** This or an earlier place as it can be kept across restarts; null when what lies before `position` was rewritten. */
+  /**
+   * Answers this or an earlier place in a form that can be kept across restarts; null when what lies before `position`
+   * was rewritten.
+   */
   seal(conversation: ConversationRef, position: Position, place?: number): Promise<Position | null>
-  /** For each, what differs whenever there is something new; null for one that isn't there. */
+  /**
+   * Answers, for each conversation, a value that differs whenever there is something new; null for one that doesn't
+   * exist.
+   */
   listChanges(conversations: readonly ConversationRef[]): Promise<(ConversationChange | null)[]>
 }
 
@@ -22,33 +28,45 @@ export interface ConversationRef {
   adapterId: string
   conversationId: string
   path: string
-  /** It is that of a sub-agent, whose words are otherwise never those of the agent that the person talks to. */
+  /**
+   * Set for the conversation of a sub-agent. Words of sub-agents within other conversations are never taken for those
+   * of the agent that the person talks to.
+   */
   isSubagent?: true
 }
 
-/** Places only grow with the conversation. They are byte offsets in a file of lines, and numbers elsewhere. */
+/**
+ * A place in a conversation, which only grows as the conversation does: the byte offset in a file of lines, or a number
+ * elsewhere.
+ */
 export interface Position {
   place: number
-  /** Tells whether the records before the place are still those that were read. */
+  /** A hash by which the reader sees whether the records before the place are still those that were read. */
   proof: string
 }
 
 export interface ReadRequest {
-  /** Without it, from the beginning. */
+  /** Where to begin; without it, at the beginning of the conversation. */
   after?: Position | { place: number }
-  /** Begins so many bytes before `after`, or before the end. */
+  /** Begins this many bytes before `after`, or before the end. */
   bytesBefore?: number
-  /** Of a conversation with more bytes only so many at its end are read. */
+  /** Of a conversation with more than `limitBytes`, only the last `windowBytes` are read. */
   end?: { limitBytes: number; windowBytes: number }
-  /** Ends there at the latest. */
+  /** The place at which the read ends at the latest. */
   until?: number
-  /** The size of a batch, about. */
+  /** The approximate size of a batch. */
   bytes?: number
-  /** `words`: what was said, and of the other updates only that they were. `notes`: no updates at all. */
+  /**
+   * `words`: gives the text of messages, and of all other updates only that they happened. `notes`: gives no updates at
+   * all.
+   */
   only?: 'words' | 'notes'
-  /** The turn is over: what the translator holds back comes with the end of the conversation. */
+  /** Whether the turn is over. Then the translator also gives what it holds back until the end of a conversation. */
   isTurnOver?: boolean
-  /** Translates anew what others have read. Whoever shows a part of the past needs the calls that were open there. */
+  /**
+   * Translates records anew that others have read already. A reader that shows a part of the past needs the calls that
+   * were open there.
+   */
   anew?: boolean
 }
 
@@ -58,34 +76,37 @@ export interface ConversationRecord {
   /** An ISO time. */
   at: string | null
   updates: SessionUpdate[]
-  /** Why the turn ends, when the record tells. */
+  /** Why the turn ended, when the record says so. */
   stopReason?: string
-  /** What it says beside the conversation. */
+  /** What the record says about the turn beside the conversation. */
   facts?: TurnFacts
-  /** The updates begin the turn that the facts are of; otherwise the facts come first. */
+  /** Set when the facts are about the turn that the updates begin. Otherwise the facts come first. */
   factsFollow?: true
 }
 
 export type ConversationBatch<Kind extends ConversationRecord = ConversationRecord> =
   | { status: 'not-found' | 'rewritten' }
-  /** `message` is what the log says of it. */
+  /** `message` is the text for the log. */
   | { status: 'unreadable'; reason: string; message: string }
   | ({ status: 'ok' } & ReadRecords<Kind>)
 
 export interface ReadRecords<Kind extends ConversationRecord = ConversationRecord> {
   records: Kind[]
-  /** Where the read began; 0 at the beginning of the conversation. */
+  /** The place where the read began; 0 at the beginning of the conversation. */
   start: number
-  /** Where to read on. */
+  /** The place at which to read on. */
   position: Position
-  /** What follows the records but may still change: a line without its end, or a message that is being written. */
+  /**
+   * Records behind the last settled place, which may still change: a line without its end, or a message that is being
+   * written.
+   */
   open: Kind[]
-  /** Nothing more was there, or it was not asked for. */
+  /** Whether the read came to the end of the conversation, or to `until`. */
   isLatest: boolean
-  /** Only the end of the conversation was read. */
+  /** Whether only the end of the conversation was read. */
   isTruncated: boolean
   size: number
-  /** What lies from here on may still change. */
+  /** The place from which on records may still change. */
   settled: number
   /** Tags of blocks that the program's host adds to what the person typed. */
   hostBlockTags?: readonly string[]
@@ -93,13 +114,13 @@ export interface ReadRecords<Kind extends ConversationRecord = ConversationRecor
 
 export interface ConversationChange {
   size: number
-  /** Milliseconds. */
+  /** When the conversation was last changed, in milliseconds. */
   changedAt: number
 }
 
 export interface ConversationLook extends ConversationChange {
-  /** What lies from here on may still change. */
+  /** The place from which on records may still change. */
   settled: number
-  /** Another one when the conversation begins otherwise, up to the place that was asked for. */
+  /** A hash of the conversation's beginning, up to the place that was asked for. */
   digest: string
 }

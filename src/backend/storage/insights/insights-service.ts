@@ -27,29 +27,35 @@ import { dayMs, retentionCutoff } from './store/retention.ts'
 export interface InsightsService {
   status(): InsightsStatus
   listMetrics(): MetricDescriptor[]
-  /** Takes a request as it came from a page or a tool. Fails with a `MetricQueryError` for what can't be asked. */
+  /**
+   * Answers a request that came from a page or a tool, unchecked. Fails with a `MetricQueryError` for what can't be
+   * asked.
+   */
   metric(request: unknown): MetricAnswer
   taskRelations(taskId: string): TaskFamilyRecord | undefined
   sessionLinks(sessionId: string): SessionLinks | undefined
   recordActionFired(action: unknown): void
   /** Reads what is new in all sessions. */
   refresh(): Promise<void>
-  /** Forgets everything that was collected. Only what happens from now on counts again. */
+  /** Deletes all that was collected. Only what happens from now on counts again. */
   clear(): void
 
-  /** Counts the sessions that were there before. `mustReadWhole` marks those to read anew from their beginning. */
+  /** Counts the sessions that existed before. `mustReadWhole` marks those that are read anew from their beginning. */
   runBackfill(mustReadWhole?: (session: FoundSession) => boolean): Promise<void>
   turnCompleted(sessionId: string): void
-  /** Something of the turn that goes on counts already: it has begun, or its agent asks, or was answered. */
+  /** To be called when something about a running turn counts already: it has begun, its agent asks, or was answered. */
   turnChanged(sessionId: string): void
-  /** The stored update log of a session was written anew. `rewound`: its conversation was taken back. */
+  /** To be called when the stored update log of a session was rewritten. `rewound`: its conversation was taken back. */
   sessionLogRewritten(sessionId: string, options?: { rewound?: boolean }): Promise<void>
-  /** Call it before the deletion of sessions or of their logs. What is needed of them was read when it returns. */
+  /**
+   * To be called before sessions or their logs are deleted. When it returns, everything that is needed from them was
+   * read.
+   */
   beforeSessionsDeleted(sessionIds: string[]): Promise<void>
-  /** Keeps what the hooks of an agent's program, its status line or the sending of a prompt told of a session. */
+  /** Notes what an agent's hooks or status line reported about a session, or what was known when a prompt was sent. */
   recordSessionFact(sessionId: string, fact: StoredSessionFact): void
   refreshTaskSummary(taskId: string): Promise<void>
-  /** Takes over which tasks were closed or opened again, and how tasks belong together: these tasks, or all of them. */
+  /** Takes over which tasks are closed and how tasks belong together, for these tasks or for all. */
   syncTasks(taskIds?: Iterable<string>): Promise<void>
 
   prEvents: PrEventRecorder
@@ -72,33 +78,36 @@ export interface InsightsServiceOptions {
   timing: InsightsTiming
   now: () => number
   retentionDays: () => number
-  /** Nothing from before this time is kept. */
+  /** Answers the time before which nothing may be kept. */
   purgeFloor: () => number
-  /** Tells pages that there are new figures; `now` doesn't wait for more. */
+  /** Tells pages that there are new figures. `now` announces them without waiting for more. */
   announce: (when?: 'now') => void
   yieldToEventLoop?: () => Promise<unknown>
 }
 
-/** A chat's log gets the last updates of a turn a moment after its end. */
+/** How long to wait after the end of a turn: a chat's log gets the last updates a moment later. */
 const turnSettleMs = 1500
 const sessionsPerPause = 20
-/** A start may have years of sessions to count, and a person works meanwhile. After each it rests for so many times as long. */
+/**
+ * After each session of a backfill, the service rests for this many times as long as the session took. A start may have
+ * years of sessions to count, and a person works meanwhile.
+ */
 const restFactor = 3
 const listingsPerPause = 500
 const tasksPerPause = 200
 const followOpenTurnsMs = 30_000
-/** One that is open for longer was never ended. */
+/** A turn that has been open for longer was never ended, and isn't followed any more. */
 const longestTurnMs = 7 * dayMs
 const sessionsPerRelabelling = 50
 
 const never = () => false
 
-/** Everything before was counted. */
+/** How far the last start counted everything, so that the next one needn't look at that again. */
 interface CountedUntil {
   as: string
-  /** Milliseconds. */
+  /** When it counted, in milliseconds. */
   at: number
-  /** Of the sources, in their order. */
+  /** The marks of the sources, in their order. */
   marks: number[]
 }
 
@@ -107,18 +116,21 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   const { now, retentionDays, purgeFloor, announce, yieldToEventLoop = nextTurn } = options
 
   let closing = false
-  /** Something could not be read, and the next start is to try again. */
+  /** Whether something could not be read, so that the next start has to try again. */
   let hasFailed = false
   let followedAt = 0
   let backfill: BackfillProgress = { done: false, sessionsTotal: 0, sessionsDone: 0 }
   const counted = new Set<string>()
-  /** Null: the session is looked up when its turn comes. */
+  /** The sessions that wait to be counted. Null: the session is looked up when its turn comes. */
   const queue = new Map<string, FoundSession | null>()
   const timers = new Map<string, NodeJS.Timeout>()
   let draining: Promise<void> | null = null
   let lastJob: Promise<unknown> = Promise.resolve()
 
-  /** Sessions are written one after another. A failed job must not stop those behind it. */
+  /**
+   * Runs a job after all earlier ones, so that sessions are written one after another. A failed job doesn't stop those
+   * behind it.
+   */
   function inTurn<T>(job: () => Promise<T>): Promise<T> {
     const result = lastJob.then(job)
     lastJob = result.catch(() => {})
@@ -148,7 +160,10 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     return undefined
   }
 
-  /** Queues the sessions that have news. `force` and `whole` pick more of them, and those to read anew. */
+  /**
+   * Queues the sessions that have news. `force` selects further sessions, and `whole` those that are read from their
+   * beginning.
+   */
   async function listChangedSessions({
     counting = false,
     since,
@@ -156,7 +171,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     whole = never,
   }: {
     counting?: boolean
-    /** Marks of the sources. */
+    /** Marks of the sources, since which to look for news. */
     since?: readonly number[] | undefined
     force?: (session: FoundSession) => boolean
     whole?: (session: FoundSession) => boolean
@@ -189,7 +204,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     }
   }
 
-  /** Everyone who waits for the queue waits for the same run. */
+  /** Counts the queued sessions. All callers at the same time wait for one run. */
   function drainSessionQueue(): Promise<void> {
     draining ??= drain()
     return draining
@@ -207,7 +222,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
 
   async function processQueue() {
     let done = 0
-    /** What can't be read isn't tried for ever. */
+    /** Sessions that failed once already, and aren't tried a third time. */
     const again = new Set<string>()
     while (queue.size > 0 && !closing) {
       const [sessionId, job] = queue.entries().next().value!
@@ -233,7 +248,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     }
   }
 
-  /** `read`: what was read of the session already. */
+  /** Counts one session. `read`: its events, where they were read already. */
   async function processSession(found: FoundSession, failure: string, read?: Promise<SessionRead>, rewoundAt?: number) {
     try {
       await inTurn(async () => {
@@ -245,7 +260,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     }
   }
 
-  /** Sessions that were counted before the commands were known get their new names. */
+  /** Learns the names of commands, and renames calls in sessions that were counted before the names were known. */
   async function learnCommands(): Promise<boolean> {
     try {
       collector.learn()
@@ -371,7 +386,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     if (changed.length > 0) announce()
   }
 
-  /** What was counted in another way, or for fewer days, must be looked at again. */
+  /** Names the way of counting. When it changes, or more days are kept, all sessions must be looked at again. */
   const countedAs = () => `${foldVersion}${retentionDays()}`
 
   function readCountedUntil(): CountedUntil | undefined {
@@ -430,7 +445,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     timers.set(sessionId, timer.unref())
   }
 
-  /** While somebody looks, turns that go on are read again from time to time. */
+  /** Reads running turns again from time to time, as long as somebody looks at the figures. */
   function followOpenTurns() {
     if (closing || now() - followedAt < followOpenTurnsMs) return
     followedAt = now()
@@ -447,7 +462,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     })
   }
 
-  /** Begins to read a session before anything is awaited that lets its deletion go on. */
+  /** Begins to read a session before anything is awaited, because its deletion goes on at the first wait. */
   async function readBeforeDeletion(sessionId: string) {
     const reference = collector.referenceOf(sessionId)
     for (const source of reference ? sources : []) {

@@ -313,7 +313,7 @@ test('a backfill that stopped before it learned begins again with every session'
   expect(await readsOf()).toBe(2)
 })
 
-/** Something of everything that can be counted. */
+/** Writes something of every kind that can be counted. */
 async function fillEverything(fixture: TestInsights) {
   const { database, insights, stored } = fixture
   const repoId = database.addRepo({ path: '/work/app', name: 'app' }).id

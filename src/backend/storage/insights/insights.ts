@@ -1,9 +1,8 @@
 /**
- * What agents did, in figures: `openInsights` opens the database of a profile and everything that fills and reads it.
- *
- * To follow the parts: `sources` tell what a session did as events, `folding` turns the events into rows, `store` writes
- * them to `database`, `metrics` answers questions about them, `recorders` note what happens outside of sessions, and
- * `service` runs it all.
+ * `openInsights` opens the database of what agents did, together with everything that fills and reads it. To follow the
+ * parts: `sources` tell what a session did as events, `folding` turns the events into rows, `store` writes them to
+ * `database`, `metrics` answers questions about them, `recorders` note what happens outside of sessions, and `service`
+ * runs it all.
  */
 import { join } from 'node:path'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -31,7 +30,7 @@ import { createInsightsStore } from './store/insights-store.ts'
 import { retentionCutoff } from './store/retention.ts'
 
 export interface InsightsOptions {
-  /** The profile's. */
+  /** The data folder of the profile. */
   dataFolder: string
   appDatabasePath: string
   database: AppDatabase
@@ -39,7 +38,7 @@ export interface InsightsOptions {
   logger: ScopedLogger
   enabled?: boolean
   retentionDays: () => number
-  /** Undefined counts chat sessions only. */
+  /** The sessions that run in terminals. Undefined counts chat sessions only. */
   terminals: TerminalSessions | undefined
   readSubagents: SubagentReader | undefined
   agentConfigDir: (adapterId: string) => string | null
@@ -47,14 +46,17 @@ export interface InsightsOptions {
 }
 
 export interface Insights extends InsightsService {
-  /** For what other services keep there, such as limits and links between transcripts. Undefined when it isn't open. */
+  /**
+   * The database for other services that keep something there, such as usage limits and links between transcripts.
+   * Undefined while it isn't open.
+   */
   openDatabase: () => InsightsDatabase | undefined
 }
 
 const maxCachedAnswers = 500
 const announceAfterMs = 500
 const announceAtLeastMs = 3000
-/** Tasks are announced with every change of theirs; few of those open or close one. */
+/** How long to gather changed tasks. Every change of a task is announced, but few of them open or close one. */
 const syncTasksAfterMs = 5000
 const syncTasksAtLeastMs = 60_000
 

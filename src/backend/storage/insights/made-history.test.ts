@@ -15,7 +15,7 @@ let time = 0
 beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }))
 afterEach(() => vi.useRealTimers())
 
-/** Lets the back end run on until then, so that it can tell that the machine was awake. */
+/** Lets the back end run on until this time, so that it notes that the machine was awake. */
 function passTime(until: number) {
   while (time < until) {
     time = Math.min(time + minute, until)
@@ -23,7 +23,7 @@ function passTime(until: number) {
   }
 }
 
-/** The clock goes on, and nothing else does. */
+/** Moves the clock on as if the machine slept: nothing else happens. */
 function sleep(until: number) {
   time = until
   vi.advanceTimersByTime(minute)
@@ -117,7 +117,10 @@ test.each([
 ])('each of several forks costs what was done in it, whichever is listed first: %s', async (order) => {
   const begin = winter('03-27T10:00')
   await using fixture = open(begin + 300 * minute)
-  /** In minutes: when it was made, when its turns began, and when its program told what the conversation has cost. */
+  /**
+   * Times in minutes: when the session was made, when its turns began, and when its program told what the conversation
+   * has cost.
+   */
   const sessions: Record<string, { createdAt: number; turns: number[]; told: Record<number, number> }> = {
     original: { createdAt: -1, turns: [0, 10, 20], told: { 1: 0.1, 11: 0.3, 21: 0.9 } },
     fork: { createdAt: 40, turns: [0, 10, 20, 50], told: { 50.1: 0.9, 51: 1.4 } },

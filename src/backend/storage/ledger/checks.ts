@@ -2,7 +2,10 @@ import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { isRecord } from '#common/json/read.ts'
 import { isPositiveInteger } from '#common/json/checks.ts'
 
-/** What is written to the ledger decides how a conversation resumes, so callers' mistakes stop here. */
+/**
+ * Checks a text before it is written to the ledger. The ledger decides how a conversation resumes, so callers' mistakes
+ * must end here.
+ */
 
 export function requireText(value: unknown, name: string): asserts value is string {
   if (typeof value !== 'string' || value === '') throw new TypeError(`${name} must be a non-empty text`)

@@ -1,6 +1,6 @@
 import type { TableContext } from '../table-context.ts'
 
-/** Names an incarnation of an Orbiter and proves that the caller owns it. */
+/** Names one incarnation of an Orbiter, and proves that the caller owns it. */
 export interface OrbiterScope {
   sessionId: string
   incarnationId: string
@@ -8,9 +8,11 @@ export interface OrbiterScope {
 }
 
 export interface LedgerTransaction {
-  /** One transaction of its own: never part of a larger one, and nothing asynchronous in it. */
+  /**
+   * Runs `fn` in a transaction of its own. It must not be part of a larger one, and nothing in it may be asynchronous.
+   */
   run: <T>(fn: () => T) => T
-  /** The same for the owner of an incarnation; anyone else changes nothing. */
+  /** `run` for the owner of an incarnation. For anyone else nothing is changed. */
   runOwned: <T>(scope: OrbiterScope, fn: () => T) => T
 }
 

@@ -35,7 +35,7 @@ export interface OrbiterRecovery {
 /** What a line changes in its session, stored in the same transaction as the line. */
 export interface SemanticEffects {
   semanticUpdates?: SessionUpdate[]
-  /** The session's whole list. */
+  /** The session's complete list of waiting prompts. */
   pendingPrompts?: PendingPromptRow[]
   recovery?: OrbiterRecovery
 }
@@ -54,7 +54,7 @@ export interface OrbiterConversationStore {
     direction: RequestDirection,
     rpcId: RpcId,
   ): OrbiterLedgerEntry | undefined
-  /** In the order in which they were ledgered. */
+  /** The entries in the order in which they were stored. */
   listOrbiterLedgerEntries(sessionId: string, incarnationId: string): OrbiterLedgerEntry[]
   getOrbiterOutboundNotifications(sessionId: string, incarnationId: string): OrbiterOutboundNotification[]
 
@@ -67,7 +67,7 @@ export interface OrbiterConversationStore {
   ): void
   /** Stores the answer to a request of the agent before it is sent. */
   decideOrbiterInboundRequest(answer: OrbiterScope & SemanticEffects & Omit<OrbiterResponse, 'requestDirection'>): void
-  /** The line reached the Orbiter under this number, so it is never sent again. */
+  /** Notes that a line has reached the Orbiter under this number, so that it is never sent again. */
   recordOrbiterTxDelivery(proof: OrbiterScope & { seq: number; line: string; delivery: OrbiterDelivery }): void
 
   ingestOrbiterFrame(
@@ -75,7 +75,7 @@ export interface OrbiterConversationStore {
       SemanticEffects & {
         direction: FrameDirection
         seq: number
-        /** Chunks of standard error that were lost before this one. */
+        /** The range of standard error's chunks that were lost before this one. */
         gap?: { from: number; to: number }
         ledgerChanges?: OrbiterLedgerChange[]
       },
@@ -93,9 +93,12 @@ export interface OrbiterConversationStore {
   ): void
   setOrbiterRecoveryState(state: OrbiterScope & OrbiterRecovery & { pendingPrompts?: PendingPromptRow[] }): void
 
-  /** Deletes what is answered and proven delivered. */
+  /** Deletes entries that are answered and proven delivered. */
   pruneOrbiterLedger(scope: OrbiterScope): PrunedLedger
-  /** The same for all conversations, with what was answered by then: an agent may stay attached for weeks. */
+  /**
+   * Deletes entries of all conversations that were answered by this time and delivered, since an agent may stay
+   * attached for weeks. Answers how many went.
+   */
   pruneSettledOrbiterRequests(settledBefore: string): number
 }
 

@@ -7,7 +7,7 @@ import type { LedgerTransaction, OrbiterScope } from './ledger-transaction.ts'
 
 export type OrbiterOwnerKind = 'agent' | 'terminal'
 
-/** How the Orbiter started its agent outside of the sandbox. */
+/** How the Orbiter has started its agent outside of the sandbox. */
 export type OrbiterHostBridge =
   | { kind: 'unscoped' }
   | { kind: 'scope'; base: string; dir: string }
@@ -18,12 +18,12 @@ export interface OrbiterOwner extends ProcessIdentity {
   acquiredAt: string
 }
 
-/** The Orbiter process that hosts a session or a terminal now. */
+/** The Orbiter process that currently hosts a session or a terminal. */
 export interface OrbiterSessionRecord {
   sessionId: string
   ownerKind: OrbiterOwnerKind
   incarnationId: string
-  /** Its socket or named pipe, and the token that it asks for there. */
+  /** The Orbiter's socket or named pipe. It asks for the token there. */
   endpoint: string
   bearerToken: string
   installId: string
@@ -34,18 +34,18 @@ export interface OrbiterSessionRecord {
   recovery: { version: number; state: unknown }
   survivalPolicy?: string
   hostBridge?: OrbiterHostBridge
-  /** The back end that drives it; null when none does. */
+  /** The back end that drives the Orbiter; null when none does. */
   owner: OrbiterOwner | null
   createdAt: string
   updatedAt: string
 }
 
-/** What a new incarnation starts with. */
+/** The record with which a new incarnation starts. */
 export type NewOrbiterSession = Omit<
   OrbiterSessionRecord,
   'ownerKind' | 'agent' | 'owner' | 'createdAt' | 'updatedAt'
 > & {
-  /** `agent` when absent. */
+  /** Whom the Orbiter serves; `agent` when absent. */
   ownerKind?: OrbiterOwnerKind
   agent?: ProcessIdentity | null
 }
@@ -54,32 +54,36 @@ export type OrbiterOwnerClaim = Omit<OrbiterOwner, 'acquiredAt'>
 
 export interface OrbiterSessionStore {
   insertOrbiterSession(session: NewOrbiterSession & { now: string }): void
-  /** True when the incarnation that was expected was there, without an owner, and gave way to the new one. */
+  /** Replaces an incarnation by a new one. False unless the expected incarnation was there and had no owner. */
   replaceOrbiterSession(session: NewOrbiterSession & { expectedIncarnationId: string; now: string }): boolean
-  /** Takes the incarnation's whole conversation with it. */
+  /** Deletes an incarnation with its whole conversation. */
   deleteOrbiterSession(sessionId: string, incarnationId: string): boolean
   /**
-   * Forgets some of the sessions' incarnations that had ended by then and left nothing to look into, and answers how many. The
-   * session itself stays.
+   * Forgets a few incarnations that had ended by this time and left nothing to look into, and answers how many. Their
+   * sessions stay.
    */
   forgetEndedOrbiterSessions(endedBefore: string): number
   getOrbiterSession(sessionId: string): OrbiterSessionRecord | undefined
   /** Sessions that are neither archived nor stopped for good, of one installation or of all. */
   listRecoverableOrbiterSessionIds(installId?: string): string[]
-  /** Archived ones that are not stopped. */
+  /** Archived sessions that aren't stopped. */
   listArchivedOrbiterSessionIds(installId: string): string[]
   listTerminalOwnedOrbiterSessions(): { terminalId: string; installId: string; stopped: boolean }[]
   listRunningOrbiterSessionIds(): string[]
-  /** The terminals in which agents ran, or do. */
+  /** The ids of terminals in which agents run or ran. */
   listTerminalsOfAgents(): string[]
   listOrbiterSessionOwnerPids(): { sessionId: string; orbiterPid: number; agentPid: number | null; stopped: boolean }[]
   listOrbiterSessionPaths(): { endpoint: string; logDirectory?: string }[]
 
-  /** True when stored. An incarnation's agent is recorded once; another one is refused. */
+  /**
+   * Notes the agent's process. True when stored: an incarnation's agent is recorded once, and another one is refused.
+   */
   setOrbiterAgentIdentity(update: OrbiterScope & { agent: ProcessIdentity; updatedAt: string }): boolean
-  /** Merges members into the stored recovery state. False when the owner or the state is not what it takes. */
+  /**
+   * Merges members into the stored recovery state. False when the caller isn't the owner, or the state can't take them.
+   */
   setOrbiterRecoveryFields(update: OrbiterScope & { fields: JsonRecord; updatedAt: string }): boolean
-  /** True when taken: from nobody, or from exactly `expectedOwner`. */
+  /** Takes the ownership. True when nobody had it, or exactly `expectedOwner`. */
   acquireOrbiterOwnerLease(claim: {
     sessionId: string
     incarnationId: string
@@ -119,14 +123,20 @@ type OwnerColumns = {
   owner_acquired_at: string | null
 }
 
-/** Each has a conversation that goes with it, and meanwhile nobody else is served. */
+/**
+ * How many incarnations are forgotten at once. Each takes its conversation with it, and nobody else is served
+ * meanwhile.
+ */
 const forgottenAtOnce = 10
 
-/** One unreadable state must not hide the other sessions, and the JSON functions of SQLite fail on one. */
+/**
+ * The lifecycle in a recovery state. An unreadable state gives NULL, because SQLite's JSON functions fail on one, which
+ * would hide all other sessions.
+ */
 const lifecycle = `CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.lifecycle' END`
 const terminalId = `CASE WHEN json_valid(recovery_state_json) THEN recovery_state_json ->> '$.terminalId' END`
 const isStopped = `(${lifecycle} IS 'stopped')`
-/** As an index has it, so that those of years ago are not read. */
+/** Written exactly as in the index, so that SQLite uses that and doesn't read the sessions of years ago. */
 const isRunning = `(${lifecycle} IS NOT 'stopped')`
 
 export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: LedgerTransaction): OrbiterSessionStore {

@@ -2,7 +2,7 @@ import type { SqliteConnection } from '../sqlite.ts'
 import { requireText } from './checks.ts'
 import type { OrbiterScope } from './ledger-transaction.ts'
 
-/** A JSON-RPC id with its JSON type; the value as text. */
+/** The id of a JSON-RPC message. Its value is kept as text, beside its JSON type. */
 export interface RpcId {
   type: 'number' | 'string'
   value: string
@@ -20,7 +20,9 @@ export interface OrbiterLedgerEntry {
   requestJson: string
   /** Null while unanswered. */
   responseJson: string | null
-  /** The Orbiter's number of the line that carried the request, or the answer, to the agent; null until proven. */
+  /**
+   * The Orbiter's number of the line that carried the request, or its answer, to the agent; null until that is proven.
+   */
   requestDeliverySeq: number | null
   responseDeliverySeq: number | null
   createdAt: string
@@ -50,7 +52,7 @@ export interface OrbiterResponse {
   settledAt: string
 }
 
-/** The ledgered item that a line to the agent stands for. */
+/** The entry of the ledger that a line to the agent delivers. */
 export type OrbiterDelivery =
   | { frameKind: 'request'; requestDirection: 'tx'; rpcId: RpcId }
   | { frameKind: 'response'; requestDirection: 'rx'; rpcId: RpcId }
@@ -59,25 +61,25 @@ export type OrbiterDelivery =
 /** One launch of an Orbiter. */
 export type Incarnation = Pick<OrbiterScope, 'sessionId' | 'incarnationId'>
 
-/** What was said between the back end and the agent of an incarnation, and what of it reached the agent. */
+/** The requests between the back end and the agent of an incarnation, and which of them have reached the agent. */
 export interface RequestLedger {
   find: (of: Incarnation, direction: RequestDirection, rpcId: RpcId) => OrbiterLedgerEntry | undefined
-  /** In the order in which they were ledgered. */
+  /** The entries in the order in which they were stored. */
   list: (of: Incarnation) => OrbiterLedgerEntry[]
   notifications: (of: Incarnation) => OrbiterOutboundNotification[]
-  /** True when the request is new. */
+  /** Stores a request. True when it is new. */
   add: (of: Incarnation, request: OrbiterRequest) => boolean
-  /** True when the request was open until now. */
+  /** Stores an answer. True when the request was still open. */
   settle: (of: Incarnation, answer: OrbiterResponse) => boolean
   addNotification: (
     of: Incarnation,
     notification: { notificationId: string; exactJson: string; createdAt: string },
   ) => void
-  /** The line reached the Orbiter as number `seq`. */
+  /** Notes that a line has reached the Orbiter as number `seq`. */
   noteDelivery: (of: Incarnation, seq: number, line: string, delivery: OrbiterDelivery) => void
-  /** Deletes what is answered and was delivered up to a number. */
+  /** Deletes requests that are answered and were delivered up to a number. */
   prune: (of: Incarnation, deliveredSeq: number) => PrunedLedger
-  /** Deletes what was answered by then, and delivered, in all conversations. Answers how many requests went. */
+  /** Deletes requests of all conversations that were answered by this time and delivered, and answers how many went. */
   pruneSettled: (settledBefore: string) => number
 }
 
@@ -87,14 +89,17 @@ export interface PrunedLedger {
   deliveryProofs: number
 }
 
-/** After a redial these are looked up by method, so that an agent is never started twice. */
+/**
+ * Requests that stay in the ledger when they are settled. After a new connection they are looked up by method, so that
+ * an agent is never started twice.
+ */
 const startupMethods = ['initialize', 'authenticate', 'session/new', 'session/load', 'session/resume', 'session/fork']
 
 type EntryColumns = Omit<OrbiterLedgerEntry, 'rpcId'> & { rpcIdType: RpcId['type']; rpcIdValue: string }
 
 export const ofIncarnation = 'session_id = :sessionId AND incarnation_id = :incarnationId'
 
-/** Statements take exactly the parameters that they name, while callers pass whole records. */
+/** Picks the parameters of a statement, which must be exactly those that it names, out of a whole record. */
 export const incarnationOf = ({ sessionId, incarnationId }: Incarnation) => ({ sessionId, incarnationId })
 
 export function createRequestLedger(db: SqliteConnection): RequestLedger {

@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** What is kept of the agent programs: what they offer, their accounts and their own transcript files. */
+/** Tables about agent programs: what they offer, their accounts and their own transcript files. */
 export const agentMigrations: SqliteMigration[] = [
   {
     name: 'agents-create',

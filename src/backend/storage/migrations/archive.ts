@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** What divides open work from the archive, so that nobody who reads the one goes through the other. */
+/** Columns and indexes that separate open work from the archive, so that a query for the one never reads the other. */
 export const archiveMigrations: SqliteMigration[] = [
   {
     name: 'archive-divide',

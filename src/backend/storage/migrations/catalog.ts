@@ -1,6 +1,9 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** Repositories, folders and files that the user works with, and the projects that group repositories. */
+/**
+ * Tables of the repositories, folders and files that the person works with, and of the projects that group
+ * repositories.
+ */
 export const catalogMigrations: SqliteMigration[] = [
   {
     name: 'catalog-create',

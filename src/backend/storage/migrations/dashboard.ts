@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** How the user arranges tasks: groups, views with their orders, and the stages that tasks have reached. */
+/** Tables of how the person arranges tasks: groups, views with their orders, and the stages that tasks have reached. */
 export const dashboardMigrations: SqliteMigration[] = [
   {
     name: 'dashboard-create',

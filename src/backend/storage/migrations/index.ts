@@ -32,7 +32,7 @@ import { taskMigrations } from './tasks.ts'
 import { terminalMigrations } from './terminals.ts'
 import { worktreeMigrations } from './worktrees.ts'
 
-/** In the order in which they run. A new family goes to the end. */
+/** All migrations in the order in which they run. A new family goes to the end. */
 export const appMigrations: readonly SqliteMigration[] = [
   ...settingsMigrations,
   ...sessionLogMigrations,
@@ -68,5 +68,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...archiveMigrations,
 ]
 
-/** Grows with each change of what is stored. A build never opens data that it doesn't know. */
+/**
+ * The version of the stored data, which grows with each change of it. A build never opens data that it doesn't know.
+ */
 export const schemaVersion = appMigrations.length

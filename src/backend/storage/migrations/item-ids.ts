@@ -1,4 +1,7 @@
-/** Names that were made from a prompt once ended in the id of its comment, whole or cut off, which is for agents only. */
+/**
+ * Removes ids of comments from names. Names that were made from a prompt once ended in such an id, whole or cut off,
+ * though it is for agents only.
+ */
 export const dropItemIds = (table: string, column: string): string =>
   ['comment', 'context']
     .map(

@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** The issues, pull requests and addresses that tasks are tied to. */
+/** Tables of the issues, pull requests and addresses that tasks are linked to. */
 export const linkMigrations: SqliteMigration[] = [
   {
     name: 'links-create',

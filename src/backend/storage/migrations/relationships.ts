@@ -28,7 +28,7 @@ export const relationshipMigrations: SqliteMigration[] = [
   },
 ]
 
-/** Two nodes have at most one link, whichever of them comes first in it. */
+/** Creates a table of links between two nodes, which have at most one link, whichever of them comes first in it. */
 function relationshipTable(table: string, nodes: string): string {
   return `CREATE TABLE ${table} (
       id TEXT PRIMARY KEY NOT NULL,

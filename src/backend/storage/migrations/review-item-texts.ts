@@ -1,6 +1,9 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** The file of a comment as it was when its lines were found last, compressed, and what it was called at first. */
+/**
+ * Tables for finding a comment's lines again: its file as it was when they were last found, compressed, and the file's
+ * first name.
+ */
 export const reviewItemTextMigrations: SqliteMigration[] = [
   {
     name: 'review-item-texts-create',

@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** Comments that the user and agents anchor to lines. Times are milliseconds since the epoch. */
+/** Tables of the comments that the person and agents attach to lines. Times are milliseconds since the epoch. */
 export const reviewItemMigrations: SqliteMigration[] = [
   {
     name: 'review-items-create',

@@ -1,6 +1,9 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** What belongs to one session. A trigger, not a foreign key: some rows are written before the session's own. */
+/**
+ * Tables of what belongs to one session. A trigger deletes their rows with the session, instead of a foreign key,
+ * because some are written before the session's own row.
+ */
 export const sessionCompanionMigrations: SqliteMigration[] = [
   {
     name: 'session-companions-create',

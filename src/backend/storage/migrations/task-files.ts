@@ -1,6 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** The notes, files and folders of tasks, and the links by which tasks are shared. */
+/** Tables of the notes, files and folders of tasks, and of the links by which tasks are shared. */
 export const taskFileMigrations: SqliteMigration[] = [
   {
     name: 'task-files-create',

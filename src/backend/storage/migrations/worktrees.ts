@@ -1,6 +1,9 @@
 import type { SqliteMigration } from '../sqlite.ts'
 
-/** Where tasks work: the known worktrees, their bindings to tasks, and what must survive an interrupted change. */
+/**
+ * Tables of where tasks work: the known worktrees, their bindings to tasks, and what must survive an interrupted
+ * change.
+ */
 export const worktreeMigrations: SqliteMigration[] = [
   {
     name: 'worktrees-create',

@@ -52,7 +52,7 @@ export function createSearchQuestions(options: SearchQuestionsOptions): SearchQu
     return new Map(sessions.map((session) => [session.id, session]))
   }
 
-  /** What was found for each query, the most recently active sessions first; null when the search is closed. */
+  /** The matches for each query, with the most recently active sessions first; null when the search is closed. */
   async function findSessions(queries: string[], sessionIds: string[] | null) {
     const parsed = queries.map(parseTranscriptQuery)
     const searchable = parsed.filter(({ terms }) => terms.length > 0).map(({ terms }) => ({ fts: toFts(terms) }))
@@ -157,7 +157,7 @@ export function createSearchQuestions(options: SearchQuestionsOptions): SearchQu
   }
 }
 
-/** What a user typed goes in as quoted texts alone: they mean nothing but themselves. */
+/** Makes a full-text query of typed words. Each is quoted, so that nothing in it acts as an operator. */
 const toFts = (terms: string[]) => terms.map((term) => `"${term.replaceAll('"', '""')}"`).join(' AND ')
 
 const toMatchCount = ({ session, hitCount }: FoundSession): SessionMatchCount => ({

@@ -12,7 +12,7 @@ import { TranscriptFileNotHeldError } from './transcript-search.ts'
 const prompt = (text: string): SessionUpdate => ({ type: 'user_prompt', text })
 const turnEnd: SessionUpdate = { type: 'turn_complete', stopReason: 'end_turn' }
 
-/** How many messages of each session match. */
+/** Counts the matching messages of each session. */
 async function countMatches({ search }: TestSearch, query: string): Promise<Record<string, number>> {
   const { answers } = await search.matchSessions({ queries: [query] })
   return Object.fromEntries(answers[0]!.sessions.map(({ sessionId, hitCount }) => [sessionId, hitCount]))

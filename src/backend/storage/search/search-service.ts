@@ -21,17 +21,20 @@ export interface TranscriptSearchOptions extends Pick<
   FileIndexerOptions,
   'conversations' | 'findLocator' | 'tailedPath'
 > {
-  /** The profile's. The index is kept there. */
+  /** The data folder of the profile, in which the index lies. */
   dataFolder: string
   appDatabasePath: string
   database: Pick<AppDatabase, 'getSessionMetadata' | 'getSearchSessionMeta' | 'listSearchTerminalSessions'>
   events: Pick<BackendEventEmitter, 'emit'>
   logger: ScopedLogger
-  /** What the search worker runs. */
+  /** The file that the search worker runs. */
   workerFile?: string
 }
 
-/** `start` begins to open the index. When that fails, every operation answers from then on that there is no search. */
+/**
+ * The search over a profile's conversations. `start` begins to open the index; when that fails, every operation answers
+ * that there is no search.
+ */
 export function createTranscriptSearchService(options: TranscriptSearchOptions): TranscriptSearch {
   const { dataFolder, appDatabasePath, database, events, logger, conversations, findLocator, tailedPath } = options
   const indexPath = join(dataFolder, transcriptIndexFileName)
@@ -44,7 +47,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
   let closed = false
   let opening: Promise<void> | undefined
   const opened = Promise.withResolvers<void>()
-  /** `start` may wait for a quiet moment. Whoever asks something before it doesn't. */
+  /** Opens the index. `start` may wait for a quiet moment before it does so, but a question opens it at once. */
   const whenReady = () => (opening ??= open().finally(opened.resolve))
 
   const reads = () => {
@@ -106,7 +109,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
     index = null
   }
 
-  /** Hooks return at once. Those that come before the index is open wait for it. */
+  /** Runs the work of a hook, which itself returns at once. Before the index is open, the work waits. */
   function whenOpen(work: () => unknown) {
     opened.promise
       .then(() => (index && !closed ? work() : undefined))

@@ -10,7 +10,7 @@ import type {
   TranscriptSearchStatus,
 } from '#common/transcript-search/records.ts'
 
-/** An agent program's own conversation, as a terminal session runs it. */
+/** A conversation of an agent program that a session runs in a terminal. */
 export interface TerminalConversation {
   sessionId: string
   adapterId: string
@@ -19,7 +19,7 @@ export interface TerminalConversation {
   accountId: string | null
 }
 
-/** A transcript file that the index holds messages of. */
+/** A transcript file whose messages are in the index. */
 export interface HeldTranscriptFile {
   id: number
   adapterId: string
@@ -30,42 +30,45 @@ export interface HeldTranscriptFile {
 }
 
 /**
- * Finds what was said in agent conversations, past and running. Questions never fail because the index is closed, not
- * wanted yet or unusable: their answers say so. The hooks return at once; indexing happens in the background.
+ * Searches what was said in agent conversations, past and running. Questions never fail because the index is closed,
+ * not wanted yet or unusable: their answers say so. The hooks return at once; indexing happens in the background.
  */
 export interface TranscriptSearch {
   start(): void
-  /** Afterwards every question gets its empty answer. */
+  /** Closes the search. Every later question gets an empty answer. */
   close(): Promise<void>
 
   status(): TranscriptSearchStatus
-  /** The user opened the search; the first time this begins to build the index. */
+  /** To be called when the person opens the search. The first time starts building the index. */
   opened(): Promise<TranscriptSearchStatus>
-  /** Which sessions match each query, and how often. */
+  /** Counts, for each query, the matches in each session. */
   matchSessions(request: SessionMatchesRequest): Promise<SessionMatches>
-  /** The best matches of the given sessions. */
+  /** Finds the best matches in each of these sessions. */
   sessionHits(request: { query: string; sessionIds: string[] }): Promise<SessionHits[]>
-  /** Every match within one session. */
+  /** Finds every match within one session. */
   sessionMatches(sessionId: string, query: string): Promise<InSessionMatches>
   search(request: TranscriptSearchRequest): Promise<TranscriptSearchPage>
 
-  /** A chat session's turn ended with its history stored. */
+  /** To be called when a turn of a chat session has ended and its history is stored. */
   turnLanded(sessionId: string): void
-  /** The stored log was compacted, so its rows changed. */
+  /** To be called when a stored log was compacted, which changes its rows. */
   logRewritten(sessionId: string): void
   logCleared(sessionId: string): void
-  /** Call it before the deletion, or right after it. */
+  /** To be called right before or after sessions are deleted. */
   beforeSessionsDeleted(sessionIds: string[]): void
   bindTerminalConversation(conversation: TerminalConversation, options: { newProcess: boolean }): void
   terminalProcessEnded(sessionId: string): void
-  /** A terminal session's turn ended. */
+  /** To be called when a turn of a terminal session has ended. */
   terminalTurnLanded(sessionId: string): void
 
   fileSource(sessionId: string, fileId: number): HeldTranscriptFile | undefined
   listFileSources(sessionId: string): HeldTranscriptFile[]
-  /** Takes a request as it came from a page. Fails with `TranscriptFileNotHeldError`, like the next one. */
+  /**
+   * Reads a part of a transcript file. The request comes from a page, unchecked. Fails with
+   * `TranscriptFileNotHeldError` for a file that isn't in the index, like `probeFileWindow`.
+   */
   readFileWindow(sessionId: string, request: unknown): Promise<TranscriptFileWindow>
-  /** What the file is now, to compare with a window that was read. */
+  /** Describes the file as it is now, for comparing it with a window that was read before. */
   probeFileWindow(sessionId: string, request: unknown): Promise<TranscriptFileIdentity>
 }
 

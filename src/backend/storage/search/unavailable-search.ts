@@ -1,7 +1,7 @@
 import type { SearchRefusal, SessionMatchesAnswer, TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 import { TranscriptFileNotHeldError, type TranscriptSearch } from './transcript-search.ts'
 
-/** Stands in for an index that cannot be opened. */
+/** The search while its index can't be opened. */
 export function createUnavailableTranscriptSearch(openError: string): TranscriptSearch {
   const status = (): TranscriptSearchStatus => ({
     available: false,

@@ -5,14 +5,16 @@ import { createMessageChunkCoalescer, type LogEntry } from './message-chunks.ts'
 
 interface JoinedEntry {
   entry: LogEntry
-  /** How many stored rows it stands for. */
+  /** How many stored rows the entry replaces. */
   covered: number
 }
 
-/** Joins runs of streamed text of a log that was just read. Gives the same list when it changed nothing. */
+/** Joins runs of streamed text in a log that was just read. Answers the same list when it changed nothing. */
 export type CompactLog = (sessionId: string, entries: LogEntry[]) => LogEntry[]
 
-/** Runs inside the caller's transaction; a failure undoes only what it did itself. */
+/**
+ * Creates the compaction of logs. It runs inside the caller's transaction, and a failure undoes only its own changes.
+ */
 export function createLogCompaction({ db }: TableContext, index: LogIndex): CompactLog {
   const selectIds = db.prepare<{ id: number }>('SELECT id FROM session_updates WHERE session_id = ? ORDER BY id')
   const rewrite = db.prepare('UPDATE session_updates SET update_json = ? WHERE id = ?')

@@ -21,7 +21,7 @@ const tool = (toolCallId: string, more: object = {}) =>
 const toolUpdate = (toolCallId: string, more: object = {}) =>
   agent({ sessionUpdate: 'tool_call_update', toolCallId, ...more })
 
-/** Each entry as its cut and its keys. */
+/** Describes each entry by its cut and its keys. */
 function describeLog(entries: SessionUpdate[]): string[] {
   let context = startOfLog
   return entries.map((entry) => {

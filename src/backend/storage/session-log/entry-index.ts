@@ -5,7 +5,10 @@ import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { followPlan, noPlan, type PlanContext } from './plan-context.ts'
 
-/** How good a place an entry is to begin a page: in the middle of something, at a block, at a user's turn. */
+/**
+ * How good a place an entry is for beginning a page. 0: in the middle of something; 1: at a block; 2: at a turn of the
+ * person.
+ */
 export type Cut = 0 | 1 | 2
 
 /**
@@ -20,13 +23,13 @@ export interface EntryDescriptor {
 
 /** What an entry's descriptor depends on of the entries before it. Plain JSON: it is stored between runs. */
 export interface IndexContext {
-  /** The agent repeats the prompt that it was just given. */
+  /** Whether the agent may be repeating the prompt that it was just given. */
   echo: boolean
-  /** The text of a replayed user message so far, until some of it is visible. */
+  /** The text of a user message that the agent replays, until some of it is visible. */
   replay: { text: string; shown: boolean } | null
-  /** The last block began a user's turn. */
+  /** Whether the last block began a turn of the person. */
   lastIsUser: boolean
-  /** The message that the agent is streaming, and the one that a subagent is. */
+  /** The message that the agent is streaming in the main conversation. */
   main: string | null
   sub: string | null
   plan: PlanContext
@@ -43,9 +46,12 @@ export const startOfLog: IndexContext = {
 
 type RunContext = Omit<IndexContext, 'plan'>
 
-/** After a block that stands for itself. */
+/** The context after a block that stands for itself. */
 const neutral: RunContext = { echo: false, replay: null, lastIsUser: false, main: null, sub: null }
-/** After something that ends the user's message but not the one that the agent is streaming. */
+/**
+ * What changes in the context after something that ends the person's message, but not the message that the agent is
+ * streaming.
+ */
 const userEnded = { echo: false, replay: null, lastIsUser: false }
 const turnEnded = { ...userEnded, main: null }
 
@@ -53,7 +59,9 @@ interface Description extends EntryDescriptor {
   context: IndexContext
 }
 
-/** Describes the entries of one log in their order. One that makes no sense is tied to nothing, and never fails its log. */
+/**
+ * Describes the next entry of a log. An entry that makes no sense is linked to nothing, and never fails the whole log.
+ */
 export function describeEntry(context: IndexContext, entry: SessionUpdate): Description {
   try {
     const { cut, refs, run } = describeRun(context, entry)
@@ -154,7 +162,7 @@ function describeAgentUpdate(context: IndexContext, update: AcpSessionUpdate): R
   }
 }
 
-/** A user's message that the agent replays begins a turn where something of it first shows. */
+/** Describes a part of a user message that the agent replays. The turn begins where some of its text first shows. */
 function describeUserContent(context: IndexContext, content: ContentBlock): { cut: Cut; run?: Partial<RunContext> } {
   if (context.echo) return { cut: 0 }
   const agentEnded = { main: null, sub: null }

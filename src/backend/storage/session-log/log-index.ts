@@ -18,7 +18,7 @@ export interface IndexPosition {
 /** The descriptors of each log's entries. Entries are described some time after they were appended. */
 export interface LogIndex {
   list: (sessionId: string, afterRowId: number) => IndexedRow[]
-  /** False when `shouldStop` ended it early. */
+  /** Describes the entries that have no descriptor yet. False when `shouldStop` ended it early. */
   catchUp: (sessionId: string, shouldStop: () => boolean) => boolean
   position: (sessionId: string) => IndexPosition
   setPosition: (sessionId: string, position: IndexPosition) => void

@@ -10,7 +10,7 @@ import type { TableContext } from '../table-context.ts'
 import type { LogEntry } from './message-chunks.ts'
 
 export interface LogRow extends LogEntry {
-  /** Grows along the log. */
+  /** Rises along the log. */
   rowId: number
 }
 
@@ -18,10 +18,10 @@ export type StoredRow = { rowId: number; at: string; json: string }
 
 export interface LogRows {
   iterate: (sessionId: string) => IterableIterator<StoredRow>
-  /** At most `limit` rows after a row; all of them without a limit. */
+  /** The rows behind `rowId`, at most `limit`. */
   after: (sessionId: string, rowId: number, limit?: number) => StoredRow[]
   byIds: (sessionId: string, rowIds: number[]) => StoredRow[]
-  /** Null, with a warning, for a row that was damaged. */
+  /** Reads one row; null, with a warning, for a damaged one. */
   parse: (row: StoredRow) => LogRow | null
   parseAll: (rows: StoredRow[]) => LogRow[]
 }
@@ -54,7 +54,10 @@ export function createLogRows({ db, warn }: Pick<TableContext, 'db' | 'warn'>): 
   }
 }
 
-/** Older logs hold updates as agents sent them. Takes out what readers would fail on; false when nothing is left to read. */
+/**
+ * Mends an entry of an older log, which holds updates as agents sent them, by removing what readers would fail on.
+ * False when nothing is left to read.
+ */
 function mendEntry(entry: JsonRecord): boolean {
   const { type, update, toolCall } = entry
   if (type !== 'session_update' && type !== 'permission_request') return true

@@ -4,7 +4,7 @@ import type { AgentUpdate, SessionUpdate } from '#common/session/updates.ts'
 /** An update as a log holds it. */
 export interface LogEntry {
   update: SessionUpdate
-  /** ISO time. */
+  /** When it was stored, as an ISO time. */
   at: string
 }
 
@@ -16,7 +16,10 @@ export interface CoalescibleChunk {
   update: AgentUpdate
 }
 
-/** Plain streamed text only: annotations and metadata belong to their own chunk. */
+/**
+ * The chunk's text, when that may be joined with others. Only plain streamed text may: annotations and metadata belong
+ * to their own chunk.
+ */
 export function coalescibleChunk(entry: SessionUpdate): CoalescibleChunk | null {
   if (entry.type !== 'session_update') return null
   const { update } = entry
@@ -27,19 +30,19 @@ export function coalescibleChunk(entry: SessionUpdate): CoalescibleChunk | null 
   return { kind: update.sessionUpdate, messageId: update.messageId ?? null, text: content.text, update: entry }
 }
 
-/** The first chunk's update with another text. */
+/** A chunk's update with another text. */
 export function withChunkText({ update }: CoalescibleChunk, text: string): AgentUpdate {
   return { ...update, update: { ...update.update, content: { type: 'text', text } } as AgentUpdate['update'] }
 }
 
 export interface MessageChunkCoalescer {
   push(entry: LogEntry): void
-  /** Hands over what is still gathered. Call it after the last entry. */
+  /** Hands over the text that is still gathered. To be called after the last entry. */
   flush(): void
 }
 
 export interface CoalescerOptions {
-  /** A run of chunks is closed once its text is this long. */
+  /** A run is ended once its text has this length. */
   maxTextLength?: number
   /** Joins chunks whatever their times, and cuts texts that are too long, so that no entry exceeds the limit. */
   split?: boolean
@@ -97,7 +100,10 @@ export function createMessageChunkCoalescer(
   }
 }
 
-/** Never ends a slice between the halves of a character, unless the slice is a single unit. */
+/**
+ * Cuts a text into slices. A cut never goes through the two halves of a character, unless a slice has room for one half
+ * only.
+ */
 function* slicesOf(text: string, maxLength: number): Generator<string> {
   for (let start = 0; start < text.length;) {
     let end = Math.min(start + maxLength, text.length)

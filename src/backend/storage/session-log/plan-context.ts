@@ -13,7 +13,7 @@ export interface PlanContext {
 
 export const noPlan: PlanContext = { planToolCallIds: [], pendingPlanFileEdits: [], planFilePath: null }
 
-/** Follows the plan through one entry; `concerned` says that the plan cannot be rebuilt without it. */
+/** Updates the context with one entry. `concerned` says that the plan can't be rebuilt without that entry. */
 export function followPlan(context: PlanContext, entry: SessionUpdate): { concerned: boolean; after: PlanContext } {
   if (endsToolCalls(entry)) return { concerned: false, after: { ...context, pendingPlanFileEdits: [] } }
   if (entry.type !== 'session_update') return { concerned: false, after: context }

@@ -11,7 +11,7 @@ import { createLogRows, type LogRow, type StoredRow } from './log-rows.ts'
 import type { LogEntry } from './message-chunks.ts'
 import { storedForm } from './stored-form.ts'
 
-/** A log that had the same name from the first page read to the last. */
+/** A log that kept the same name while all of it was read. */
 export interface NamedLog {
   logId: string
   rows: LogEntry[]
@@ -19,7 +19,7 @@ export interface NamedLog {
 }
 
 export interface NamedLogReadOptions {
-  /** How long the read may hold the event loop at a time. */
+  /** The longest time that the read may block the event loop at once. */
   sliceMs?: number
   /** A clock in milliseconds. */
   now?: () => number
@@ -31,28 +31,34 @@ export interface NamedLogReadOptions {
  * whoever kept the id can tell whether what they read is still the log.
  */
 export interface SessionLogStore {
-  /** `at` is an ISO time. Joins the transaction that the caller has open. */
+  /** Adds an entry, within the transaction that the caller has open. `at` is an ISO time. */
   appendSessionUpdate: (sessionId: string, update: SessionUpdate, at: string) => void
   hasSessionUpdates(sessionId: string): boolean
   getSessionUpdates(sessionId: string): LogEntry[]
-  /** The whole log with the length of its stored texts. Large diffs are cut down on the way, also in the store. */
+  /**
+   * Reads the whole log, with the length of its stored texts. Large diffs of older entries are trimmed on the way, also
+   * in the store.
+   */
   readSessionUpdateLog(sessionId: string): { entries: LogEntry[]; textLength: number }
   getSessionUpdatesAfterRowId(sessionId: string, rowId: number): LogRow[]
   getSessionUpdatesByRowIds(sessionId: string, rowIds: number[]): LogRow[]
   findLastSessionUpdate(sessionId: string, isWanted: (update: SessionUpdate) => boolean): LogEntry | undefined
-  /** How full the agent's context was, where one of the latest entries tells. */
+  /** How full the agent's context was, if one of the latest entries says so. */
   getLastSessionUsage(sessionId: string): UsageUpdate | null
-  /** Goes with the deletion of the session itself, too. */
+  /** Deletes a session's log. Deleting the session does that, too. */
   deleteSessionUpdates(sessionId: string): void
 
   getSessionUpdateLogId(sessionId: string): string | null
-  /** Names the log that was just read as `entries`, unless it has a name, and joins its streamed text unless told not to. */
+  /**
+   * Gives the log, which was just read as `entries`, a name unless it has one. Joins its streamed text unless told not
+   * to.
+   */
   ensureSessionUpdateLogId(
     sessionId: string,
     entries: LogEntry[],
     options?: { compact?: boolean },
   ): { logId: string; rows: LogEntry[] }
-  /** Reads a long log while others go on. Null when it has no name or was replaced meanwhile. */
+  /** Reads a long log in slices. Null when it has no name, or was replaced meanwhile. */
   readNamedSessionUpdateLog(sessionId: string, options?: NamedLogReadOptions): Promise<NamedLog | null>
 
   /** Describes the entries that have no descriptor yet. False when `shouldStop` ended it early. */

@@ -4,8 +4,9 @@ import { isToolUpdate, type ToolCallContent, type ToolCallLocation } from '#comm
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /**
- * Agents report an edit of a large file with the whole text before and after it. The log keeps the changed regions
- * with some lines around them, and of a change that is still too large only where it happened.
+ * A changed file in an update. Agents report an edit of a large file with the whole text before and after it. The log
+ * keeps only the changed regions with some lines around them, and of a change that is still too large only where it
+ * happened.
  */
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
@@ -13,13 +14,19 @@ type WholeDiff = Diff & { oldText: string }
 
 const trimFromLength = 16_384
 const contextLines = 3
-/** Changes scattered over a text this long are worth a line diff, though its ends leave nothing to cut off. */
+/**
+ * Texts of at least this length are compared line by line when changes are scattered, so that no unchanged beginning or
+ * end can be cut off.
+ */
 const diffFromBytes = 256 * 1024
 const maxStoredBytes = 1024 * 1024
-/** A diff of more lines than this costs the event loop more than the space it saves. */
+/**
+ * The most changed lines for such a comparison. With more it would block the event loop for longer than the saved space
+ * is worth.
+ */
 const maxEditedLines = 500
 
-/** The same object when there is nothing to trim. */
+/** The entry as the log keeps it; the same object when there is nothing to trim. */
 export function storedForm(entry: SessionUpdate): SessionUpdate {
   if (entry.type === 'permission_request') {
     const shaped = shapeContent(entry.toolCall.content)
@@ -36,7 +43,7 @@ export function storedForm(entry: SessionUpdate): SessionUpdate {
 
 interface ShapedContent {
   content: ToolCallContent[]
-  /** One for each entry of the content, then one for each diff that was left out. */
+  /** The place of each diff: first of the kept ones, then of those that were left out. */
   locations: ToolCallLocation[]
 }
 
@@ -84,7 +91,10 @@ interface DiffPiece {
   line?: number
 }
 
-/** Null when the diff can stay as it is; an empty list when nothing of it can. */
+/**
+ * The parts of a diff that the log keeps. Null when it can stay as it is; an empty list when it is too large for any
+ * part.
+ */
 function trimDiff({ oldText, newText }: WholeDiff): DiffPiece[] | null {
   if (oldText === newText) return [{ oldText: '', newText: '' }]
   const pieces = changedRegions(oldText, newText)
@@ -122,10 +132,10 @@ function changedRegions(oldText: string, newText: string): DiffPiece[] {
   }))
 }
 
-/** With their line ends, so that joining them gives the text again. */
+/** The lines of a text with their line ends, so that joining them gives the text again. */
 const linesOf = (text: string) => text.split(/(?<=\n)/)
 
-/** One side of a hunk: its common lines and those marked as its own. */
+/** One side of a hunk: the lines that both sides share, and those marked as its own. */
 function sideOf(hunkLines: string[], own: '-' | '+'): string {
   let text = ''
   hunkLines.forEach((line, index) => {

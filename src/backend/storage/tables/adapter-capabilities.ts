@@ -5,7 +5,7 @@ import type { AgentMode } from '#common/session/record.ts'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, flag, json, nullable, oneOf, orElse, text } from './record-table.ts'
 
-/** What an agent offers before a session of it runs. */
+/** What an agent program offers, as far as that is known before a session starts. */
 export interface AdapterCapabilities {
   adapterId: string
   availableModes: AgentMode[]
@@ -13,19 +13,19 @@ export interface AdapterCapabilities {
   configOptionsByModel: Record<string, SessionConfigOption[]>
   defaultModelId: string | null
   lastUpdatedAt: string
-  /** Learned by a probe, or from a session at work. */
+  /** Whether a probe found this out, or a running session. */
   source: 'probe' | 'session'
   uniformModelOptions: boolean
-  /** Absent when unknown, like the next. */
+  /** Whether the agent can fork conversations; absent while that is unknown. */
   advertisesFork?: boolean
   advertisesSteering?: boolean
-  /** By account id; '' for the default account. */
+  /** Models by account id; '' stands for the default account. */
   accountCatalogs: Record<string, AccountModelCatalog>
 }
 
 /** The models that one account of an agent offers. */
 export interface AccountModelCatalog {
-  /** The option whose values are the model ids. */
+  /** The option whose values are the models' ids. */
   modelOption: SessionConfigOption
   configOptionsByModel: Record<string, SessionConfigOption[]>
   defaultModelId: string | null
@@ -33,7 +33,7 @@ export interface AccountModelCatalog {
   currentModeId: string | null
   source: 'probe' | 'session'
   lastUpdatedAt: string
-  /** The program and the login with which it was read. */
+  /** The program with which the models were read. */
   binaryPath: string | null
   binaryIdentity: string | null
   identityHash: string | null
@@ -101,7 +101,7 @@ export function createAdapterCapabilityStore(context: TableContext): AdapterCapa
 const record = z.custom<JsonRecord>(isRecord)
 const optionalText = z.string().nullable().catch(null)
 
-/** The records inside are the agent's own; readers pass over what they do not know. */
+/** The stored form of a catalogue. The records inside are the agent's own, and readers ignore what they don't know. */
 const accountCatalogSchema = z.object({
   modelOption: record,
   configOptionsByModel: record,

@@ -6,16 +6,16 @@ import { createRecordTable, flag, nullable, number, oneOf, orElse, text, textLis
 export interface AgentAccountRow {
   id: string
   baseAdapterId: string
-  /** Empty for the slot of the agent's own program. */
+  /** The account's name; empty for the one of the agent's own program. */
   label: string
-  /** The slot uses the login and the settings of the agent's own program. */
+  /** Whether this account uses the login and the settings of the agent's own program. */
   isCli: boolean
   createdAt: string
   sortOrder: number
-  /** Whether conversations lie with those of the agent's own program. */
+  /** Whether the account's conversations lie with those of the agent's own program. */
   historyMode: 'shared' | 'isolated'
   color: string | null
-  /** Entries of the shared configuration of which the account keeps its own copy. */
+  /** Entries of the shared configuration of which the account has its own copy. */
   ownConfigEntries: string[]
 }
 
@@ -24,10 +24,10 @@ export type NewAgentAccount = Omit<AgentAccountRow, 'id' | 'createdAt' | 'color'
 }
 
 export interface AgentAccountStore {
-  /** The agents' own slots first, then in the user's order. */
+  /** The accounts: those of the agents' own programs first, then the others in the person's order. */
   listAccountRows(): AgentAccountRow[]
   getClaudeAccountHistoryMode(id: string): AgentAccountRow['historyMode'] | undefined
-  /** Fails when the agent's own slot exists already. */
+  /** Adds an account. Fails when it is that of the agent's own program and exists already. */
   insertClaudeAccount(account: NewAgentAccount): NewAgentAccount & Pick<AgentAccountRow, 'id' | 'createdAt'>
   updateClaudeAccountLabel(id: string, label: string): void
   updateClaudeAccountColor(id: string, color: string | null): void

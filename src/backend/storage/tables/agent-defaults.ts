@@ -2,7 +2,10 @@ import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, json, jsonRecord, nullable, text } from './record-table.ts'
 
-/** With what an agent starts by itself, for one account in one repository. Null stands for the default, or for none. */
+/**
+ * The settings with which an agent starts by itself, for one account in one repository. Null stands for the default, or
+ * for none.
+ */
 export interface AgentDefaults {
   adapterId: string
   accountId: string | null
@@ -10,14 +13,14 @@ export interface AgentDefaults {
   defaultModelId: string | null
   defaultModeId: string | null
   defaultConfigValues: JsonRecord | null
-  /** What the agent said of the reasoning effort that it applies to each model; absent until it was asked. */
+  /** The reasoning effort that the agent applies to each model by default; absent until it was asked. */
   defaultEffort?: DefaultEffort
 }
 
 export interface DefaultEffort {
-  /** In the form of the agent that gave it. */
+  /** The agent's answer, in the agent's own form. */
   answer: unknown
-  /** Stands for everything that the answer depends on. */
+  /** A hash of everything that the answer depends on. */
   fingerprint: string
   identityHash: string | null
   at: string
@@ -26,7 +29,7 @@ export interface DefaultEffort {
 export interface AgentDefaultsStore {
   getAgentDefaults(adapterId: string, accountId: string | null, repoId: string | null): AgentDefaults | undefined
   saveAgentDefaults(defaults: Omit<AgentDefaults, 'defaultEffort'>): void
-  /** True when the answer itself is another one now. */
+  /** Stores an answer. True when it differs from the former one. */
   saveDefaultEffortAnswer(
     adapterId: string,
     accountId: string | null,
@@ -36,7 +39,7 @@ export interface AgentDefaultsStore {
     identityHash: string | null,
     at: string,
   ): boolean
-  /** True when there was one. */
+  /** Deletes the stored answer. True when there was one. */
   clearDefaultEffortAnswer(adapterId: string, accountId: string | null, repoId: string | null): boolean
 }
 

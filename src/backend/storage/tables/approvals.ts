@@ -19,7 +19,7 @@ export interface ApprovalRequestRecord {
   requesterSessionId: string
   requesterTaskId: string | null
   kind: ApprovalKind
-  /** What the action needs, what is checked again before it runs, and what the user is shown. */
+  /** The data of the action: what it needs, what is checked again before it runs, and what the person is shown. */
   args: unknown
   preconditions: unknown
   facts: unknown
@@ -34,7 +34,7 @@ export interface ApprovalRequestRecord {
 export interface ApprovalGrantRecord {
   id: string
   scope: ApprovalGrantScope
-  /** Null for `always`. */
+  /** The session that it holds for; null for `always`. */
   sessionId: string | null
   kind: ApprovalKind
   severity: ApprovalSeverity
@@ -45,15 +45,18 @@ export interface ApprovalGrantRecord {
   lastUsedAt: string | null
 }
 
-/** Rows that this version of the program cannot make sense of are passed over. */
+/**
+ * Actions that wait for approval, and approvals that were given in advance. Rows that this version can't understand are
+ * skipped.
+ */
 export interface ApprovalStore {
   insertApproval(request: Omit<ApprovalRequestRecord, 'status' | 'reason' | 'resolvedAt'>): void
   getApproval(id: string): ApprovalRequestRecord | undefined
-  /** Oldest first. */
+  /** The matching requests, the oldest first. */
   listApprovals(filter: { status: ApprovalStatus; requesterSessionId?: string }): ApprovalRequestRecord[]
-  /** From pending to running; false when it was not pending any more. */
+  /** Changes a request from pending to running. False when it wasn't pending any more. */
   startApproval(id: string): boolean
-  /** False when it was settled before, or had another status than the expected one. */
+  /** Ends a request. False when it had ended before, or had another status than the expected one. */
   settleApproval(
     id: string,
     status: SettledApprovalStatus,
@@ -73,7 +76,7 @@ export interface ApprovalStore {
   setApprovalGrantSeverity(id: string, severity: ApprovalSeverity): void
   recordApprovalGrantUse(id: string, at: string): void
   deleteApprovalGrant(id: string): boolean
-  /** Grants of one session end when it is archived or gone. */
+  /** Deletes the grants of sessions that are archived or deleted. */
   deleteArchivedSessionGrants(): number
 }
 
@@ -161,7 +164,7 @@ export function createApprovalStore(context: TableContext): ApprovalStore {
 
 const toJson = (value: unknown) => JSON.stringify(value ?? null)
 
-/** One record, or none for a row that makes no sense. */
+/** Reads a row; an empty list for one that makes no sense. */
 function readApprovalRequest(row: RequestRow): ApprovalRequestRecord[] {
   const [args, preconditions, facts] = [row.args, row.preconditions, row.facts].map(parseJson)
   if (args === undefined || preconditions === undefined || facts === undefined) return []

@@ -7,16 +7,16 @@ import type { TableContext } from '../table-context.ts'
 
 export type AutomationRunVerdict = 'complete' | 'fail' | 'dismiss'
 
-/** `claiming` and `open`, then whatever state the run was closed with. */
+/** The state of a run: `claiming`, then `open`, then the state with which it was closed. */
 export type AutomationRunState = 'claiming' | 'open' | (string & {})
 
 export interface AutomationRunKey {
   runId: string
   /** `schedule`, or the git host or tracker that fired the run. */
   provider: string
-  /** The item that fired the run. */
+  /** The item that has triggered the run. */
   sourceRef: string
-  /** Tells apart the sign-ins under which runs were claimed. */
+  /** Identifies the sign-in under which the run was claimed. */
   authDigest?: string | null
 }
 
@@ -27,7 +27,9 @@ export interface AutomationRunLaunch {
   sourceRef: string
   taskId: string
   triggerId?: string | null
-  /** A scheduled automation goes on only with a task that was launched with the same key. */
+  /**
+   * Identifies the automation's settings at the launch. A scheduled automation continues only a task with the same key.
+   */
   launchKey?: string | null
 }
 
@@ -59,20 +61,20 @@ export interface RetainedAutomationWorktree {
   boundAt: string
 }
 
-/** Every write takes the time from its caller. */
+/** The runs of automations. Every write gets its time from the caller. */
 export interface AutomationRunStore {
   /** Records that the run is about to be claimed; leaves an open run alone. */
   beginAutomationRunClaim(run: AutomationRunKey, now: string): void
-  /** The claim succeeded. False when no claim was waiting. */
+  /** Marks a claimed run as open. False when no claim was waiting. */
   promoteAutomationRunClaim(runId: string, now: string): boolean
-  /** The claim was lost or refused. */
+  /** Forgets a run whose claim was lost or refused. */
   forgetAutomationRunClaim(runId: string): void
   listPendingAutomationRunClaims(): AutomationRun[]
 
   openAutomationRunReport(run: AutomationRunKey, now: string): void
   setAutomationRunReportTask(run: AutomationRunKey, taskId: string, now: string): void
   setAutomationRunReportSession(runId: string, sessionId: string | null, now: string): void
-  /** The first verdict of a run holds; false for a later one. */
+  /** Notes the verdict of a run. Only the first one counts; false for a later one. */
   setAutomationRunReportVerdict(
     run: AutomationRunKey,
     verdict: AutomationRunVerdict,
@@ -84,17 +86,17 @@ export interface AutomationRunStore {
   listOpenAutomationRunReports(): AutomationRun[]
 
   recordAutomationRunLaunch(launch: AutomationRunLaunch, now: string): void
-  /** The newest launch for an item whose task is still in use, with how many runs that task has had for it. */
+  /** The newest launch for an item whose task still exists, and how many runs that task has had for it. */
   findLatestAutomationRunLaunch(
     provider: string,
     sourceRef: string,
     triggerId: string | null,
   ): { runId: string; taskId: string; launchKey: string | null; taskRuns: number } | null
-  /** Runs whose task is gone are left out, here and in the lists below. */
+  /** The tasks of runs. Here and in the lists below, runs whose task was deleted are left out. */
   getAutomationRunTaskIds(runIds: string[]): Map<string, string>
   /** The newest run of each task. */
   getNewestAutomationRunIds(taskIds: string[]): string[]
-  /** One entry for each task, the one launched last first. */
+  /** The tasks that automations have launched, the latest first. */
   listAutomationRunTasks(): { taskId: string; triggerId?: string }[]
   listRetainedAutomationWorktrees(taskId?: string): RetainedAutomationWorktree[]
 }

@@ -1,7 +1,7 @@
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
 
-/** What each kind needs to go on is known to whoever does it. */
+/** Kinds of work. Whoever does a kind also knows what its details mean. */
 const kinds = [
   'launch',
   'clean-up',
@@ -28,14 +28,14 @@ interface BegunWork<Details extends object = object> {
   begunAt: string
 }
 
-/** Work that takes a while and was promised to the person. What a crash has cut off goes on with the next start. */
+/** Long work that was promised to the person. When a crash has interrupted it, it continues at the next start. */
 export interface BegunWorkStore {
-  /** Notes it, or how far it is by now. */
+  /** Notes that the work has begun, or how far it is. */
   noteBegunWork(kind: BegunWorkKind, id: string, details: object): void
   endBegunWork(id: string): void
-  /** The oldest first. */
+  /** The work of a kind that isn't over, the oldest first. */
   listBegunWork<Details extends object>(kind: BegunWorkKind): BegunWork<Details>[]
-  /** Only what an earlier back end had begun. */
+  /** The work that an earlier back end had begun and not ended. */
   listCutOffWork<Details extends object>(kind: BegunWorkKind): BegunWork<Details>[]
 }
 

@@ -2,7 +2,7 @@ import type { BindingState } from '#common/tasks/task-resources.ts'
 import type { TableContext } from '../table-context.ts'
 import type { Column } from './record-table.ts'
 
-/** Live bindings have no state, and no time of its last change. */
+/** The column for a binding's state. It is NULL for a live binding. */
 export const bindingStateColumn: Column<BindingState> = {
   read: (stored) => (stored === 'archived' || stored === 'removing' ? stored : undefined),
   write: (state) => (state === 'live' ? null : state),
@@ -11,7 +11,7 @@ export const bindingStateColumn: Column<BindingState> = {
 
 export interface RemovingBinding {
   taskId: string
-  /** As the task's resource list names it. */
+  /** The binding's id in the task's list of resources. */
   id: string
   /** `note`, `link`, or the kind of the folder or file. */
   kind: string
@@ -21,10 +21,13 @@ export interface BindingStateStore {
   /** The three setters answer false when the task has no such binding. */
   setFsBindingState(taskId: string, resourceId: string, state: BindingState): boolean
   setLinkBindingState(taskId: string, bindingId: string, state: BindingState): boolean
-  /** A deleted note has no state. */
+  /** Sets a note's state. A deleted note has none. */
   setNoteBindingState(taskId: string, noteId: string, state: BindingState): boolean
   isNoteHeldForRemoval(taskId: string, noteId: string): boolean
-  /** Folders and files, then links, then notes; with `before`, only those held since earlier. */
+  /**
+   * The bindings that are being removed: folders and files, then links, then notes. `before` leaves out those whose
+   * removal began later.
+   */
   listRemovingBindings(before?: string): RemovingBinding[]
 }
 

@@ -15,25 +15,28 @@ import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, json, nullable, oneOf, orElse, text } from './record-table.ts'
 
 export interface DashboardViewStore {
-  /** In their order. */
+  /** The views in their order. */
   listDashboardViews(): DashboardView[]
   createDashboardView(input: NewDashboardView): DashboardView
   updateDashboardView(id: string, patch: DashboardViewPatch): DashboardView | undefined
   deleteDashboardView(id: string): boolean
-  /** Puts the given views first, or next to another one. */
+  /** Moves the views to the beginning, or next to another one. */
   reorderDashboardViews(ids: string[], anchor?: OrderAnchor): DashboardView[]
-  /** Makes each starter view once: one that the user deleted does not come back. */
+  /** Creates each starter view once. One that the person deleted does not come back. */
   ensureDashboardViews(seeds: DashboardViewSeeds): { views: DashboardView[]; changed: boolean }
 
   getViewTaskOrder(viewId: string): TaskOrderKeys
-  /** By view id; a view without an order is left out. */
+  /** The orders of tasks by view id. A view without an order is left out. */
   listViewTaskOrders(): Record<string, TaskOrderKeys>
-  /** Moves answer the keys that changed. A task without a key has no place yet: adopt an order that has it. */
+  /**
+   * Moves a task and answers the keys that changed. A task without a key has no place in the order yet;
+   * `adoptViewOrderAndMove` gives it one.
+   */
   moveTaskInViewOrder(viewId: string, taskId: string, anchor: OrderAnchor): TaskOrderKeys
   moveTasksInViewOrder(viewId: string, taskIds: string[], anchor: OrderAnchor): TaskOrderKeys
   /**
-   * Takes over the order that a page showed, then moves. What has a place keeps it, as another page may have put it there
-   * meanwhile, unless the person has agreed to replace the order.
+   * Stores the order that a page showed, and then moves the task. A task that has a place already keeps it, because
+   * another page may have put it there meanwhile, unless the person has agreed to replace the order.
    */
   adoptViewOrderAndMove(
     viewId: string,

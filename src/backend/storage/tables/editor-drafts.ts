@@ -3,7 +3,10 @@ import type { TableContext } from '../table-context.ts'
 /** Texts that people have begun in an editor and not sent, so that every window shows them. */
 export interface EditorDraftStore {
   getEditorDraft(scope: string, scopeId: string, field: string): string | null
-  /** An empty text deletes the draft. One for a session or a task that is gone isn't kept: a page may send it late. */
+  /**
+   * Stores a draft; an empty text deletes it. A draft for a deleted session or task is dropped, since a page may send
+   * it late.
+   */
   setEditorDraft(scope: string, scopeId: string, field: string, content: string | null): void
 }
 

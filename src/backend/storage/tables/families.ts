@@ -10,11 +10,11 @@ export interface SessionStarter {
 
 export type FamilyNode = { kind: 'session' | 'task'; id: string }
 
-/** A task that was taken into the family of a task or a session. */
+/** A task that was taken into the family of another task or of a session. */
 export interface FamilyAdoption {
   id: string
   taskId: string
-  /** Null when a session adopted the task. */
+  /** The adopting task; null when a session adopted it. */
   adopterTaskId: string | null
 }
 
@@ -26,19 +26,21 @@ export interface FamilyStore {
   }
   sessionRelationships: RelationshipStore
   getSessionStarter(sessionId: string): (SessionStarter & { taskName: string | null }) | undefined
-  /** By the id of the started session. */
+  /** Who started each open session, by the session's id. */
   listOpenSessionStarters(): Map<string, SessionStarter>
 
-  /** A session created the task in a chat, with no task of its own that the new one could be linked to. */
+  /**
+   * Notes which session created a task. For chats without a task of their own, to which the new task could be linked.
+   */
   recordChatCreatedTask(taskId: string, sessionId: string): void
   tasksCreatedBySession(sessionId: string): string[]
 
   familyAdoptions: {
     bySession(sessionId: string): FamilyAdoption[]
-    /** The adoptions in which the task was adopted or adopts. */
+    /** The adoptions that involve the task on either side. */
     forTask(taskId: string): FamilyAdoption[]
     between(adopter: FamilyNode, taskId: string): FamilyAdoption | undefined
-    /** Answers the adoption that joins them, a new one or the one that did before. */
+    /** Adopts a task. Answers the adoption, which may have existed before. */
     add(adopter: FamilyNode, taskId: string, sessionId: string | null): FamilyAdoption
     remove(id: string): boolean
   }

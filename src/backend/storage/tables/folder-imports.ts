@@ -1,10 +1,10 @@
 import type { TableContext } from '../table-context.ts'
 import { locationKey } from './location-keys.ts'
 
-/** Which folders of other agent tools have become tasks. The mark goes with its task. */
+/** Folders of other agent tools that have become tasks. Deleting a task forgets its folder. */
 export interface FolderImportStore {
   findFolderImport(folder: string): { id: string; name: string } | undefined
-  /** Fails when another task has the folder. */
+  /** Notes a folder's task. Fails when the folder belongs to another one. */
   recordFolderImport(folder: string, taskId: string): void
 }
 

@@ -3,7 +3,7 @@ import { locationKey, normalizeLocation } from './location-keys.ts'
 
 export interface FolderPromotion {
   resourceId: string
-  /** The repository that is at `repoPath` already, or the folder's own id. */
+  /** The id of the repository that is at `repoPath` already, or else the folder's own id. */
   repoId: string
   repoPath: string
   mainWorktreeId: string

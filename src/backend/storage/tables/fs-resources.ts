@@ -16,12 +16,12 @@ export type NewFsResource = Pick<FsResourceRecord, 'kind' | 'path' | 'name'> &
 export interface FsResourceStore {
   getFsResource(id: string): FsResourceRecord | undefined
   listFsResources(): FsResourceRecord[]
-  /** Answers the stored resource; for a place that is known already, that one, unchanged. */
+  /** Adds a place and answers the stored resource. A place that is known already stays unchanged. */
   addFsResource(resource: NewFsResource): FsResourceRecord
   updateFsResource(id: string, patch: Partial<Editable>): FsResourceRecord | undefined
-  /** Moves a task's own file. Nothing when no task owns it any more or another resource is at the new path. */
+  /** Moves a task's own file. Undefined when no task owns it any more, or another resource is at the new path. */
   relocateOwnedFsResource(id: string, path: string, name: string, mimeType?: string): FsResourceRecord | undefined
-  /** Discovery will not bring the place back. */
+  /** Removes a place. Discovery will not add it again. */
   removeFsResource(id: string): boolean
   recordFsResourceUse(id: string): void
 }

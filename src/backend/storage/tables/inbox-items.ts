@@ -1,13 +1,13 @@
 import { parseJson } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 
-/** 0: the item wakes nobody; 1: it wakes its session; 2: it would, but its sender may not wake the session now. */
+/** Whether an item wakes its session. 0: no; 1: yes; 2: it would, but its sender may not wake the session now. */
 export type InboxWakeClass = 0 | 1 | 2
 
 export interface NewInboxItem {
   sessionId: string
   kind: string
-  /** Null for the system. */
+  /** The sender; null for the system. */
   fromSessionId: string | null
   fromTaskId: string | null
   payload: unknown
@@ -31,20 +31,23 @@ export interface InboxItemFilter {
 export interface InboxCounts {
   unread: number
   approvals: number
-  /** Neither outcomes of approvals nor state changes of children: what another session or the system has to say. */
+  /**
+   * How many items come from another session or the system, without outcomes of approvals and state changes of
+   * children.
+   */
   news: number
 }
 
 export interface InboxItemStore {
   insertInboxItem(item: NewInboxItem): InboxItem
-  /** Oldest first. */
+  /** The items of a session, the oldest first. */
   listInboxItems(sessionId: string, filter?: InboxItemFilter): InboxItem[]
-  /** Counts the items that were unread until now. */
+  /** Marks items as read, and counts those that were unread. */
   markInboxItemsRead(sessionId: string, ids: number[], at: string): { flipped: number; approvals: number; news: number }
-  /** Keeps the newest read items of a session. */
+  /** Deletes all read items of a session but the newest `keep`. */
   pruneReadInboxItems(sessionId: string, keep: number): void
   maxUnreadInboxItemId(sessionId: string): number | undefined
-  /** Of every session that has unread items. */
+  /** The counts for every session that has unread items. */
   countUnreadInboxItems(): Map<string, InboxCounts>
 }
 

@@ -12,8 +12,8 @@ interface IssueBinding {
 }
 
 /**
- * An issue that moves to another address leaves a task with two links to it: the old one, and one that was found at the
- * new address. This removes those that nobody asked for. Answers whether one went.
+ * Removes double links to an issue. An issue that moves to another address leaves a task with two links: the old one,
+ * and one that was found at the new address. Links that somebody added stay. Answers whether a link was removed.
  */
 export function createIssueFold(
   { db, transaction, recordFolded }: TableContext,
@@ -57,7 +57,7 @@ function classesOf(issues: IssueBinding[], rules: LinkRules): IssueBinding[][] {
   return classes.map(({ members }) => issues.filter((issue) => members.includes(issue)))
 }
 
-/** Of bindings that show one issue, those to remove. What a person or an agent added stays. */
+/** Of several links to one issue, those to remove. Links that a person or an agent added stay. */
 function surplusOf(issues: IssueBinding[]): IssueBinding[] {
   if (issues.length < 2) return []
   const setAsideAt = issues.flatMap(({ bindingStateAt }) => bindingStateAt ?? [])

@@ -4,17 +4,17 @@ import type { TableContext } from '../table-context.ts'
 /** A choice as the agent's program names it: its id, or a record that has one. */
 export type CatalogOption = string | (JsonRecord & ({ id: string } | { value: string }))
 
-/** Which models and reasoning efforts an agent's program offers, read from the program itself. */
+/** The models and reasoning efforts that an agent's program offers, read from the program itself. */
 export interface LaunchCatalog {
   models?: CatalogOption[]
-  /** By model id. */
+  /** The reasoning efforts of each model, by model id. */
   effortByModel?: Record<string, CatalogOption[]>
   [member: string]: unknown
 }
 
 export interface LaunchCatalogRecord {
   adapterId: string
-  /** Null or absent: the agent's default account. */
+  /** The account; null or absent for the agent's default one. */
   account?: string | null
   binaryPath: string
   binaryIdentity: string

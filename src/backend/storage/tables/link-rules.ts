@@ -3,7 +3,7 @@ import type { LinkSnapshot, StoredLink } from './links.ts'
 
 export type LinkKind = 'issue' | 'pr' | 'url' | 'artifact'
 
-/** What an address shows of an item on a git host. */
+/** The item on a git host to which an address leads. */
 export interface ProviderItem {
   owner?: string
   repo?: string
@@ -11,16 +11,16 @@ export interface ProviderItem {
   identifier?: string
 }
 
-/** Names a GitHub issue to the capture fence. */
+/** Identifies a GitHub issue for the fences that keep late reads of it from being stored. */
 export interface IssueCaptureKey {
   domain: string
-  /** Equal for every address of the issue. */
+  /** The same for every address of the issue. */
   linkKey: string
 }
 
-/** How a snapshot of a GitHub issue stands to what is known of the issue already. */
+/** How a snapshot of a GitHub issue relates to what is known about the issue. */
 export interface IssueNodeState {
-  /** The issue that the snapshot shows, in its present form. */
+  /** The present node id of the issue in the snapshot. */
   nodeId?: string
   differentNode: boolean
   missingKnownNode: boolean
@@ -28,23 +28,26 @@ export interface IssueNodeState {
   fence: { stale: boolean; deleted: boolean; supersededByWrite: boolean }
 }
 
-/** What the links must know of the providers' addresses and items. */
+/** What the tables of links need to know about providers' addresses and items. */
 export interface LinkRules {
   parseProviderItemUrl(url: string, providerId?: string): ProviderItem | undefined
   /** `kind` is what the caller takes the link for. */
   resolveLinkKind(kind: LinkKind | undefined, item: ProviderItem | undefined): LinkKind
-  /** Equal for two addresses of one item. */
+  /** A key that is the same for all addresses of one item. */
   linkUrlKey(url: string, kind: LinkKind): string
-  /** Equal for two addresses of one issue, whatever the provider; its last segment is the issue's own key. */
+  /**
+   * A key that is the same for all addresses of one issue, whatever the provider. Its last segment is the issue's own
+   * key.
+   */
   issueIdentity(url: string, providerId?: string): string | null
   /** The repository or project that the issue belongs to. */
   issueAddressScope(providerId: string, url: string): string | null
   providerIdForUrl(url: string): string | null
-  /** Its issues can move to another address. */
+  /** Whether the provider's issues can move to another address. */
   isIssueMoveProvider(providerId: string): boolean
-  /** The provider's word for the state as the word that all providers share. */
+  /** Translates the provider's word for a state into the one that is used for all providers. */
   issueState(providerId: string, state: string, category: string | undefined): string
-  /** Undefined for what is no GitHub issue. */
+  /** The issue's key; undefined for anything but a GitHub issue. */
   githubIssueCaptureKey(kind: LinkKind, providerId: string, url: string): IssueCaptureKey | undefined
   readIssueNodeState(
     db: SqliteConnection,
@@ -54,7 +57,7 @@ export interface LinkRules {
   ): IssueNodeState
 }
 
-/** For a database that is opened without knowledge of any provider: every address is an item of its own. */
+/** Rules for a database that is opened without knowledge of any provider: every address is an item of its own. */
 export const plainLinkRules: LinkRules = {
   parseProviderItemUrl: () => undefined,
   resolveLinkKind: (kind) => kind ?? 'url',

@@ -15,22 +15,22 @@ export interface LinkedGitHubIssue {
   url: string
   provider: string
   state: string | null
-  /** In its present form; null when not known. */
+  /** The issue's present node id; null while it is unknown. */
   nodeId: string | null
 }
 
-/** What is known of the issues that tasks are tied to. */
+/** The issues that tasks are linked to. */
 export interface LinkedIssueStore {
   listIssueMoves(): IssueMove[]
-  /** Which issues on GitHub each linked Linear issue is kept in step with. */
+  /** The GitHub issues with which each linked Linear issue says it is synchronised. */
   listLinearSyncClaims(): { url: string; syncedWith: SyncReference[] }[]
-  /** Of one provider, or of GitHub and every GitHub Enterprise. */
+  /** The linked issues of one provider, or without it those of GitHub and every GitHub Enterprise. */
   listLinkedGitHubIssues(provider?: string): LinkedGitHubIssue[]
-  /** The node id of an issue has changed. */
+  /** Notes that the node id of an issue has changed. */
   recordIssueNodeAlias(alias: string, canonical: string): void
   /**
-   * Reads of these issues that began before `generation` are late from now on. With `deleted` the issue is gone: store
-   * that state on its link first, for nothing read of it counts afterwards.
+   * Makes reads of these issues that began before `generation` outdated. With `deleted` the issues are gone: their
+   * links must have that state already, because no later read counts.
    */
   raiseIssueFence(keys: string[], generation: number, deleted?: boolean): void
 }
@@ -95,7 +95,7 @@ export function createLinkedIssueStore({ db, transaction }: TableContext, rules:
   }
 }
 
-/** An issue of any tracker, as far as pairing it with its synced copy needs it. */
+/** An issue of any tracker, with what is needed for pairing it with its synchronised copy. */
 export interface SyncableIssue {
   providerId: string
   issue: {
@@ -107,8 +107,8 @@ export interface SyncableIssue {
 }
 
 /**
- * Pairs each Linear issue with the one issue on GitHub that it is kept in step with. An issue that claims several, or
- * that another one claims too, is paired with none.
+ * Pairs each Linear issue with the GitHub issue with which it is synchronised. An issue that names several, or that
+ * another one names too, is paired with none.
  */
 export function matchLinearSyncedIssues<Entry extends SyncableIssue>(entries: Entry[]): Map<Entry, Entry[]> {
   const claiming = entries.filter(({ providerId, issue }) => providerId === 'linear' && issue.syncedWith?.length)

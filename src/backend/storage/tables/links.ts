@@ -28,12 +28,12 @@ import {
   type Columns,
 } from './record-table.ts'
 
-/** What the last read of an item said. A member that is absent was not read. */
+/** The result of the last read of an item. An absent member was not read. */
 export interface LinkSnapshot {
   /** When the read began, in milliseconds. */
   capturedAt?: number
   captureId?: string
-  /** Null for an issue that has moved away. */
+  /** The issue's identifier; null when it has moved away. */
   identifier?: string | null
   title?: string
   state?: string
@@ -44,10 +44,10 @@ export interface LinkSnapshot {
   providerUpdatedAt?: string
 
   syncedWith?: SyncReference[] | null
-  /** Null when the issue is where its address says. */
+  /** The new address; null when the issue is where its address says. */
   movedTo?: MovedTo | null
   githubIssueNodeId?: string
-  /** Counts the reads of one run of the program. `unverified`: the node id must not be trusted. */
+  /** The number of the read in this run of the program. `unverified`: the node id must not be trusted. */
   githubIssueReadGeneration?: number | 'unverified'
 
   draft?: boolean
@@ -65,11 +65,11 @@ export interface LinkSnapshot {
   mergeability?: Mergeability
 }
 
-/** The facts that are known of an item; null where nothing is. */
+/** What is known about an item; null where nothing is. */
 export interface StoredLink {
   id: string
   kind: LinkKind
-  /** Empty for an address of no known provider. */
+  /** The provider; empty for an address that belongs to none we know. */
   provider: string
   url: string
   identifier: string | null
@@ -98,7 +98,7 @@ export interface StoredLink {
   failedChecksHeadSha: string | null
   providerCreatedAt: string | null
   providerUpdatedAt: string | null
-  /** Qualified by the host's domain. */
+  /** The node id, prefixed by the host's domain. */
   githubIssueNodeId: string | null
   /** When the facts were read. */
   syncedAt: string | null
@@ -107,7 +107,7 @@ export interface StoredLink {
   updatedAt: string
 }
 
-/** A linked item as everyone else sees it. */
+/** A linked item, as everybody outside of this table sees it. */
 export interface LinkRecord extends Omit<
   StoredLink,
   'movedToUrl' | 'movedToIdentifier' | 'providerCreatedAt' | 'captureId' | 'githubIssueNodeId'
@@ -123,18 +123,18 @@ export interface LinkAddress {
 }
 
 export interface LinkWrite {
-  /** Used when the snapshot has none. */
+  /** The identifier to store when the snapshot has none. */
   identifier?: string | null
   fallbackTitle?: string | null
   snapshot?: LinkSnapshot | null
-  /** Of a GitHub issue. */
+  /** For a GitHub issue: how the snapshot relates to what is known. */
   node?: IssueNodeState
 }
 
 export interface WrittenLink {
   before: StoredLink | undefined
   after: StoredLink
-  /** What the link shows has changed. */
+  /** Whether something has changed that the link shows. */
   changed: boolean
 }
 
@@ -142,11 +142,11 @@ export interface WrittenLink {
 export interface LinkTable {
   find(address: LinkAddress): StoredLink | undefined
   get(id: string): StoredLink | undefined
-  /** The links of an SQL condition on `links.id`. */
+  /** Prepares a query for the links that meet an SQL condition on `links`. */
   selectWhere(condition: string): { all: (...parameters: (string | number)[]) => StoredLink[] }
-  /** Creates the link, or writes what the snapshot says over what is known. */
+  /** Creates the link, or updates it with the snapshot. */
   write(address: LinkAddress, write: LinkWrite, now: string): WrittenLink
-  /** False when the link has a title. */
+  /** Sets the title of a link that has none. False when it has one. */
   fillTitle(id: string, title: string): boolean
   toRecord(link: StoredLink): LinkRecord
 }
@@ -189,7 +189,7 @@ const columns: Columns<StoredLink> = {
   updatedAt: text,
 }
 
-/** Facts about the reading, not about the item: nobody needs to hear that they changed. */
+/** Members about the reading and not about the item. Their change alone isn't announced. */
 const readingFacts = ['syncedAt', 'captureId', 'updatedAt'] as const
 
 export function createLinkTable(context: TableContext, rules: LinkRules): LinkTable {
@@ -244,16 +244,16 @@ export function createLinkTable(context: TableContext, rules: LinkRules): LinkTa
   }
 }
 
-/** The largest time that a date can hold, either way from the epoch. */
+/** The largest time that a `Date` can hold, in both directions from the epoch. */
 const maxTimeMs = 8_640_000_000_000_000
 
-/** When the snapshot was read, as an ISO text; undefined when it does not say so in earnest. */
+/** When the snapshot was read, as an ISO text; undefined without a valid time. */
 function captureTime({ capturedAt }: LinkSnapshot): string | undefined {
   const counts = typeof capturedAt === 'number' && Number.isFinite(capturedAt) && Math.abs(capturedAt) <= maxTimeMs
   return counts ? new Date(capturedAt).toISOString() : undefined
 }
 
-/** Whether a snapshot may replace what is stored of an issue that it does not know to be the same one. */
+/** Whether a snapshot may replace the stored facts of an issue although it can't prove that it shows the same one. */
 export function isCaptureAdmissible(snapshot: LinkSnapshot, stored: StoredLink, now: string): boolean {
   const capturedAt = captureTime(snapshot)
   const storedTime = Date.parse(stored.syncedAt ?? '')
@@ -264,7 +264,7 @@ export function isCaptureAdmissible(snapshot: LinkSnapshot, stored: StoredLink, 
   return Boolean(snapshot.captureId) && snapshot.captureId === stored.captureId
 }
 
-/** A read that took long may end after a later one, and must not bring old facts back. */
+/** Whether a later read is stored already: a read that took long must not bring old facts back. */
 function isOutdated(snapshot: LinkSnapshot, stored: StoredLink | undefined, now: string): boolean {
   const capturedAt = captureTime(snapshot)
   if (!capturedAt || !stored?.syncedAt) return false
@@ -319,7 +319,7 @@ function factsOf(
   return Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))
 }
 
-/** Written first when an address shows another issue than it did. */
+/** Clears all facts of a link. It is written first when an address shows another issue than before. */
 const nothingKnown = Object.fromEntries(
   Object.keys(columns)
     .filter((member) => !['id', 'kind', 'provider', 'url', 'createdAt', 'updatedAt'].includes(member))

@@ -2,20 +2,20 @@ import type { AiTriggerInput } from '#common/automations/automation.ts'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, flag, jsonRecord, text, type Changes, type Column } from './record-table.ts'
 
-/** The automations that this machine keeps itself, the items that their queries have met, and their runs. */
+/** Automations that this machine runs by itself, with the items that their queries have found, and their runs. */
 
 export interface LocalAutomation {
   id: string
   definition: Omit<AiTriggerInput, 'enabled' | 'runHere'>
   enabled: boolean
-  /** The next firing or check; absent while it is switched off. */
+  /** When it runs or checks its query next; absent while it is switched off. */
   dueAt?: string
   /**
-   * Absent before the first check of the query. Empty when that check saw all there was, else the time of the oldest
-   * change that it saw.
+   * The time of the oldest change that the first check of the query saw; empty when that check saw all items. Absent
+   * before the first check.
    */
   knownSince?: string
-  /** When somebody asked for the items of the query, from which moment they are news. Absent for one of before. */
+  /** When somebody set the query. Items count as new from this moment on. Absent for automations of older versions. */
   askedAt?: string
   lastRun?: string
   lastRunStatus?: string
@@ -46,24 +46,24 @@ export interface LocalAutomationStore {
   getLocalAutomation(id: string): LocalAutomation | undefined
   addLocalAutomation(automation: LocalAutomation): void
   updateLocalAutomation(id: string, changes: Changes<LocalAutomation>): void
-  /** With its items and runs. */
+  /** Deletes the automation with its items and runs. */
   deleteLocalAutomation(id: string): void
 
-  /** When each item was last changed, by its reference. */
+  /** When each item was last changed, by the item's reference. */
   listLocalAutomationItems(triggerId: string): Map<string, string>
   noteLocalAutomationItem(triggerId: string, sourceRef: string, changedAt: string): void
   forgetLocalAutomationItems(triggerId: string): void
 
-  /** The oldest finished runs of its automation make room. */
+  /** Adds a run. When there are too many, the oldest finished runs of the automation are deleted. */
   addLocalRun(run: LocalRun): void
   getLocalRun(id: string): LocalRun | undefined
   updateLocalRun(id: string, changes: Changes<LocalRun>): void
-  /** The newest first. */
+  /** The runs of an automation or of all, the newest first. */
   listLocalRuns(triggerId: string | null, beforeRunId: string | null, limit: number): LocalRun[]
-  /** The oldest first. */
+  /** The runs for an item, the oldest first. */
   listLocalRunsOfItem(triggerId: string, sourceRef: string): LocalRun[]
   countClaimedLocalRuns(triggerId: string, claimedAfter: string, claimedUntil: string): number
-  /** The oldest first. */
+  /** The runs that wait to begin, the oldest first. */
   listQueuedLocalRuns(): LocalRun[]
 }
 

@@ -1,30 +1,33 @@
 import type { TableContext } from '../table-context.ts'
 
-/** A message that a session's agent asked to send to another session. Its id tells a repeat from a second message. */
+/**
+ * A message that an agent asked to send to another session. The agent's id for it tells a repetition from a second
+ * message.
+ */
 export interface McpSend {
   callerSessionId: string
-  /** The agent's own id for it. */
+  /** The agent's own id for the message. */
   sendId: string
   targetSessionId: string
   /** How it is delivered. */
   as: string
-  /** It interrupts the target's turn. */
+  /** Whether it interrupts the target's turn. */
   interrupt: boolean
   digest: string
   state: 'sending' | 'sent'
-  /** The outcome as JSON, once it is sent. */
+  /** The outcome as JSON; null until it is sent. */
   result: string | null
   /** Milliseconds. */
   createdAt: number
 }
 
 export interface McpSendStore {
-  /** Passes over records that were made before `notBefore`. */
+  /** Finds a message that was recorded at or after `notBefore`. */
   getMcpSend(callerSessionId: string, sendId: string, notBefore: number): McpSend | undefined
-  /** Forgets every record from before `olderThan`, then records this one, unless its id is taken. */
+  /** Records a message unless its id is taken, and deletes every record from before `olderThan`. */
   beginMcpSend(send: Omit<McpSend, 'state' | 'result'>, olderThan: number): void
   finishMcpSend(callerSessionId: string, sendId: string, result: string): void
-  /** A send that failed can be tried again under its id. */
+  /** Deletes a record, so that a failed message can be tried again under its id. */
   deleteMcpSend(callerSessionId: string, sendId: string): void
 }
 

@@ -1,26 +1,28 @@
 import type { TableContext } from '../table-context.ts'
 import { locationKey } from './location-keys.ts'
 
-/** An agent's MCP servers in one folder, as they apply to the sessions that this system starts. */
+/** The agent, account and folder to which switches of MCP servers apply. */
 export interface McpSwitchTarget {
   adapterId: string
   accountId: string | null
-  /** Null for no project. */
+  /** The folder; null for sessions without a project. */
   cwd: string | null
 }
 
 export interface McpSwitches {
-  /** Server name to switch. */
+  /** Whether each server is switched on, by its name. */
   servers: Record<string, boolean>
   toolsOff: { server: string; tool: string }[]
 }
 
-/** Switches that the user set for sessions alone; the agent's own configuration stays as it is. */
+/** Switches for MCP servers that apply to Orvane's sessions only. The agent's own configuration stays as it is. */
 export interface McpSwitchStore {
   getMcpSessionSwitches(target: McpSwitchTarget): McpSwitches
   setMcpSessionServer(target: McpSwitchTarget, server: string, enabled: boolean): void
   setMcpSessionTool(target: McpSwitchTarget, server: string, tool: string, enabled: boolean): void
-  /** Of a server that was removed, and of its tools. Without a folder, in all folders. */
+  /**
+   * Deletes the switches of a server that was removed, and of its tools. Without a folder in `target`, in all folders.
+   */
   forgetMcpSessionSwitches(target: McpSwitchTarget, server: string): void
 }
 

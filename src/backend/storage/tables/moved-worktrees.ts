@@ -4,8 +4,9 @@ import { locationKey } from './location-keys.ts'
 
 export interface MovedWorktreeStore {
   /**
-   * A worktree that lies elsewhere has another id. Its tasks, comments, terminals and all else that names it by its id or
-   * path go along, but for its sessions, which may run. What is known of its former place is that nothing lies there.
+   * Gives a worktree that has moved on the disk its new id, since ids follow the place. Its tasks, comments, terminals
+   * and all else that names it by its id or path go along, except for its sessions, which may be running. At the former
+   * place it is noted that nothing lies there.
    */
   moveWorktree(move: MovedWorktree): void
 }

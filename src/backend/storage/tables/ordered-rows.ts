@@ -5,11 +5,11 @@ export interface OrderedRows {
   table: string
   idColumn?: string
   keyColumn?: string
-  /** The column that tells apart the lists that share the table. */
+  /** The column that names the list of a row, when several lists share the table. */
   listColumn?: string
 }
 
-/** The rows of a table as lists that people put in order. A list is named by the value in its `listColumn`. */
+/** Lists that people put in order, whose members are rows of one table. */
 export function createOrderedRows(
   db: SqliteConnection,
   { table, idColumn = 'id', keyColumn = 'order_key', listColumn }: OrderedRows,

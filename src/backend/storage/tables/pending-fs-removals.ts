@@ -2,7 +2,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { TableContext } from '../table-context.ts'
 import { locationKey } from './location-keys.ts'
 
-/** What a file or folder that is to be removed from the disk belonged to. Another kind names a folder resource. */
+/** The kind of owner of a file or folder that is to be removed. Any other word names a resource of the catalogue. */
 export type FsRemovalOwnerKind = 'task' | 'session' | 'upload' | (string & {})
 
 export interface PendingFsRemoval {
@@ -13,17 +13,20 @@ export interface PendingFsRemoval {
 
 /** Files and folders that wait to be removed from the disk, so that an interrupted removal is finished later. */
 export interface PendingFsRemovalStore {
-  /** Tells this profile's folders from those of others. */
+  /** Identifies this profile, so that its folders can be told from those of others. */
   profileStamp(): string
   recordPendingFsRemoval(removal: PendingFsRemoval): void
   getPendingFsRemoval(path: string): PendingFsRemoval | undefined
   listPendingFsRemovals(): PendingFsRemoval[]
   clearPendingFsRemoval(path: string): void
-  /** An owner that exists still needs the files. */
+  /** Whether the owner still exists, and so still needs the files. */
   pendingFsRemovalOwnerExists(ownerKind: FsRemovalOwnerKind, ownerId: string): boolean
-  /** Every place that a repository, a worktree, a resource or a session still uses, or those whose path begins like a folder's. */
+  /**
+   * Every path that a repository, worktree, resource or session still uses. With `folder`, only paths that begin with
+   * it.
+   */
   listPathsHeldByCatalog(folder?: string): string[]
-  /** Hands the folder of an uploaded file over, when it lies in the task's own folder. Other files stay. */
+  /** Notes the folder of an uploaded file for removal, if it lies in the task's own folder. Other files stay. */
   recordUploadFolderRemoval(ownerId: string, taskId: string, filePath: string): void
 }
 

@@ -1,14 +1,14 @@
 import type { SqliteConnection } from '../sqlite.ts'
 
-/** Tasks to read something of. */
+/** The tasks for which something is read. */
 export type TaskSelection = readonly string[] | 'all'
 
-/** What belongs to tasks, by task id. A task that has nothing is not in the map. */
+/** Records by task id. A task without any is not in the map. */
 export type PerTask<T> = Map<string, T[]>
 
 /**
- * Reads the rows of many tasks with one statement. `sql` is given the condition that picks the tasks, or an empty text,
- * and puts the rows in order.
+ * Reads the rows of many tasks with one statement. `sql` receives the condition that selects the tasks, or an empty
+ * text, and must put the rows in order.
  */
 export function createPerTaskReader<Row extends { taskId: string }>(
   db: SqliteConnection,

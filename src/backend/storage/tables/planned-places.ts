@@ -2,27 +2,30 @@ import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
 
-/** What the worktree of a planned place is to get. Members that only its maker knows are kept with it. */
+/**
+ * Settings for the worktree of a planned place. Members that only the code that creates the worktree knows are stored
+ * with it.
+ */
 export type PlannedPlaceConfig = JsonRecord & {
   branchName?: string
   baseBranch?: string
   upstreamRemote?: string
 }
 
-/** A repository in which a task plans a worktree that is not made yet. */
+/** A repository in which a task will get a worktree that doesn't exist yet. */
 export interface PlannedPlace {
   repoId: string
   config: PlannedPlaceConfig
-  /** Why the last attempt to make it failed. */
+  /** Why the last attempt to create the worktree failed. */
   lastError: string | null
 }
 
 export interface PlannedPlaceStore {
-  /** The places of a task, or only the one of a repository. */
+  /** The planned places of a task, in all repositories or in one. */
   listTaskPlannedPlaces(taskId: string, repoId?: string): PlannedPlace[]
   /** Plans a place, or replaces the plan for that repository. */
   saveTaskPlannedPlace(taskId: string, repoId: string, config: PlannedPlaceConfig): void
-  /** False when there is no such place. */
+  /** Notes why creating the worktree failed. False when there is no such place. */
   recordTaskPlannedPlaceFailure(taskId: string, repoId: string, error: string, at: string): boolean
   removeTaskPlannedPlace(taskId: string, repoId: string): boolean
 }

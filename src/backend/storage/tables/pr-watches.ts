@@ -3,18 +3,18 @@ import { readPrWatchBaseline, type PrWatchBaseline } from '#common/tasks/link-fa
 import type { LinkRecord, LinkTable } from './links.ts'
 import { parseJson } from '#common/json/read.ts'
 
-/** A session follows a pull request of its task. */
+/** A session's subscription to changes of a pull request of its task. */
 export interface PrWatch {
   sessionId: string
   binding: { id: string; taskId: string; linkId: string; link: LinkRecord }
-  /** The kinds of change that it asked for. */
+  /** The kinds of change that the session asked for. */
   events: string[]
-  /** What it was last told; null when that cannot be read. */
+  /** The state that the session was last told; null when it can't be read. */
   baseline: PrWatchBaseline | null
   createdAt: string
 }
 
-/** How far the talk on a pull request has been read. */
+/** How far the comments and reviews of a pull request have been read. */
 export interface PrLinkActivity {
   cursor: string | null
   /** The provider's update time that the last complete read covered. */
@@ -29,7 +29,7 @@ export interface PrWatchStore {
     watch: { sessionId: string; taskLinkId: string; events: string[]; baseline: PrWatchBaseline },
     at: string,
   ): void
-  /** `reportedAt` is null when nothing was reported. */
+  /** Stores the state that the session was told. `reportedAt` is null when nothing was reported. */
   setPrWatchBaseline(sessionId: string, bindingId: string, baseline: PrWatchBaseline, reportedAt: string | null): void
   deletePrWatch(sessionId: string, bindingId: string): void
   deleteSessionPrWatches(sessionId: string): void

@@ -1,6 +1,6 @@
 import type { TableContext } from '../table-context.ts'
 
-/** Null names the agent's default account and nothing else. */
+/** Names an agent and its account. Null is the agent's default account, not any account. */
 export interface PromptCacheKey {
   adapterId: string
   accountId: string | null
@@ -8,19 +8,19 @@ export interface PromptCacheKey {
 
 export interface PromptCacheObservation {
   requestId: string
-  /** How long after the previous request. */
+  /** Milliseconds since the previous request. */
   gapMs: number
-  /** The agent's service still had the prompt. */
+  /** Whether the agent's service still had the prompt cached. */
   hit: boolean
   /** Milliseconds. */
   at: number
 }
 
-/** How long agents' services keep a prompt, as seen from requests. */
+/** Observations of how long agents' services keep a prompt cached. */
 export interface PromptCacheObservationStore {
-  /** Answers how many are new. */
+  /** Stores observations and answers how many are new. */
   recordPromptCacheObservations(key: PromptCacheKey, observations: PromptCacheObservation[]): number
-  /** Newest first. */
+  /** The observations, the newest first. */
   listPromptCacheSamples(key: PromptCacheKey): Pick<PromptCacheObservation, 'gapMs' | 'hit'>[]
   deletePromptCacheObservationsForAccount(accountId: string): number
 }

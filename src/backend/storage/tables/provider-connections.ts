@@ -1,14 +1,16 @@
 import { eraseOldBytes } from '../erase-old-bytes.ts'
 import type { TableContext } from '../table-context.ts'
 
-/** What git hosts and trackers keep. It stands apart from the settings, which every page can read and write. */
+/**
+ * Data of git hosts and trackers. They have tables of their own, because every page can read and write the settings.
+ */
 export interface ProviderConnectionStore {
   getProviderValue(key: string): string | undefined
   setProviderValue(key: string, value: string): void
   deleteProviderValue(key: string): void
   deleteProviderValuesByPrefix(prefix: string): void
   getProviderSecret(key: string): Uint8Array | undefined
-  /** Not inside a transaction, since the old bytes are erased. The same holds for the deletion. */
+  /** Stores a secret and erases the old one's bytes. Like the deletion, it must not run inside a transaction. */
   setProviderSecret(key: string, sealed: Uint8Array): void
   deleteProviderSecret(key: string): void
 }

@@ -2,16 +2,19 @@ import type { TableContext } from '../table-context.ts'
 
 /** The commit that was last seen pushed from a worktree. */
 export interface PushBaseline {
-  /** Null before the first push. */
+  /** The commit; null before the first push. */
   sha: string | null
-  /** How many entries the branch's pushed history had then; null when not known. */
+  /** How many entries the reflog of the pushed branch had then; null when that isn't known. */
   logCount: number | null
 }
 
 export interface PushBaselineStore {
   getPushBaseline(worktreeId: string): PushBaseline | undefined
   setPushBaseline(worktreeId: string, sha: string | null, logCount?: number | null): void
-  /** Keeps those of worktrees on disk that a task that is not archived is bound to. Answers how many went. */
+  /**
+   * Deletes the records of worktrees that no longer exist, or have no task outside of the archive. Answers how many
+   * went.
+   */
   prunePushBaselines(): number
 }
 

@@ -1,17 +1,17 @@
 import type { TableContext } from '../table-context.ts'
 
-/** Where the notices for one remote session go. */
+/** Where a browser receives the notices for its remote session. */
 export interface PushSubscriptionRecord {
   sessionId: string
   endpoint: string
-  /** Both in base64url. */
+  /** The keys of the subscription, in base64url. */
   publicKey: string
   authSecret: string
-  /** Where the page that subscribed was served from. */
+  /** The address from which the page that subscribed was served. */
   pageOrigin: string | null
 }
 
-/** A notice that stands on the devices until what it tells of is over. */
+/** A notice that is shown on the devices until its reason has passed. */
 export interface ShownNotice {
   key: string
   kind: string
@@ -21,17 +21,19 @@ export interface ShownNotice {
 export type PushKeyName = 'action' | 'vapid'
 
 export interface PushSubscriptionStore {
-  /** Replaces the session's own, and that of an earlier session of the same browser. */
+  /**
+   * Stores a subscription. It replaces the session's former one, and that of an earlier session of the same browser.
+   */
   savePushSubscription(subscription: PushSubscriptionRecord): void
-  /** The subscriptions of sessions that are neither revoked nor expired at that ISO time. */
+  /** The subscriptions of all sessions that are valid at this ISO time. */
   listPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
-  /** Those of sessions that have expired by then. */
+  /** The subscriptions of sessions that have expired by this time. */
   listExpiredPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
   deletePushSubscription(sessionId: string, endpoint: string): boolean
   noteShownNotice(notice: ShownNotice): void
   forgetShownNotice(key: string): void
   listShownNotices(): ShownNotice[]
-  /** Keys have a table of their own, because settings are read by pages, events and tools. */
+  /** A key for notices. Such keys have a table of their own, because settings are read by pages, events and tools. */
   getPushKey(name: PushKeyName): Uint8Array | undefined
   setPushKey(name: PushKeyName, secret: Uint8Array): void
 }

@@ -5,13 +5,13 @@ export interface QuotaHeldSession extends QuotaHold {
   sessionId: string
 }
 
-/** Which sessions hold prompts back until a usage limit resets. */
+/** Sessions that hold prompts back until a usage limit resets. */
 export interface QuotaHoldReads {
-  /** One for each session, with the earliest reset that is known. */
+  /** One entry for each session, with the earliest reset that is known. */
   getQuotaHeldSessions(): QuotaHeldSession[]
-  /** Sessions that hold back nothing but the system's own prompt to continue. */
+  /** Sessions that hold back nothing but the prompt by which Orvane makes them continue. */
   listSessionsHeldOnlyByLimitContinue(): Set<string>
-  /** By session, the held prompt with which the system continues its work. */
+  /** The held prompt by which Orvane makes a session continue, by session id. */
   listHeldLimitContinues(): Map<string, Pick<QuotaHold, 'releaseAt'>>
 }
 

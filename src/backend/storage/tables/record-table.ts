@@ -2,12 +2,14 @@ import { parseJson, recordOf } from '#common/json/read.ts'
 import type { SqliteParameters, SqliteStatement, SqliteValue } from '../sqlite.ts'
 import type { TableContext } from '../table-context.ts'
 
-/** How one member of a record is kept in its column. A NULL stands for a member that has no value. */
+/** How one member of a record is stored in its column. NULL stands for a member without a value. */
 export interface Column<T> {
-  /** Undefined for a stored value that makes no sense. */
+  /** Reads a stored value; undefined for one that makes no sense. */
   read: (stored: Exclude<SqliteValue, null>) => T | undefined
   write: (value: NonNullable<T>) => SqliteValue
-  /** Gives what the member is when the column is NULL or makes no sense; without it the member is left out. */
+  /**
+   * The member's value when the column is NULL or makes no sense. Without this function the member is then left out.
+   */
   absent?: () => T
 }
 
@@ -30,7 +32,7 @@ export function oneOf<T extends string>(...values: readonly T[]): Column<T> {
   return { read: (stored) => values.find((value) => value === stored), write: (value) => value }
 }
 
-/** `read` gives undefined for what it refuses. */
+/** A column that holds JSON. `read` answers undefined for a value that it refuses. */
 export function json<T>(read: (value: unknown) => T | undefined): Column<T> {
   return {
     read: (stored) => (typeof stored === 'string' ? read(parseJson(stored)) : undefined),
@@ -55,7 +57,7 @@ export function orElse<T>(column: Column<T>, absent: () => T): Column<T> {
 
 export type Columns<R> = { [Member in keyof R]-?: Column<Exclude<R[Member], undefined>> }
 
-/** Members to write. Null clears one that may be absent; an absent member leaves its column as it is. */
+/** Members to write. Null clears a member that may be absent; a member that is left out keeps its stored value. */
 export type Changes<R> = { [Member in keyof R]?: undefined extends R[Member] ? R[Member] | null : R[Member] }
 
 export interface RecordQuery<R> {
@@ -63,15 +65,15 @@ export interface RecordQuery<R> {
   all(...parameters: SqliteParameters): R[]
 }
 
-/** Reads and writes whole records of one table. The column of `lastActiveAt` is `last_active_at`. */
+/** Reads and writes whole records of one table. The column for `lastActiveAt` is `last_active_at`, and so on. */
 export interface RecordTable<R> {
-  /** Prepares a query for records; `rest` is what follows the table's name. */
+  /** Prepares a query for records. `rest` is the SQL after the table's name. */
   select(rest?: string): RecordQuery<R>
-  /** False when the key is taken; then nothing changes. */
+  /** Inserts a record. False, without any change, when the key is taken. */
   insert(record: Changes<R>): boolean
   /** Inserts a record, or writes its members over those of the record with the same key. */
   save(record: Changes<R>): void
-  /** `key` holds the members that name the record. False when there is no such record. */
+  /** Changes a record, which `key` names by its members. False when there is no such record. */
   update(key: Changes<R>, changes: Changes<R>): boolean
 }
 
@@ -112,7 +114,7 @@ export function createRecordTable<R extends object>(
     return record as R
   }
 
-  /** Once for each column: lists of records are read again and again. */
+  /** Warns about a value that makes no sense, once for each column, since records are read again and again. */
   function complain(name: string) {
     if (complained.has(name)) return
     complained.add(name)

@@ -5,13 +5,16 @@ import { createRecordTable, nullable, text } from './record-table.ts'
 /** A link between two tasks or two sessions. */
 export interface Relationship {
   id: string
-  /** For directed kinds the parent, the earlier task or the session that started the other. */
+  /**
+   * The first end of the link. For directed kinds it is the parent, the earlier task, or the session that started the
+   * other.
+   */
   fromId: string
   toId: string
-  /** Null on a link that only records that one end created the other. */
+  /** The kind of the link; null when the link only records that one end created the other. */
   kind: string | null
   reason: string | null
-  /** The end that created the other one, when the link records that. */
+  /** The end that created the other one; null when the link doesn't record that. */
   creatorId: string | null
   addedBy: string
   /** The session in which the link was made. */
@@ -44,11 +47,11 @@ export class RelationshipError extends Error {
 
 export interface RelationshipRules {
   table: string
-  /** The table of the nodes, and the expression that names a node of the alias `node`. */
+  /** The table of the nodes, and the SQL expression that names a node with the alias `node`. */
   nodes: string
   nodeName: string
   noun: 'task' | 'session'
-  /** Another node can have created a node only once. */
+  /** Whether each node can have been created only once. */
   oneStart?: boolean
   kinds: Record<string, RelationshipKind>
 }
@@ -67,7 +70,7 @@ export interface RelationshipLink {
 export interface RelationshipStore {
   /** Fails with a `RelationshipError` when a rule forbids the link. */
   insert(link: NewRelationship): Relationship
-  /** Walks up the links of a kind, nearest first. `reachedCap` says that there may be more. */
+  /** Follows the links of a kind upwards, nearest first. `reachedCap` says that there may be more. */
   parentChain(
     nodeId: string,
     kind: string,
@@ -77,13 +80,13 @@ export interface RelationshipStore {
   /** The links of a node in both directions, oldest first. */
   listFor(nodeId: string): RelationshipLink[]
   /**
-   * Merges one node into another: moves its links there, except those that a rule forbids at the new place, and drops
+   * Replaces one node by another: moves its links there, except those that a rule forbids at the new place, and deletes
    * the link between the two. Answers how many moved.
    */
   repointEndpoint(oldId: string, newId: string): number
 }
 
-/** Deep enough for every real family; the tools refuse to build deeper ones. */
+/** How far links are followed. This is enough for every real family, and the tools refuse to build deeper ones. */
 const defaultDepthCap = 32
 
 export function createRelationshipStore(context: TableContext, rules: RelationshipRules): RelationshipStore {
@@ -144,7 +147,7 @@ export function createRelationshipStore(context: TableContext, rules: Relationsh
     }
   }
 
-  /** What the links that are there forbid. `id` is that of the link itself when it moves. */
+  /** Why a link can't be made beside the present ones. `id` is the link's own id when it only moves. */
   function findConflict(
     { fromId, toId, kind, creatorId }: NewRelationship,
     id: string | null,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, flag, nullable, text } from './record-table.ts'
 
-/** A browser or a device that was let in from outside. The row decides what its token may do. */
+/** A browser or device that was let in from outside. Its row decides what its token may do. */
 export interface RemoteSession {
   sessionId: string
   /** `client` for a paired device. */
@@ -15,25 +15,25 @@ export interface RemoteSession {
   expiresAt: string
   lastConnectedAt: string | null
   revokedAt: string | null
-  /** Present for the one that desktops on other machines share: it is no device of its own. */
+  /** Present for the session that desktops on other machines share, which is no device of its own. */
   forDesktops?: boolean
 }
 
 export interface RemoteSessionStore {
   insertRemoteSession(session: RemoteSession): void
   getRemoteSession(sessionId: string): RemoteSession | undefined
-  /** Latest first, revoked and expired ones too. */
+  /** All sessions, the latest first, with revoked and expired ones. */
   listRemoteSessions(): RemoteSession[]
   recordRemoteSessionConnection(sessionId: string, at: string, expiresAt: string): void
-  /** False when there is none that is still valid. */
+  /** Revokes a session. False when it doesn't exist or isn't valid any more. */
   revokeRemoteSession(sessionId: string, at: string): boolean
-  /** Lets the sessions of desktops end at this time, unless they end before. */
+  /** Ends the sessions of desktops at this time, unless they end earlier. */
   limitDesktopRemoteSessions(expiresAt: string): void
-  /** Answers how many paired devices were shut out. */
+  /** Revokes the sessions of all paired devices, and answers how many those were. */
   revokeClientRemoteSessions(at: string): number
   /**
-   * Signs the tokens of this database's sessions; made at first use. It has a table of its own, because settings are
-   * read by pages, events and tools.
+   * The key that signs the tokens of this database's sessions, which is made at first use. It has a table of its own,
+   * because settings are read by pages, events and tools.
    */
   getRemoteSessionKey(): Uint8Array
 }

@@ -1,7 +1,7 @@
 import type { TableContext } from '../table-context.ts'
 import { locationKey } from './location-keys.ts'
 
-/** Places that the user took out of the catalog: discovery does not bring them back. */
+/** Places that the person removed from the catalogue, so that discovery doesn't add them again. */
 export interface RemovedLocationStore {
   recordRemovedLocations(paths: string[]): void
   clearRemovedLocations(paths: string[]): void

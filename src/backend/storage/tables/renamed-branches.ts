@@ -1,9 +1,15 @@
 import type { TableContext } from '../table-context.ts'
 
 export interface RenamedBranchStore {
-  /** The names of branches that worktrees, tasks and planned places of the repository keep: all, or those among some. */
+  /**
+   * The branch names that are stored for worktrees, tasks and planned places of the repository: all, or those among
+   * `among`.
+   */
   listStoredBranches(repoId: string, among?: readonly string[]): string[]
-  /** Git lists what is checked out now. What is gone, or was only planned, would be looked for under the old name. */
+  /**
+   * Renames a branch in what is stored. Git only reports the new name for branches that are checked out; what was
+   * removed, or was only planned, would be looked for under the old one.
+   */
   renameStoredBranch(repoId: string, from: string, to: string): void
 }
 

@@ -18,18 +18,23 @@ export type NewRepo = Pick<RepoRecord, 'path' | 'name'> & Partial<Editable>
 
 export interface RepoStore {
   getRepos(): RepoRecord[]
-  /** Answers the stored repository; for a place that is in the catalog already, that one, unchanged. */
+  /** Adds a repository and answers the stored one. A place that is in the catalogue already stays unchanged. */
   addRepo(repo: NewRepo, id?: string): RepoRecord
   updateRepo(id: string, patch: Partial<Editable>): RepoRecord | undefined
-  /** False when there is no such repository or another one is at the new path. */
+  /** Moves a repository. False when it doesn't exist, or another one is at the new path. */
   relocateRepo(id: string, path: string, name: string): boolean
-  /** Which one its git directory is for the file system, wherever it is moved to. */
+  /**
+   * Notes the id of the repository's git directory in the file system, by which it is found again after it was moved.
+   */
   recordRepoGitDirId(id: string, gitDirId: string): void
   getRepoGitDirId(id: string): string | null
-  /** Its worktrees leave their tasks, and discovery will not bring it back. Nothing on the disk changes. */
+  /**
+   * Removes a repository from the catalogue. Its worktrees leave their tasks, and discovery will not add it again.
+   * Nothing on the disk changes.
+   */
   removeRepo(id: string): boolean
   recordRepoUse(id: string, at: string): void
-  /** How worktrees are brought up to date; what is left out follows the general rule. */
+  /** How worktrees of the repository are brought up to date. Members that are left out follow the general settings. */
   syncPreferences(repoId: string): { operation?: 'rebase' | 'merge'; push?: boolean }
   listRepoCommands(repoId: string): RepoCommand[]
   setRepoCommands(repoId: string, commands: RepoCommand[]): void
@@ -165,7 +170,7 @@ const editableMembers = [
   'syncPush',
 ] as const satisfies (keyof Editable)[]
 
-/** Records come from pages as they were read, with members that are not theirs to write. */
+/** Picks the members that a page may write. Pages send whole records as they read them. */
 function pickEditable(repo: Partial<Editable>): Partial<Editable> {
   return Object.fromEntries(
     editableMembers.filter((member) => repo[member] !== undefined).map((member) => [member, repo[member]]),

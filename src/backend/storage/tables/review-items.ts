@@ -1,7 +1,7 @@
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, nullable, number, text, type Changes } from './record-table.ts'
 
-/** A comment or a piece of context that is anchored to lines, as it is stored. Times are milliseconds. */
+/** A comment or a piece of context that is attached to lines, as it is stored. Times are milliseconds. */
 export interface ReviewItemRow {
   id: string
   task_id: string
@@ -13,11 +13,11 @@ export interface ReviewItemRow {
   side: string
   start_line: number
   end_line: number
-  /** JSON, like `excerpt`. */
+  /** The quoted lines as JSON; `excerpt` is JSON, too. */
   quoted: string
   excerpt: string | null
   base_revision: string | null
-  /** Null for the working tree. */
+  /** The commit that was commented on; null for the working tree. */
   scope_commit: string | null
   note_id: string | null
   note_version: number | null
@@ -49,7 +49,7 @@ export interface ReviewItemReplyRow {
   created_at: number
 }
 
-/** All lists begin with the oldest. */
+/** Comments and context on lines. All lists begin with the oldest. */
 export interface ReviewItemStore {
   listReviewItemRows(taskId: string): ReviewItemRow[]
   getReviewItemRows(ids: string[]): ReviewItemRow[]
@@ -57,27 +57,30 @@ export interface ReviewItemStore {
   listAttachedReviewItemRows(): ReviewItemRow[]
   /** The open comments on the working copy of any worktree. */
   listFollowedReviewItemRows(): ReviewItemRow[]
-  /** The compressed text in which the item's lines were found last, and the path of that file at the first time. */
+  /**
+   * The compressed text of the file in which the item's lines were last found, and the path that this file had at
+   * first.
+   */
   getReviewItemText(id: string): { text: Uint8Array; firstPath: string } | undefined
   setReviewItemText(id: string, text: Uint8Array): void
-  /** Comments on worktrees that their task doesn't have any more, and the task that has them now. */
+  /** Comments on worktrees that their task no longer has, each with the task that has the worktree now. */
   listStrayReviewItems(): { id: string; taskId: string; worktreeId: string; holderId: string }[]
   moveReviewItem(id: string, taskId: string, homeKey: string): void
-  /** False when the id is taken. */
+  /** Adds an item. False when its id is taken. */
   insertReviewItem(row: ReviewItemRow): boolean
   updateReviewItemFields(id: string, fields: Changes<Omit<ReviewItemRow, 'id' | 'task_id'>>): boolean
-  /** With their sends and replies. */
+  /** Deletes items with their sends and replies. */
   deleteReviewItems(ids: string[]): void
 
   listReviewItemSends(itemIds: string[]): ReviewItemSendRow[]
   insertReviewItemSend(row: ReviewItemSendRow): void
   deleteReviewItemSend(itemId: string, promptId: string): void
-  /** The items that the prompt carried. */
+  /** The items that were sent with a prompt. */
   listReviewItemIdsForPrompt(promptId: string): string[]
 
   listReviewItemReplies(itemIds: string[]): ReviewItemReplyRow[]
   insertReviewItemReply(row: ReviewItemReplyRow): void
-  /** Answers the items that lost a reply. */
+  /** Deletes the replies that came with a prompt, and answers the items that lost one. */
   deleteReviewItemRepliesForPrompt(sessionId: string, promptId: string): string[]
 }
 

@@ -1,6 +1,6 @@
 import type { TableContext } from '../table-context.ts'
 
-/** An agent's conversation that a session was rewound away from. */
+/** A conversation that a session has left by a rewind. */
 export interface RewoundConversation {
   adapterId: string
   platformId: string
@@ -11,9 +11,9 @@ export interface RewoundConversation {
 export interface RewoundConversationStore {
   rewoundConversations: {
     record(conversation: RewoundConversation): void
-    /** Discovery counts these as known and does not offer them as new sessions. */
+    /** The conversations by their keys. Discovery counts them as known, and doesn't offer them as new sessions. */
     knownKeys(): Pick<RewoundConversation, 'adapterId' | 'platformId'>[]
-    /** A session's entries, to `restore` them after its row was replaced. */
+    /** The entries of a session, for `restore` after the session's row was replaced. */
     snapshotFor(sessionId: string): RewoundConversation[]
     restore(conversations: RewoundConversation[]): void
   }

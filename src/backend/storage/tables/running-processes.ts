@@ -4,23 +4,23 @@ import { createRecordTable, nullable, number, text } from './record-table.ts'
 /** An agent's process that a back end spawned, so that a later start can end it when it was left running. */
 export interface RunningProcess {
   pid: number
-  /** The back end that spawned it. */
+  /** The process id of the back end that started it. */
   orvanePid: number
   sessionId: string
   adapterId: string
   startedAt: string
   terminalId: string | null
-  /** The system boot and the clock ticks at which it started; on Linux only. */
+  /** The boot of the system in which it started; on Linux only. */
   bootId: string | null
   startTicks: number | null
-  /** Tells the process from a later one with the same pid. Without a match it must not be ended. */
+  /** Tells the process from a later one with the same pid. Unless it matches, the process must not be ended. */
   startIdentity: string | null
 }
 
 type Required = 'pid' | 'orvanePid' | 'sessionId' | 'adapterId' | 'startedAt'
 
 export interface RunningProcessStore {
-  /** Replaces the record of an earlier process with this pid. */
+  /** Records a process, in place of an earlier one with the same pid. */
   recordRunningProcess(process: Pick<RunningProcess, Required> & Partial<Omit<RunningProcess, Required>>): void
   deleteRunningProcess(pid: number): void
   deleteRunningProcesses(pids: number[]): void

@@ -1,4 +1,4 @@
-/** The facts of a session that its row keeps as JSON. Every reader gives undefined for what it refuses. */
+/** Members of a session that its row keeps as JSON. Each reader answers undefined for a value that it refuses. */
 import { z } from 'zod'
 import { parseLaunchFailureRecord, type LaunchFailureRecord } from '#common/records/launch-failure.ts'
 import { isSessionOrigin, type SessionOrigin } from '#common/records/session-origin.ts'
@@ -17,13 +17,16 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 export interface StoredSessionError {
   code: LaunchErrorCode | 'program_error'
   message: string
-  /** Only with `orbiter_start_failed`. */
+  /** Details of a failed start of the Orbiter. Only with `orbiter_start_failed`. */
   orbiter?: LaunchFailureRecord
-  /** The process runs outside the sandbox. Only with `previous_process_running`. */
+  /** Set when the process runs outside of the sandbox. Only with `previous_process_running`. */
   hostBridged?: true
 }
 
-/** How the user allowed something for the rest of the session: by our own button, or by an option that the agent forgets. */
+/**
+ * How the person allowed something for the rest of the session. `allow_once`: by Orvane's own button; `allow_always`:
+ * by the agent's option, which the agent itself forgets.
+ */
 export type SessionAllowance = 'allow_once' | 'allow_always'
 
 /** What a child session last told the session that started it. */
@@ -36,9 +39,9 @@ export interface InboxRelay {
     newest: boolean
     idleHeld?: boolean
   }
-  /** The session that was last told of an idle without a report. */
+  /** The session that was last told that this one idles without a report. */
   bareIdleTo?: string
-  /** The user has written to the session: when, in milliseconds, and whether the turn that came of it has begun. */
+  /** When the person last wrote to the session, in milliseconds, and whether the turn for that has begun. */
   personTurn?: { at: number; running: boolean }
 }
 
@@ -51,7 +54,7 @@ export interface LimitCutoff {
   at: number
   accountId: string | null
   producedOutput: boolean
-  /** The session has queued the prompt again. */
+  /** Whether the session has queued the prompt again. */
   requeued: boolean
   promptText: string
   continuation: boolean
@@ -59,14 +62,14 @@ export interface LimitCutoff {
   origin?: SessionOrigin
   resent?: true
   limitResends?: number
-  /** The work goes on when the account's usage resets. */
+  /** Present when the session continues once the account's usage resets. */
   continueAtReset?: QuotaHold
 }
 
 export const retryEndReasons = ['exhausted', 'stopped', 'restart', 'limit', 'message'] as const
 export type RetryEndReason = (typeof retryEndReasons)[number]
 
-/** The automatic retry of a failed turn; times are ISO texts, kinds name the family of the failure. */
+/** The automatic retry of a failed turn. Times are ISO texts; `kind` and `failure` name the kind of failure. */
 export type StoredTurnRetry =
   | { phase: 'pending'; attempt: number; maxAttempts: number; nextRetryAt: string; kind?: string }
   | { phase: 'ended'; reason: RetryEndReason; tries: number; at: string; failure?: string }
@@ -105,7 +108,10 @@ const resumeSourceSchema = z.discriminatedUnion('version', [
   z.object({ version: z.literal(2), store: z.string(), family: z.string(), filePath: word.regex(/^[^\0]*$/) }),
 ])
 
-/** One that cannot be read stays a source, of no known store: the conversation must not resume from just any copy. */
+/**
+ * Reads the source from which a conversation resumes. An unreadable one stays a source, but of no known store, because
+ * the conversation must not resume from just any copy.
+ */
 export function readResumeSource(value: unknown): ResumeSource {
   return resumeSourceSchema.safeParse(value).data ?? { version: 1, store: '', family: '' }
 }
@@ -214,7 +220,7 @@ export function readTurnRetry(value: unknown): StoredTurnRetry | undefined {
   return turnRetrySchema.safeParse(value).data
 }
 
-/** A member that is not well formed is dropped without the rest. */
+/** Makes a schema optional: a value that doesn't fit is dropped, and the rest of the record stays. */
 function optionalOrDropped<T extends z.ZodType>(schema: T) {
   return schema.optional().catch(undefined)
 }

@@ -39,13 +39,13 @@ import {
   type StoredTurnRetry,
 } from './session-facts.ts'
 
-/** An agent session as it is stored. What has no value is absent, unless its type says null. Times are ISO texts. */
+/** A stored agent session. A member without a value is absent, unless its type says null. Times are ISO texts. */
 export interface SessionMetadata {
   id: string
   adapterId: string
   /** Null for the agent's default account. */
   accountId: string | null
-  /** Nobody has proven yet under which account the conversation runs. */
+  /** Whether it is unproven under which account the conversation runs. */
   accountUnknown: boolean
   strategy?: SessionStrategy
   taskId: string | null
@@ -54,7 +54,7 @@ export interface SessionMetadata {
   worktreePath: string
   /** The folder that was made for this session alone. */
   homePath?: string
-  /** `panel`: a chat of the docked assistant. */
+  /** Where the session is shown. `panel`: it is a chat of the docked assistant. */
   scope?: 'panel'
 
   label: string
@@ -74,11 +74,11 @@ export interface SessionMetadata {
   platformSessionId?: string
   /** Conversations that the session held before. */
   priorPlatformIds: string[]
-  /** The fingerprint of the store in which the agent keeps the conversation. */
+  /** A hash that identifies the store in which the agent keeps the conversation. */
   conversationScope?: string
   /** The stored copy from which the conversation resumes. */
   resumeSource?: ResumeSource
-  /** A fork has not received a conversation id of its own yet. */
+  /** Whether the session is a fork that has no conversation id of its own yet. */
   forkPending: boolean
   hasMessages: boolean
   /** The strategy before a switch that is not confirmed yet. */
@@ -90,30 +90,32 @@ export interface SessionMetadata {
   lastState?: SessionState
   unseen: boolean
   lastTerminalError?: StoredSessionError
-  /** A process that may still run the conversation. */
+  /** A former process that may still run the conversation. */
   unconfirmedProcess?: ProcessIdentity
 
   overrides?: LaunchOverrides
   preset?: SessionPreset
   /** What the user has allowed for the whole session, whichever program runs it. */
   allowances?: Record<string, SessionAllowance>
-  /** How the session came to be. */
+  /** Who or what created the session. */
   origin?: string
   /** The session whose conversation this one continues. */
   sourceSessionId?: string
-  /** False: the session gets no task context. */
+  /** False when the session gets no context of its task. */
   taskContext?: boolean
-  /** The version of each context item that the session was told. */
+  /** The version of each context item of which the session knows, by the item's id. */
   contextNotifiedItems: Record<string, number>
   resourcesNotifiedFingerprint?: string
-  /** What the session was told of each section of its task's resources. */
+  /** What the session knows of each section of its task's resources. */
   resourcesNotifiedSections?: Record<string, unknown>
   touchedWorktreeIds: string[]
 
-  /** The agent has been told of its inbox up to this item. */
+  /** The last item of its inbox of which the agent was told. */
   inboxToldThrough?: number
   inboxWakesPausedAt?: string
-  /** The user has stopped the last turn, and has not written since: nobody else makes the agent go on. */
+  /**
+   * Whether the person has stopped the last turn and not written since. Nobody else may make the agent continue then.
+   */
   stoppedByUser: boolean
   inboxRelay?: InboxRelay
   limitCutoff?: LimitCutoff
@@ -124,7 +126,9 @@ export interface SessionMetadata {
 
 type SessionStart = 'id' | 'adapterId' | 'createdAt' | 'lastActiveAt'
 
-/** Members to write over the stored ones; a session that is not stored yet needs those of its start. */
+/**
+ * Members to write. Those that are left out keep their stored value; a new session needs at least those of its start.
+ */
 export type SessionMetadataWrite = Pick<SessionMetadata, SessionStart> & Changes<Omit<SessionMetadata, SessionStart>>
 
 export interface SessionResumeIdentity {
@@ -135,7 +139,7 @@ export interface SessionResumeIdentity {
   accountUnknown: boolean
 }
 
-/** What the transcript search reads of sessions, of all of them at once. */
+/** What the transcript search needs to know about a session. It reads all sessions at once. */
 export interface SearchedSession {
   id: string
   adapterId: string
@@ -149,13 +153,13 @@ export interface SearchedSession {
 
 export interface HeldConversation {
   adapterId: string
-  /** The present one first. */
+  /** The conversation's ids, the present one first. */
   conversationIds: string[]
   conversationScope: string | null
   accountUnknown: boolean
 }
 
-/** What a change of the conversation scope was decided on. */
+/** The conversation for which a change of the scope was decided. */
 export interface ExpectedConversation {
   resumeHandle: string
   accountId: string | null
@@ -163,47 +167,50 @@ export interface ExpectedConversation {
 }
 
 /**
- * The stored sessions. A session's log, held prompts, inbox and other rows that are its own go with it when it is
- * deleted, whoever deletes it.
+ * The stored sessions. Deleting one also deletes its log, held prompts, inbox and other rows of its own, wherever the
+ * deletion comes from.
  */
 export interface SessionMetadataStore {
   getSessionMetadata(id: string): SessionMetadata | undefined
-  /** The archive too, which may be a hundred times the rest: for what a person asks for once. */
+  /**
+   * All sessions with those of the archive, which may be a hundred times as many. Only for something that a person asks
+   * for once.
+   */
   getAllSessionMetadata(): SessionMetadata[]
-  /** Those that are neither archived themselves nor belong to an archived task. */
+  /** The sessions that aren't archived and don't belong to an archived task. */
   listOpenSessionMetadata(): SessionMetadata[]
-  /** Those that were archived themselves. `loose`: only those without a task. */
+  /** The sessions that were archived themselves, and not with their task. `loose`: only those without a task. */
   listArchivedSessionMetadata(options?: { loose?: boolean }): SessionMetadata[]
-  /** Members that are left out keep what is stored. */
+  /** Writes a session. Members that are left out keep their stored value. */
   saveSessionMetadata(session: SessionMetadataWrite): void
-  /** Writes members of a stored session; false when there is none. */
+  /** Changes members of a stored session. False when it doesn't exist. */
   updateSessionMetadata(id: string, changes: Changes<Omit<SessionMetadata, 'id'>>): boolean
   deleteSessionMetadata(id: string): void
-  /** Both answer how many went. */
+  /** Both deletions answer how many sessions went. */
   deleteSessionsForRepo(repoId: string): number
   deleteSessionsForTask(taskId: string): number
 
   getSessionsForTask(taskId: string): SessionMetadata[]
-  /** Of those that weren't archived themselves. */
+  /** The agents of the tasks' sessions, without sessions that were archived themselves. */
   listSessionAgents(taskIds: readonly string[]): { id: string; taskId: string; adapterId: string }[]
   getSessionsForRepo(repoId: string): SessionMetadata[]
   getSessionsAtWorktree(worktreeId: string): SessionMetadata[]
-  /** The latest session of an agent that is wanted; the ones before it are not looked at. */
+  /** The latest session of an agent for which `isWanted` answers true. Earlier ones aren't read. */
   findLatestSession(adapterId: string, isWanted: (session: SessionMetadata) => boolean): SessionMetadata | undefined
-  /** Those that go on with a conversation of which Orvane has stored nothing. */
+  /** Sessions that continue a conversation of which Orvane has stored nothing. */
   listSessionsWithoutLog(): SessionMetadata[]
-  /** Of conversations that run outside of Orvane: all that aren't archived, or those of one conversation. */
+  /** Sessions for conversations that run outside of Orvane: those of one conversation, or all that aren't archived. */
   listOutsideSessions(): SessionMetadata[]
   getOutsideSessions(adapterId: string, conversationId: string): SessionMetadata[]
   getSessionsWithTerminalError(): SessionMetadata[]
   getSessionsByResumeHandle(adapterId: string, conversationId: string): SessionMetadata[]
-  /** Whether a session of Orvane's own goes on with the conversation. */
+  /** Whether one of Orvane's own sessions continues the conversation. */
   isConversationHeld(adapterId: string, conversationId: string): boolean
-  /** Every conversation that a session goes on with, or did before. */
+  /** Every conversation that a session continues, or has continued before. */
   listHeldConversations(): HeldConversation[]
-  /** The session that holds an agent's conversation, under whichever id it is recorded. */
+  /** The session that has an agent's conversation, whichever of its ids is given. */
   findStoredAgentSession(adapterId: string, conversationId: string): SessionMetadata | undefined
-  /** Of sessions that have a conversation. */
+  /** The conversations of all sessions that have one. */
   getSessionResumeIdentities(): SessionResumeIdentity[]
   getSearchSessionMeta(ids: string[]): SearchedSession[]
   /** The sessions whose agent runs in a terminal and has a conversation: all, the open ones, or the one with the id. */
@@ -219,7 +226,7 @@ export interface SessionMetadataStore {
   setSessionUnconfirmedProcess(id: string, process: ProcessIdentity | null): void
 
   setSessionAccountId(id: string, accountId: string | null): void
-  /** Records the account of a session that has none; true when it did. */
+  /** Sets the account of a session that has none. True when it was set. */
   fillSessionAccountId(id: string, accountId: string): boolean
   setSessionForkPending(id: string, pending: boolean): void
   markSessionHasMessages(id: string): void
@@ -227,11 +234,11 @@ export interface SessionMetadataStore {
   setSessionStrategySwitchFrom(id: string, strategy: SessionStrategy | null): void
   setSessionPriorPlatformIds(id: string, conversationIds: string[]): void
   setSessionResumeSource(id: string, source: ResumeSource | null): void
-  /** Only while the session still holds the expected conversation; true when it was written. */
+  /** Sets the scope if the session still has the expected conversation. True when it was set. */
   setSessionConversationScope(id: string, scope: string, expected: ExpectedConversation): boolean
   /**
-   * Takes back a conversation that was managed outside: its id becomes the one to resume. Leaves archived sessions,
-   * forks in the making and sessions with a conversation of their own alone.
+   * Takes back a conversation that was run outside of Orvane: its id becomes the one to resume. Does nothing for
+   * archived sessions, forks that aren't complete, and sessions with a conversation of their own.
    */
   restoreOwnedSessionShape(id: string): boolean
 
@@ -240,11 +247,11 @@ export interface SessionMetadataStore {
   advanceSessionInboxTold(id: string, through: number): void
 
   setSessionLimitCutoff(id: string, cutoff: LimitCutoff | null): void
-  /** The cut-off turns that continue when their account's usage resets. */
+  /** The interrupted turns that continue when their account's usage resets. */
   getSessionResetWaits(): { sessionId: string; cutoff: LimitCutoff }[]
   setSessionTurnRetry(id: string, retry: StoredTurnRetry): void
   listSessionTurnRetries(): { sessionId: string; retry: StoredTurnRetry }[]
-  /** Clears the retry, with `phase` only one that is in it; true when one was cleared. */
+  /** Deletes the retry of a session; with `phase`, only one that is in that phase. True when there was one. */
   clearSessionTurnRetry(id: string, phase?: StoredTurnRetry['phase']): boolean
 }
 

@@ -1,23 +1,25 @@
 import type { TableContext } from '../table-context.ts'
 
-/** What a session is told of the conversation that it was started from, when it cannot read that session itself. */
+/**
+ * What a session is told about the conversation from which it was started, when it can't read that conversation itself.
+ */
 export interface SourceExcerpt {
   text: string
   messageCount: number
   omittedCount: number
 }
 
-/** Where a session's conversation parted from another one. */
+/** The point at which a session's conversation branched off another one. */
 export interface BranchPoint {
-  /** The source. */
+  /** The session from which it branched off. */
   sessionId: string
   sourceLastSeq: number
-  /** Of the updates up to there, as `transcriptPrefixFingerprint` makes it. */
+  /** A hash of the source's updates up to that point, made by `transcriptPrefixFingerprint`. */
   sourcePrefixFingerprint: string
 }
 
 export interface SessionSourceExcerptStore {
-  /** It is kept with the excerpt, which must be there. */
+  /** Stores the point. The excerpt must be stored already, because both share a row. */
   setSessionBranchPoint(sessionId: string, point: BranchPoint): void
   getSessionBranchPoint(sessionId: string): BranchPoint | undefined
   setSessionSourceExcerpt(sessionId: string, sourceSessionId: string, excerpt: SourceExcerpt): void

@@ -11,10 +11,10 @@ export interface SubagentRun {
 }
 
 export interface SubagentRunStore {
-  /** A run that starts again is open again. */
+  /** Records a run that starts. One that had ended is open again. */
   startSubagentRun(run: Omit<SubagentRun, 'endedAt' | 'transcriptPath'> & { transcriptPath?: string }): void
   endSubagentRun(sessionId: string, adapterId: string, conversationId: string, at: string): void
-  /** The start proved wrong. */
+  /** Deletes a run that turned out not to have started. */
   deleteSubagentRun(sessionId: string, adapterId: string, conversationId: string): void
   endOpenSubagentRuns(sessionId: string, at: string): void
   listSubagentRuns(sessionId: string): SubagentRun[]

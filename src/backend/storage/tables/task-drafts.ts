@@ -10,7 +10,7 @@ import type { TableContext } from '../table-context.ts'
 export interface TaskDraftStore {
   listTaskDrafts(taskId: string): TaskDraftRecord[]
   getTaskDraft(taskId: string, draftId: string): TaskDraftRecord | null
-  /** `baseRev` is null for a draft that is new to the writer. */
+  /** Stores a draft. `baseRev` is the revision that the writer knows, or null when the draft is new to them. */
   putTaskDraft(taskId: string, draftId: string, draft: TaskDraft, baseRev: number | null): PutTaskDraftResult
   deleteTaskDraft(taskId: string, draftId: string, baseRev: number | null): DeleteTaskDraftResult
 }

@@ -11,7 +11,10 @@ import { createRecordTable, nullable, number, oneOf, orElse, text, type Changes 
 /** `markdown` is a note; the others are attachments. */
 export type TaskFileKind = 'markdown' | 'image' | 'pdf' | 'file'
 
-/** `prompt` repeats the task's prompt, `launch` is the text that it was started with, `user` is everything else. */
+/**
+ * Where a text comes from. `prompt` repeats the task's prompt, `launch` is the text with which it was started, and
+ * `user` stands for everything else.
+ */
 export type TaskFileOrigin = 'prompt' | 'launch' | 'user' | (string & {})
 
 export interface TaskFileRecord {
@@ -23,7 +26,7 @@ export interface TaskFileRecord {
   mimeType: string | null
   sizeBytes: number | null
   storageKey: string | null
-  /** A note's text. */
+  /** The text of a note; null for other files. */
   content: string | null
   path: string | null
   origin: TaskFileOrigin
@@ -41,7 +44,7 @@ export interface TaskFileRecord {
 /** A file without its text, for lists. */
 export type TaskFileSummary = Omit<TaskFileRecord, 'content'>
 
-/** What an agent is told of a task's notes and files. */
+/** A note or file of a task, as agents are told of it. */
 export type TaskContextItem = { id: string; version: number; title?: string | null; origin: TaskFileOrigin } & (
   | { type: 'markdown'; content: string }
   | { type: 'image' | 'pdf' | 'file'; filename: string; mimeType: string; sizeBytes: number; storageKey: string }
@@ -61,13 +64,13 @@ export type NewTaskFile = Pick<TaskFileRecord, 'taskId' | 'kind'> &
 export interface NoteEdit {
   title?: string | null
   content?: string
-  /** The version that the edit was made from; without one it is made whatever the note says now. */
+  /** The version from which the edit was made. Without it, the edit is written whatever the note says now. */
   expectedVersion?: number
 }
 
 export type NoteWriteResult =
   | { status: 'saved'; note: NoteHead }
-  /** The task has no such note, or no such version of it. */
+  /** The task has no such note, or the note has no such version. */
   | { status: 'missing' }
   | { status: 'conflict'; current: NoteHead }
 
@@ -75,21 +78,21 @@ export interface TaskFileStore {
   listTaskFiles(taskId: string): TaskFileRecord[]
   listTaskFileSummaries(taskId: string): TaskFileSummary[]
   findTaskFileTask(fileId: string): string | undefined
-  /** Tasks whose prompt no note repeats yet. */
+  /** Tasks whose prompt isn't stored as a note yet. */
   listTasksMissingPromptItem(): { id: string; prompt: string }[]
 
-  /** A deleted note too. */
+  /** The latest version of a note, also of a deleted one. */
   findNoteHead(noteId: string): NoteHead | undefined
   listNoteHistorySummaries(taskId: string): NoteHistorySummary[]
-  /** The latest first. */
+  /** The versions of a note, the latest first. */
   listNoteRevisions(taskId: string, noteId: string): NoteRevision[]
   getNoteRevision(taskId: string, noteId: string, version: number): NoteRevision | undefined
 
-  /** Goes to the end of the task's files. */
+  /** Adds a file at the end of the task's files. */
   addTaskFile(file: NewTaskFile): TaskFileRecord
-  /** Saves a new version of a note, unless it says the same. */
+  /** Stores a new version of a note, unless its text is the same. */
   saveTaskNote(taskId: string, noteId: string, edit: NoteEdit, actor: NoteActor): NoteWriteResult
-  /** Brings back what an earlier version said, and the note itself when it was deleted. */
+  /** Restores the text of an earlier version, and the note itself when it was deleted. */
   restoreNoteRevision(
     taskId: string,
     noteId: string,
@@ -98,9 +101,9 @@ export interface TaskFileStore {
     actor: NoteActor,
   ): NoteWriteResult
   renameTaskFile(taskId: string, fileId: string, title: string | null): boolean
-  /** Puts the given files first. */
+  /** Moves the files to the beginning of the task's list. */
   reorderTaskFiles(taskId: string, fileIds: string[]): void
-  /** Its row and its versions stay. False when there is no such file. */
+  /** Marks a file as deleted; its row and its versions stay. False when there is no such file. */
   deleteTaskFile(taskId: string, fileId: string, actor: NoteActor): boolean
 }
 
@@ -132,7 +135,7 @@ interface ContextItemRow {
   storageKey: string | null
 }
 
-/** The live notes and files of tasks, as agents are told of them. */
+/** Reads the notes and files of tasks in the form in which agents are told of them, without deleted ones. */
 export function createContextItemReader({ db }: TableContext): (tasks: TaskSelection) => PerTask<TaskContextItem> {
   const readRows = createPerTaskReader<ContextItemRow>(
     db,
@@ -164,7 +167,7 @@ const taskFileSchema = z
     ]),
   )
 
-/** A stored file can lack what its kind needs; agents are not told of it then. */
+/** Whether a stored file has all that its kind needs. Agents aren't told of others. */
 export function isTaskFileRecord(value: unknown): value is TaskContextItem {
   return taskFileSchema.safeParse(value).success
 }

@@ -12,10 +12,10 @@ export interface TaskFsBinding {
 }
 
 export interface TaskFsResourceStore {
-  /** In the order in which they were bound. */
+  /** The bindings in the order in which they were made. */
   getTaskFsResourceBindings(taskId: string): TaskFsBinding[]
   getTaskIdsForFsResource(resourceId: string): string[]
-  /** `revived`: the task had set it aside, or was about to remove it. */
+  /** Binds a folder or file to a task. `revived`: the task had put it aside, or was removing it. */
   bindTaskFsResource(taskId: string, resourceId: string): { added: boolean; revived: boolean }
   unbindTaskFsResource(taskId: string, resourceId: string): boolean
 }

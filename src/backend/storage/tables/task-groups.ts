@@ -7,15 +7,15 @@ import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, flag, nullable, text, type Changes } from './record-table.ts'
 
 export interface TaskGroupStore {
-  /** In the user's order. */
+  /** The groups in the person's order. */
   listTaskGroups(): TaskGroup[]
   createTaskGroup(input: { name: string; color?: string | null; taskIds?: string[] }): TaskGroup
   updateTaskGroup(id: string, patch: Partial<Omit<TaskGroup, 'id'>>): TaskGroup | undefined
-  /** Its tasks stay, without a group. */
+  /** Deletes a group. Its tasks stay, without a group. */
   deleteTaskGroup(id: string): boolean
-  /** False when the group is there already. */
+  /** Moves a group. False when it is at that place already. */
   reorderTaskGroup(id: string, anchor: OrderAnchor): boolean
-  /** Null takes the tasks out of their groups. */
+  /** Puts tasks into a group. Null takes them out of theirs. */
   setTaskGroup(taskIds: string[], groupId: string | null): void
 }
 

@@ -5,11 +5,11 @@ import { readWakeCondition, type TaskHold, type WakeCondition } from '#common/ta
 export const taskStatuses = ['active', 'on-hold', 'archived'] as const
 export type TaskStatus = (typeof taskStatuses)[number]
 
-/** The reviews that were there when the hold was set, so that only new ones wake the task. Null: not read yet. */
+/** The reviews that existed when the hold was set, so that only new ones wake the task. Null: not read yet. */
 export interface WakeBaseline {
-  /** Of one pull request. */
+  /** The reviews of one pull request. */
   reviewsSeen?: string[] | null
-  /** Of each pull request, by its address. */
+  /** The reviews of several pull requests, by their addresses. */
   prsSeen?: Record<string, string[]> | null
 }
 
@@ -18,14 +18,17 @@ export interface StoredWake extends WakeBaseline {
 }
 
 export interface TaskHoldWithBaseline extends TaskHold, WakeBaseline {
-  /** The session that set it. */
+  /** The session that set the hold. */
   sessionId: string | null
 }
 
 const prsSeenSchema = z.record(z.string(), z.array(z.string()))
 const reviewsSeenSchema = z.array(z.string())
 
-/** Null for a hold that ends by hand only. A condition that cannot be read is passed over, and `warn` hears of it. */
+/**
+ * Reads the condition that ends a hold; null for a hold that ends by hand only. An unreadable condition is ignored and
+ * reported to `warn`.
+ */
 export function readHoldWake(text: string | null, taskId: string, warn: (message: string) => void): StoredWake | null {
   const stored = text === null ? null : parseJson(text)
   if (!isRecord(stored)) return null

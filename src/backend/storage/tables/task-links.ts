@@ -16,12 +16,12 @@ import {
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
 import type { Provenance } from './task-worktrees.ts'
 
-/** How a task holds a link. */
+/** A task's link to an item or address. */
 export interface TaskLinkBinding {
   id: string
   taskId: string
   link: LinkRecord
-  /** What the user calls it. */
+  /** The person's own name for the link. */
   label: string | null
   /** The repository in whose worktree the pull request was found. */
   scopeRepoId: string | null
@@ -42,7 +42,7 @@ export interface NewTaskLink {
   snapshot?: LinkSnapshot | null
 }
 
-/** A pull request bound where a session or a worktree works. */
+/** A pull request of a task, with where the task works on it. */
 export interface BoundPrLink {
   provider: string
   url: string
@@ -66,7 +66,7 @@ export interface PrLinkFacts {
   createdAt: string | null
 }
 
-/** A pull request was tied to a task, or its facts moved. */
+/** A change to announce: a pull request was linked to a task, or its facts changed. */
 export interface PrLinkChange {
   linkId: string
   factsMoved: boolean
@@ -76,7 +76,7 @@ export interface PrLinkChange {
   before: PrLinkFacts
   after: PrLinkFacts
   taskIds: string[]
-  /** By task id; null where the binding belongs to no repository. */
+  /** The repository of each task's link, by task id; null where the link belongs to none. */
   repoIds: Map<string, string | null>
   /** Milliseconds. */
   at: number
@@ -84,31 +84,31 @@ export interface PrLinkChange {
 
 export interface TaskLinkStore {
   listTaskLinks(taskId: string): TaskLinkBinding[]
-  /** The pull requests and issues that tasks are tied to, each once. */
+  /** All pull requests and issues that tasks are linked to, each once. */
   listLinks(): LinkRecord[]
-  /** The pull requests and issues that a task holds live which is not archived. */
+  /** The pull requests and issues with a live link to a task that isn't archived. */
   listLiveLinks(): LinkRecord[]
   /**
-   * Pull requests that only archived tasks hold and that were still open when they were read, before a time in ISO form.
-   * The one that was left alone for longest comes first.
+   * Pull requests that only archived tasks have, and that were still open when they were last read, before a time in
+   * ISO form. The one that wasn't read for longest comes first.
    */
   listOpenPullRequestsOfArchivedTasks(due: {
     readBefore: string
     exceptLinkIds: readonly string[]
     limit: number
   }): LinkRecord[]
-  /** Bindings of addresses that are neither issues nor pull requests. */
+  /** Links to addresses that are neither issues nor pull requests. */
   listUrlAndArtifactTaskLinks(): TaskLinkBinding[]
-  /** The live pull requests of a task, which agents can watch. */
+  /** The pull requests with a live link to the task, which agents can watch. */
   listWatchablePrBindings(taskId: string): { id: string; linkId: string; link: LinkRecord }[]
   /**
-   * Ties an item to a task. False when the task holds it already, set aside or not, or when the system brings a read
-   * that newer knowledge of the issue has overtaken.
+   * Links an item to a task. False when the task has the link already, live or not, or when Orvane adds it after a read
+   * that is older than what is known of the issue.
    */
   attachTaskLink(taskId: string, link: NewTaskLink, provenance?: Provenance, bindingState?: BindingState): boolean
   /**
-   * False when the task is gone or holds the pull request already. Where it holds it under an address from before its
-   * repository was renamed, that link gets the new address.
+   * Links a pull request to a task. False when the task is gone or has the pull request already. If it has it under an
+   * address from before its repository was renamed, that link gets the new address.
    */
   addTaskPrLink(
     taskId: string,
@@ -117,30 +117,33 @@ export interface TaskLinkStore {
       providerId: string
       identifier: string | null
       scopeRepoId: string | null
-      /** When it was opened, which no rename changes. */
+      /** When the pull request was opened. It identifies one whose repository was renamed. */
       createdAt?: string
       provenance?: Provenance
     },
   ): boolean
   detachTaskLink(taskId: string, bindingId: string): boolean
-  /** Makes bindings live again. `live` names those that are still there after duplicates were folded. */
+  /** Makes links live again. `live` names those that still exist after duplicates were removed. */
   restoreTaskLinkBindings(
     taskId: string,
     bindingIds: string[],
     provenance?: Provenance,
   ): { live: string[]; changed: boolean }
-  /** The user or an agent takes over issues that the system added. Answers how many. */
+  /** Makes issues that Orvane has linked count as linked by a person or an agent. Answers how many. */
   claimSystemIssueBindings(taskId: string, bindingIds: string[], provenance: Provenance): number
-  /** Null takes the label away. */
+  /** Names a link; null removes its name. */
   setTaskLinkLabel(taskId: string, bindingId: string, label: string | null): boolean
   scopeTaskLinkToRepo(bindingId: string, repoId: string): boolean
 
-  /** Stores what a read said. Answers the tasks whose links look different now. */
+  /** Stores the result of a read. Answers the tasks whose links look different now. */
   refreshLinkSnapshot(kind: LinkKind, url: string, provider: string, snapshot: LinkSnapshot): string[]
   fillLinkTitle(linkId: string, title: string): boolean
-  /** Tasks that are not archived, the latest updated first. A link without a provider fits every one. */
+  /**
+   * The tasks with a link to the address, without archived ones, the latest updated first. Without a provider, links of
+   * every provider count.
+   */
   listTasksForLink(url: string, provider?: string | null): string[]
-  /** Whether the task holds an issue that has moved to the address. */
+  /** Whether the task has a link to an issue that has moved to the address. */
   holdsIssueMovedTo(taskId: string, provider: string, url: string): boolean
 
   /** The pull requests of the worktree in which a session works. */
@@ -281,13 +284,13 @@ export function createTaskLinkStore(
     SELECT DISTINCT ${prColumns} FROM task_worktrees AS bound ${prsOfWorktree}
     WHERE bound.repo_id = ? AND bound.worktree_id IN (SELECT value FROM json_each(?)) ORDER BY links.url, bound.task_id`)
 
-  /** Undefined for what is no GitHub issue. */
+  /** How the snapshot of a GitHub issue relates to what is known of it; undefined for any other item. */
   function nodeOf(address: LinkAddress, snapshot: LinkSnapshot): IssueNodeState | undefined {
     const key = rules.githubIssueCaptureKey(address.kind, address.provider, address.url)
     return key && rules.readIssueNodeState(db, key, snapshot, links.find(address) ?? null)
   }
 
-  /** Stores what is known of an item, and passes on what that changes for the tasks that hold it already. */
+  /** Stores the facts of an item, and updates the tasks that are linked to it. */
   function writeLink(address: LinkAddress, write: Parameters<LinkTable['write']>[1], now: string) {
     const written = links.write(address, write, now)
     const generation = write.snapshot?.githubIssueReadGeneration
@@ -493,7 +496,7 @@ const toBoundPr = ({ merged, ...row }: PrRow): BoundPrLink => ({
   merged: merged === null ? null : merged === 1,
 })
 
-/** Whether what the system read of an issue is older than what is known of it, or is about another issue. */
+/** Whether a read of an issue is older than what is known of it, or shows another issue. */
 function isOvertaken(
   node: IssueNodeState,
   snapshot: LinkSnapshot,
@@ -517,7 +520,7 @@ function isSameItem(rules: LinkRules, item: { kind: LinkKind; provider: string }
   return rules.linkUrlKey(held, item.kind) === rules.linkUrlKey(asked, item.kind)
 }
 
-/** One spelling for each address, without a password. Empty for an empty text. */
+/** Gives each address one spelling, without a password. Empty for an empty text. */
 export function normalizeUrl(url: string): string {
   const text = url.trim()
   const parsed = /^https?:/i.test(text) ? URL.parse(text) : null

@@ -5,20 +5,23 @@ import type { TaskRecord, TaskRecords } from './task-records.ts'
 export interface WorktreePlace {
   repoId: string
   worktreeId: string
-  /** Asks for this task only. */
+  /** Set to look for this task only. */
   taskId?: string
 }
 
-/** Finds tasks by where they work and by what they are tied to. */
+/** Finds tasks by where they work and by what they are linked to. */
 export interface TaskLookups {
-  /** By id, the tasks of repositories and groups, archived ones too. What has none is left out. */
+  /** Counts the tasks of repositories and groups, by their ids, with archived ones. Ids without tasks are left out. */
   countTasksOf(ids: string[]): Record<string, TaskCount>
-  /** The task of each place, not archived, the latest updated one when there are several; null where there is none. */
+  /**
+   * The task that works at each place, without archived ones; null where there is none. Of several, the latest updated
+   * one.
+   */
   getTaskForEachWorktree(places: WorktreePlace[]): (TaskRecord | null)[]
   getTaskForWorktree(repoId: string, worktreeId: string, taskId?: string): TaskRecord | null
   /**
-   * By each address, the tasks that are or were tied to it: archived ones last, the latest updated first. An issue is
-   * found at the address to which it has moved too, unless `originalAddressesOnly` says not.
+   * The tasks that are or were linked to each address: archived ones last, the latest updated first. An issue is also
+   * found at the address to which it has moved, unless `originalAddressesOnly` is set.
    */
   getLinkedTaskHistory(
     kind: LinkKind,
@@ -29,7 +32,7 @@ export interface TaskLookups {
 
 export interface TaskCount {
   count: number
-  /** Of the oldest task. */
+  /** The name of the oldest of these tasks. */
   name: string
 }
 
@@ -93,7 +96,10 @@ export function createTaskLookups(
 
   const issueKey = (url: string, provider?: string) => rules.issueIdentity(url, provider || undefined) ?? url
 
-  /** Issues are looked up again and again, and after years there are too many to read all their addresses each time. */
+  /**
+   * Stores the identity of issues that have none yet. Issues are looked up again and again, and after years there are
+   * too many to parse all their addresses each time.
+   */
   function nameNewIssues(): void {
     const unnamed = selectUnnamed.all()
     if (unnamed.length === 0) return
@@ -103,7 +109,7 @@ export function createTaskLookups(
     })
   }
 
-  /** Answers which of the asked addresses an address stands for. */
+  /** Makes a function that answers which of the given addresses an address stands for. */
   function createIssueMatcher(urls: string[]): (address: string, provider?: string) => string[] {
     const byIdentity = Map.groupBy(urls, (url) => rules.issueIdentity(url))
     byIdentity.delete(null)

@@ -5,12 +5,15 @@ import { createPerTaskReader, type PerTask, type TaskSelection } from './per-tas
 
 export interface TaskNoticeStore {
   /**
-   * Puts a notice on every task that holds the link and is neither on hold nor archived. A task that has the notice
-   * keeps it as it is.
+   * Puts a notice on every task that has the link, but not on tasks that are on hold or archived. An equal notice that
+   * a task has already stays as it is.
    */
   raiseLinkNotice(notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
   raiseTaskNotice(taskId: string, notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
-  /** The notices of one kind, or all that are over once the person knows of them. */
+  /**
+   * Deletes a task's notices of one kind. Without a kind, it deletes all that are settled once the person has seen
+   * them.
+   */
   clearTaskNotices(taskId: string, kind?: string): void
 }
 

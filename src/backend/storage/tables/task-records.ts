@@ -28,7 +28,7 @@ export interface StoredTask {
   holdWake: string | null
   holdSessionId: string | null
   projectId: string | null
-  /** An order key. */
+  /** The key of its place in the person's own order. */
   manualOrder?: string
   groupId: string | null
   folderPath: string | null
@@ -57,9 +57,9 @@ export interface TaskRecord extends Omit<
 }
 
 export interface TaskRecordWithContext extends TaskRecord {
-  /** A text that goes to every agent of the task. */
+  /** A text that every agent of the task gets. */
   contextContent: string | null
-  /** The live notes and files. */
+  /** The task's notes and files, without deleted ones. */
   contextItems: TaskContextItem[]
 }
 
@@ -73,14 +73,14 @@ const relationsOfKind = new Map<
 ])
 
 export interface TaskRecords {
-  /** The rows themselves. */
+  /** The table of the tasks' own rows. */
   rows: RecordTable<StoredTask>
-  /** One record for each task, in the order of the rows; what belongs to them is read for all at once. */
+  /** Makes a complete record of each row, in the same order. What belongs to the tasks is read for all at once. */
   load(rows: StoredTask[]): TaskRecord[]
   loadWithContext(rows: StoredTask[]): TaskRecordWithContext[]
   loadAll(rows: StoredTask[]): TaskRecord[]
   toHold(row: StoredTask): TaskHold | null
-  /** What ends the hold by itself. */
+  /** The condition that ends the hold by itself. */
   readWake(row: StoredTask): StoredWake | null
 }
 
@@ -147,7 +147,7 @@ export function createTaskRecords(context: TableContext, links: LinkTable): Task
     }
   }
 
-  /** Reads each collection once for all the tasks. */
+  /** Prepares to make records: each kind of thing that belongs to tasks is read once for all of them. */
   function createAssembly(tasks: TaskSelection): (row: StoredTask) => TaskRecord {
     const worktreeEntries = readWorktreeEntries(tasks)
     const links = readLinks(tasks)
@@ -234,7 +234,7 @@ function createRelationReader({ db }: TableContext): (tasks: TaskSelection) => P
     )
 }
 
-/** A link that only records who created whom shows on neither task. */
+/** The relation to show on a task; none for a link that only records which task created the other. */
 function toRelation({ isFirstEnd, otherId, kind, reason, creatorId }: RelationRow): TaskRelation | undefined {
   const relation = relationsOfKind.get(kind)?.[isFirstEnd ? 0 : 1]
   return relation && { relation, taskId: otherId, reason, creatorId }

@@ -10,7 +10,7 @@ export interface TaskShareExport extends TaskShareReference {
 }
 
 export interface TaskShareStore {
-  /** The newest first. */
+  /** All shared snapshots, the newest first. */
   listAllTaskShareExports(): TaskShareExport[]
   recordTaskShareExport(taskId: string, taskName: string, share: TaskShareReference): void
   removeTaskShareExport(draftId: string): boolean

@@ -5,12 +5,15 @@ import { currentTaskIds } from './tasks.ts'
 
 export interface TaskStageStore {
   getTaskStage(taskId: string): StoredTaskStage | undefined
-  /** Of the tasks that pages hold. */
+  /** The stages of the tasks that pages have loaded. */
   listTaskStages(): StoredTaskStage[]
   getTaskStages(taskIds: string[]): StoredTaskStage[]
-  /** Stores what was observed, null for no evidence. Answers the stages that changed; tasks that are gone have none. */
+  /**
+   * Stores the stage that was observed for each task, or null without evidence. Answers the stages that changed;
+   * deleted tasks are skipped.
+   */
   reportTaskStages(reports: { taskId: string; stage: TaskStage | null }[]): StoredTaskStage[]
-  /** Null gives the stage back to the evidence. False when nothing changed. */
+  /** Sets a stage by hand. Null returns to the observed stage. False when nothing changed. */
   setExplicitTaskStage(taskId: string, explicit: Omit<ExplicitTaskStage, 'setAt'> | null): boolean
 }
 

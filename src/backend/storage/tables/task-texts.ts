@@ -1,12 +1,12 @@
 import type { TableContext } from '../table-context.ts'
 
-/** Conversations have an index of their own. */
+/** Kinds of text in which tasks are searched. Conversations have an index of their own. */
 export type TaskTextSource = 'name' | 'notes' | 'files' | 'links'
 
 export interface TaskTextStore {
-  /** The latest updated first. */
+  /** The ids of all tasks, the latest updated first. */
   listTaskIdsByUpdate(): string[]
-  /** What the words of a search are looked for in. */
+  /** The texts of these tasks in which a search looks for its words. */
   listTaskTexts(taskIds: readonly string[], source: TaskTextSource): { taskId: string; text: string | null }[]
 }
 

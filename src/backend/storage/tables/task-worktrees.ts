@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { TableContext } from '../table-context.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
 
-/** Who tied something to a task. */
+/** Who linked something to a task. */
 export interface Provenance {
   addedBy?: 'user' | 'agent' | 'system'
   sessionId?: string | null
@@ -32,9 +32,9 @@ export const worktreeBindingSchema = z.object({
 }) satisfies z.ZodType<WorktreeBinding>
 
 export interface TaskWorktreeStore {
-  /** In the order in which they were bound. */
+  /** The worktrees of a task, in the order in which they were bound. */
   getTaskWorktreeEntries(taskId: string): TaskWorktreeEntry[]
-  /** Binds a worktree; one that is bound already only gains a branch that was not known. */
+  /** Binds a worktree to a task. One that is bound already only gets its branch, if that was unknown. */
   addTaskWorktree(
     taskId: string,
     repoId: string,
@@ -43,13 +43,13 @@ export interface TaskWorktreeStore {
     provenance?: Provenance,
   ): void
   removeTaskWorktree(taskId: string, worktreeId: string): void
-  /** Puts a binding back as it was, while its task and its repository are still known. */
+  /** Restores a binding as it was, if its task and its repository still exist. */
   restoreTaskWorktreeBinding(binding: WorktreeBinding): void
-  /** Tasks that are not archived, the latest updated first. */
+  /** The tasks that work in the worktree, without archived ones, the latest updated first. */
   getTasksForWorktree(worktreeId: string): { taskId: string; taskName: string }[]
-  /** The oldest binding first. */
+  /** The worktree's bindings, the oldest first. */
   getWorktreeBindings(worktreeId: string): WorktreeBinding[]
-  /** Archived tasks too. */
+  /** The tasks that the worktree is bound to, with archived ones. */
   boundTaskIds(worktreeId: string): string[]
 }
 
@@ -117,7 +117,7 @@ export function createTaskWorktreesStore(context: TableContext): TaskWorktreeSto
   }
 }
 
-/** The short name of a local branch; null for a text that names none. */
+/** The short name of a local branch; null for a text that isn't one. */
 export function normalizeBranch(branch: string | null): string | null {
   return branch?.trim().replace(/^refs\/heads\//, '') || null
 }

@@ -27,7 +27,7 @@ export interface NewTask {
   worktrees?: { repoId: string; worktreeId: string; branch: string | null }[]
 }
 
-/** What can be changed of a task by itself. */
+/** Members of a task that can be changed directly. */
 export type TaskUpdates = Changes<
   Pick<
     StoredTask,
@@ -48,21 +48,24 @@ export type NewTaskHold = TaskHold & WakeBaseline & { sessionId?: string | null 
 export interface TaskStore {
   getTask(id: string): TaskRecordWithContext | undefined
   getTasks(ids: string[]): TaskRecordWithContext[]
-  /** Without what only agents are told. */
+  /** The task without the texts that are for agents only. */
   getTaskSummary(id: string): TaskRecord | undefined
   getTaskSummaries(ids: string[]): TaskRecord[]
-  /** The archive too, which may be a hundred times the rest: for what a person asks for once. */
+  /**
+   * All tasks with those of the archive, which may be a hundred times as many. Only for something that a person asks
+   * for once.
+   */
   listTaskSummaries(): TaskRecord[]
   listOpenTaskSummaries(): TaskRecord[]
-  /** What pages hold. */
+  /** The tasks that pages have loaded: see `currentTaskIds`. */
   listCurrentTaskSummaries(): TaskRecord[]
-  /** The latest first. */
+  /** The archived tasks, the latest first. */
   listArchivedTaskNames(order: 'updated' | 'created'): { id: string; name: string }[]
   countArchivedTasks(): number
   /** The task alone, without what belongs to it. */
   getTaskRow(id: string): (StoredTask & Pick<TaskRecord, 'hold'>) | undefined
   getTaskName(id: string): string | undefined
-  /** The first id that names no task. */
+  /** The first of the ids that belongs to no task. */
   findMissingTaskId(ids: string[]): string | undefined
 
   createTask(task: NewTask): TaskRecordWithContext
@@ -72,25 +75,25 @@ export interface TaskStore {
   renameTask(id: string, name: string): TaskRecordWithContext | undefined
   reorderTask(id: string, anchor: OrderAnchor): void
   clearTaskLaunchSession(id: string): void
-  /** Deletes the task and what only it held, and leaves its own folder to be removed from the disk. */
+  /** Deletes a task and what only it had. Its own folder is noted for removal from the disk. */
   deleteTask(id: string): void
 
-  /** `hold` counts for a task on hold only. */
+  /** Changes a task's status. `hold` is used for a task on hold only. */
   setTaskStatus(id: string, status: TaskStatus, hold?: NewTaskHold): TaskRecordWithContext | undefined
   archiveTask(id: string): TaskRecordWithContext | undefined
   getTaskHold(id: string): TaskHoldWithBaseline | null
   listWakeHolds(): ({ taskId: string } & StoredWake)[]
-  /** Stores what has been seen since; nobody is told, for the task looks the same. */
+  /** Stores what the task's hold has seen since it was set. Nobody is told, because the task looks the same. */
   setTaskHoldWake(id: string, wake: WakeCondition, baseline: WakeBaseline): void
 
   countActiveTasks(): number
   listTaskFolderPaths(): string[]
-  /** Those that may lie at the path: they end like it, in letters of either case. */
+  /** Folders of tasks that may lie at the path: theirs end like it, whatever the case of letters. */
   findTaskFolderPaths(path: string): string[]
   listTaskIdsWithLaunchSession(): string[]
-  /** All, or those that have changed since a time in ISO form. */
+  /** The archived tasks; with `changedSince`, only those that have changed since that time in ISO form. */
   getArchivedTaskIds(changedSince?: string): string[]
-  /** All that are not archived. */
+  /** All tasks that aren't archived. */
   getLiveTaskIds(): string[]
 }
 
@@ -101,12 +104,15 @@ interface Neighbours {
   removals: PendingFsRemovalStore
 }
 
-/** The open tasks, and those that were archived last, since somebody who has just archived one finds it at once. */
+/**
+ * A query for the tasks that pages load: the open ones, and the latest of the archive, since somebody who has just
+ * archived a task expects to find it at once.
+ */
 export const currentTaskIds = `
   SELECT id FROM tasks WHERE status <> 'archived' UNION ALL
   SELECT id FROM (SELECT id FROM tasks WHERE status = 'archived' ORDER BY archived_at DESC, id DESC LIMIT 100)`
 
-/** Changes of these are work on the task; the others only say how it is shown or where it is. */
+/** Members whose change counts as work on the task. The others only say how it is shown or where it is. */
 const contentMembers = ['name', 'prompt', 'projectId', 'contextContent'] as const
 
 export function createTasksStore(
@@ -184,7 +190,9 @@ export function createTasksStore(
     return row && records.loadWithContext([row])[0]
   }
 
-  /** The one place where a status changes: what belongs to the old one goes with it. */
+  /**
+   * Changes a task's status. This is the only place that does, because what belongs to the old status must go with it.
+   */
   function writeTaskStatus(id: string, status: TaskStatus, hold: NewTaskHold | undefined, now: string) {
     const held = status === 'on-hold' ? hold : undefined
     writeStatus.run({

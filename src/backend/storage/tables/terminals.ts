@@ -18,7 +18,7 @@ export interface ExitedTerminalRecord {
   terminalId: string
   kind: 'command' | 'user'
   commandId: string | null
-  /** Only of terminals that ran in a host of their own. */
+  /** The command that it ran; null for terminals without an Orbiter of their own. */
   commandLine: string | null
   openedBySessionId: string | null
   installId: string
@@ -26,15 +26,15 @@ export interface ExitedTerminalRecord {
   rows: number
   exitCode: number | null
   exitSignal: string | null
-  /** It was stopped; it did not end by itself. */
+  /** Whether the terminal was stopped and did not end by itself. */
   stopped: boolean
-  /** What its programs last said of themselves, in the form in which the terminal stores it. */
+  /** What the terminal's programs last said about themselves, in the terminal's own form. */
   programStatus: string | null
   exitedAt: string
   altScreen: boolean
 }
 
-/** Both compressed. */
+/** The last screen of a terminal. Both texts are compressed. */
 export interface TerminalExitScreen {
   repaint: Uint8Array
   exitText: Uint8Array | null
@@ -44,9 +44,12 @@ export interface TerminalStore {
   getTerminalMetadata(terminalId: string): TerminalMetadata | undefined
   getAllTerminalMetadata(): TerminalMetadata[]
   saveTerminalMetadata(terminal: TerminalMetadata): void
-  /** With the terminal's last screen, like the next: nobody can open it any more, and it would take another's place. */
+  /**
+   * Deletes a terminal with its last screen. Nobody could open that any more, and it would take another one's place.
+   * `deleteTerminalsForRepo` does the same.
+   */
   deleteTerminalMetadata(terminalId: string): void
-  /** Answers how many went. */
+  /** Deletes the terminals of a repository, and answers how many those were. */
   deleteTerminalsForRepo(repoId: string): number
 
   saveTerminalExitScreen(
@@ -55,13 +58,13 @@ export interface TerminalStore {
     exitText: Uint8Array | null,
     lastActiveAt: string,
   ): void
-  /** By the time of the last activity. */
+  /** The exited terminals, by the time of their last activity. */
   listTerminalExitScreensNewestFirst(): ExitedTerminalRecord[]
   keepNewestTerminalExitScreens(count: number): void
   getTerminalExitScreenBlobs(terminalId: string): TerminalExitScreen | undefined
 }
 
-/** Whatever is no command was opened by hand. */
+/** The column for a terminal's kind. Anything but a command was opened by hand. */
 const terminalKind: Column<'command' | 'user'> = {
   read: (stored) => (stored === 'command' ? 'command' : 'user'),
   write: (kind) => kind,

@@ -1,6 +1,6 @@
 import type { TableContext } from '../table-context.ts'
 
-/** A conversation in an agent's own store. Null names the agent's default account. */
+/** Names a conversation in an agent's own store. The account is null for the agent's default one. */
 export interface TranscriptKey {
   adapterId: string
   platformSessionId: string
@@ -19,7 +19,7 @@ export interface TranscriptFileStore {
   getTranscriptFeedCheckpoint(key: TranscriptKey): TranscriptCheckpoint | null
   saveTranscriptFeedCheckpoint(key: TranscriptKey, checkpoint: TranscriptCheckpoint, at?: Date): void
   deleteTranscriptFeedCheckpointsForAccount(accountId: string): number
-  /** Forgets transcripts that nobody has followed for long. */
+  /** Deletes the checkpoints of transcripts that nobody has followed for long. Answers how many. */
   pruneTranscriptFeedCheckpoints(now?: Date): number
   getTranscriptPath(key: TranscriptKey): string | null
   saveTranscriptPath(key: TranscriptKey, filePath: string): void

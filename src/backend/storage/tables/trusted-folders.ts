@@ -10,7 +10,10 @@ export interface TrustedFolderStore {
   /** `realPath` is the folder with its links resolved. False when the folder is trusted already. */
   addTrustedFolder(path: string, realPath: string | null): boolean
   removeTrustedFolder(path: string): boolean
-  /** Repositories and folders take their trust from this at every read. */
+  /**
+   * Makes a function that finds the trusted folder of a path. Repositories and folders look up their trust with it at
+   * every read.
+   */
   createTrustedFolderFinder: () => TrustedFolderFinder
 }
 

@@ -3,11 +3,14 @@ import type { TableContext } from '../table-context.ts'
 export interface TrustedForkStore {
   isForkTrusted(repoId: string, fork: string): boolean
   trustFork(repoId: string, fork: string): void
-  /** Whoever no longer trusts a repository trusts nobody's copy of it either. */
+  /** Forgets the allowed forks of a repository that is no longer trusted. */
   forgetTrustedForks(repoId: string): void
-  /** Keeps the addresses of a repository's remotes, and answers those that it has had, also after git has forgotten them. */
+  /**
+   * Stores the addresses of a repository's remotes, and answers all that it has ever had, also those that git has
+   * forgotten.
+   */
   keepRemotes(repoId: string, remotes: readonly KnownRemote[]): KnownRemote[]
-  /** Keeps commits of somebody else, and answers all that were kept. */
+  /** Stores commits that came from somebody else, and answers all that are stored. */
   keepFetched(repoId: string, commits: readonly FetchedCommit[]): FetchedCommit[]
 }
 
@@ -21,7 +24,7 @@ export interface FetchedCommit {
   source: string
 }
 
-/** Whose copies of a repository there are, and which of them the person has allowed to run code. */
+/** Forks of repositories, and which of them the person has allowed to run code. */
 export function createTrustedForkStore({ db }: TableContext): TrustedForkStore {
   const selectOne = db.prepare('SELECT 1 FROM trusted_forks WHERE repo_id = ? AND fork = ?')
   const insert = db.prepare(

@@ -3,22 +3,22 @@ import type { TableContext } from '../table-context.ts'
 import { createRecordTable, flag, json, orElse, text } from './record-table.ts'
 import { worktreeBindingSchema, type WorktreeBinding } from './task-worktrees.ts'
 
-/** A worktree whose deletion has begun. One that was interrupted is finished or rolled back from here. */
+/** A worktree whose deletion has begun. With this record, an interrupted deletion is finished or rolled back. */
 export interface PendingWorktreeDeletion {
   worktreeId: string
   repoId: string
   /** The bindings that the deletion removed. */
   bindings: WorktreeBinding[]
-  /** The deletion itself marked the worktree gone. */
+  /** Whether this deletion has marked the worktree as gone. */
   weTombstoned: boolean
   startedAt: string
 }
 
 export interface PendingWorktreeDeletionStore {
-  /** A second record for a worktree replaces the first. */
+  /** Notes a deletion that begins. It replaces a former record of the same worktree. */
   recordPendingWorktreeDeletion(deletion: Omit<PendingWorktreeDeletion, 'startedAt'>): void
   clearPendingWorktreeDeletion(worktreeId: string): void
-  /** The oldest first. */
+  /** The records, the oldest first. */
   listPendingWorktreeDeletions(): PendingWorktreeDeletion[]
 }
 

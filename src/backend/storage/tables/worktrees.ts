@@ -3,28 +3,31 @@ import type { TableContext } from '../table-context.ts'
 import { locationKey, normalizeLocation } from './location-keys.ts'
 import { createRecordTable, flag, nullable, oneOf, text } from './record-table.ts'
 
-/** A worktree of a known repository. It stays known after it has gone, so that it can be made again. */
+/** A worktree of a known repository. Its record stays after the worktree is gone, so that it can be created again. */
 export interface Worktree {
   id: string
   repoId: string
   path: string | null
-  /** Null on a detached head. */
+  /** The branch; null on a detached head. */
   branch: string | null
   head: string | null
   isMain: boolean
-  /** The branch that it was started from. */
+  /** The branch from which it was started. */
   base: string | null
-  /** Null when the worktree was there before the system knew it. */
+  /** Who created it; null when it existed before Orvane knew it. */
   createdBy: 'user' | 'agent' | null
   /** The session that created it. */
   sessionId: string | null
-  /** When it was found gone from disk. */
+  /** When it was found missing on the disk. */
   goneAt: string | null
-  /** When it was removed to free space; then it is gone too. */
+  /** When Orvane removed it to free space. It is gone then, too. */
   reclaimedAt: string | null
-  /** When the user brought it back. Nothing reclaims it from then on. */
+  /** When the person brought it back. It is never removed to free space from then on. */
   recreatedAt: string | null
-  /** Which one it is for the file system, wherever it is moved to. Null before discovery has seen it. */
+  /**
+   * The id of its git directory in the file system, by which it is found again after it was moved. Null until discovery
+   * has seen it.
+   */
   gitDirId: string | null
 }
 
@@ -34,31 +37,33 @@ export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreated
 
 export interface WorktreeStore {
   getWorktree(id: string): Worktree | undefined
-  /** Of one repository, or all. Most are gone: one for each task of many years. */
+  /** The worktrees of one repository, or all. Most of them are gone: there is one for each task of many years. */
   listWorktrees(repoId?: string): Worktree[]
-  /** Those that are not known to be gone. */
+  /** The worktrees that aren't known to be gone. */
   listLiveWorktrees(repoId?: string): Worktree[]
-  /** Those in whose folder the path lies, or did, the innermost first. */
+  /** The worktrees whose folder contains the path, or did, the innermost first. */
   findWorktreesAround(path: string): Worktree[]
-  /** The one whose folder it is, or was. */
+  /** The worktree whose folder the path is, or was. */
   findWorktreeAt(path: string): Worktree | undefined
-  /** The branches of the worktrees that tasks have or had there. */
+  /** The branches of all worktrees in the repository that tasks have or had. */
   listBranchesOfTasks(repoId: string): string[]
-  /** Records a worktree as it was found on disk. Who created it first stays known. */
+  /** Records a worktree as it was found on the disk. The first record of who created it stays. */
   upsertWorktree(worktree: FoundWorktree): void
-  /** Another worktree lies at its path now. On the same branch, it has the same base. */
+  /**
+   * Forgets where a worktree came from, because another one lies at its path now. On the same branch, the base stays.
+   */
   forgetWorktreeOrigin(id: string, branch: string | null): void
-  /** False when it is gone already or not known. */
+  /** Notes that a worktree is gone. False when that is known already, or the worktree isn't. */
   markWorktreeGone(id: string): boolean
   clearWorktreeGone(id: string): void
   markWorktreeReclaimed(id: string): void
-  /** The user has it again. */
+  /** Notes that the person has brought a worktree back. */
   markWorktreeRecreated(id: string): void
-  /** The system has made a reclaimed worktree again, and may reclaim it again. */
+  /** Notes that Orvane has created a worktree again that it had removed to free space. It may be removed again. */
   markWorktreeRestored(id: string): void
-  /** Worktrees on disk that a task that is not archived is bound to. */
+  /** How many worktrees on the disk are bound to a task that isn't archived. */
   countActiveWorktrees(): number
-  /** The same, by id. */
+  /** The ids of the worktrees that `countActiveWorktrees` counts. */
   listActiveWorktreeIds(): Set<string>
 }
 
@@ -157,7 +162,7 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   }
 }
 
-/** The path itself, and every folder that it lies in. */
+/** The path and every folder that contains it. */
 function foldersAround(path: string): string[] {
   const folders = [normalizeLocation(path)]
   for (let folder = dirname(folders[0]!); folder !== folders.at(-1); folder = dirname(folder)) folders.push(folder)

@@ -3,13 +3,13 @@ import { parseShellText } from './shell-text.ts'
 
 /** Which features of a command line made an agent ask before it ran. */
 export interface CommandShape {
-  /** The sum of the bits in `shapeFlags`. */
+  /** The sum of the bits in `shapeFlags` that apply. */
   flags: number
-  /** The number of simple commands. */
+  /** How many simple commands the line consists of. */
   parts: number
 }
 
-/** Stored, so that no bit may change its meaning. */
+/** The bits of `flags`. They are stored, so no bit may change its meaning. */
 export const shapeFlags = {
   cd_git: 1,
   variable: 1 << 1,
@@ -26,7 +26,7 @@ export const shapeFlags = {
   multiline: 1 << 12,
 }
 
-/** `root`: the folder in which the agent works, to tell paths that lead out of it. */
+/** `root` is the folder in which the agent works, by which paths that lead out of it are recognised. */
 export function commandShape(text: string, root: string | null): CommandShape | null {
   const { commands, redirections, features } = parseShellText(text)
   if (commands.length === 0) return null

@@ -4,11 +4,11 @@ import { parseShellText, type ShellWord } from './shell-text.ts'
 
 /** One command of a shell command line, reduced to what it does. Arguments that could tell more are left out. */
 export interface CommandStep {
-  /** The program, then up to two further words. */
+  /** The program and up to two words after it. */
   chain: string[]
-  /** How many of its leading words are fixed words rather than arguments. */
+  /** How many words at the beginning of the chain are fixed words, such as subcommands, rather than arguments. */
   fixed: number
-  /** What follows the program must not be read. */
+  /** Whether the words after the program must not be read. */
   opaque: boolean
 }
 
@@ -64,7 +64,7 @@ function nestedScript(words: readonly ShellWord[]): string | undefined {
   return option === -1 ? undefined : words[option + 1]?.text
 }
 
-/** Between the commands of a chain in the subject of a tool call. */
+/** Stands between the commands of a chain in the subject of a tool call. */
 export const stepSeparator = ' | '
 
 /** What a command line is counted under; undefined when nothing of it can be told. */
@@ -76,7 +76,7 @@ export function commandSubject(
   return `execute:${steps.map((step) => stepLabel(step, vocabulary)).join(stepSeparator)}`
 }
 
-/** The fixed words, and those after them that are known to be no arguments. */
+/** Names a step: its fixed words, and those after them that are known not to be arguments. */
 function stepLabel({ chain, fixed, opaque }: CommandStep, vocabulary: CommandVocabulary): string {
   let length = fixed
   while (!opaque && length < chain.length) {

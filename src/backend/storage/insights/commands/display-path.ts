@@ -1,9 +1,9 @@
-/** What of a home folder may be shown in a path. */
+/** What is known of a machine for shortening paths. */
 export interface PathContext {
   home: string
-  /** Folders under the home folder. */
+  /** Folders under the home folder that may be named in a path. */
   dirs: readonly string[]
-  /** Where the agent's program keeps its settings. */
+  /** The folder in which the agent's program keeps its settings. */
   configDir: string | null
 }
 
@@ -33,7 +33,7 @@ export function relativizeCommandPath(
 
 const slashed = (path: string) => path.replaceAll('\\', '/').replace(/(?<=[^/])\/+$/, '')
 
-/** Empty for the folder itself, null for what lies outside. */
+/** The path within the folder: empty for the folder itself, null for a path outside. */
 function relativeTo(folder: string, path: string): string | null {
   const root = slashed(folder)
   if (path === root) return ''

@@ -1,6 +1,6 @@
 import type { ShellWord } from './shell-text.ts'
 
-/** What is known of the programs that agents run from a shell. */
+/** Knowledge about programs that agents run from a shell. */
 
 interface OptionForms {
   /** Options that take the next word as their value. */
@@ -9,13 +9,13 @@ interface OptionForms {
 }
 
 interface Wrapper extends OptionForms {
-  /** Words of its own that stand before the program. */
+  /** How many words of its own stand between its options and the program that it runs. */
   operands?: number
-  /** It changes nothing about what the program may do. */
+  /** Set when the wrapper changes nothing about what the program may do. */
   plain?: true
 }
 
-/** Programs that run the program that follows them. */
+/** Programs that run another program, which follows them on the command line. */
 const wrappers: Record<string, Wrapper> = {
   sudo: { valued: '-u -g -h -p -C -T -D --user --group', flags: '-A -b -E -H -i -k -K -n -P -S -s --preserve-env' },
   doas: { valued: '-u -C', flags: '-n -s -L' },
@@ -38,9 +38,9 @@ const wrappers: Record<string, Wrapper> = {
 }
 
 interface Subcommands extends OptionForms {
-  /** `run` is followed by the name of one of the project's scripts. */
+  /** Whether `run` is followed by the name of one of the project's scripts. */
   runsScripts?: true
-  /** What follows the subcommand is always an argument. */
+  /** Whether the word after a subcommand is always an argument. */
   short?: true
 }
 
@@ -89,7 +89,7 @@ const withSubcommands: Record<string, Subcommands> = {
   swift: { short: true },
 }
 
-/** Steps of a script that say nothing about what was done. */
+/** Programs that say nothing about what a script did. */
 const ignored = new Set(
   'cd echo printf true false : set export unset source . test [ [[ wait sleep exit return read shift local trap pwd alias pushd popd'.split(
     ' ',
@@ -105,12 +105,12 @@ export function subcommandsOf(program: string): Subcommands | undefined {
 }
 
 export interface FoundProgram {
-  /** -1 when the command names no program. */
+  /** The position of the program's word; -1 when the command names none. */
   index: number
   name: string
-  /** Which word is the program cannot be told. */
+  /** Set when it can't be told which word is the program. */
   ambiguous: boolean
-  /** The command hands over something that looks like a secret. */
+  /** Set when the command hands over something that looks like a secret. */
   secret: boolean
   wrapped: boolean
 }
@@ -142,7 +142,10 @@ export function findCommandProgram(words: readonly ShellWord[]): FoundProgram {
 
 const programName = (text: string) => text.replace(/^.*[\\/]/, '').replace(/\.(?:exe|cmd|bat)$/i, '')
 
-/** Passes over the options at a place. Not clear when one of them isn't known, as it may take the next word. */
+/**
+ * Skips the options that stand at a position. The result isn't clear when one of them is unknown, since it may take the
+ * next word.
+ */
 export function skipOptions(
   words: readonly ShellWord[],
   from: number,

@@ -1,6 +1,6 @@
 /**
- * Takes a shell command line apart, as far as it can be done without running it: the simple commands with their words.
- * What a substitution would give is not known; its word is marked.
+ * One word of a shell command. The line is taken apart as far as that is possible without running it: what a
+ * substitution would give isn't known, so its word is marked.
  */
 
 export interface ShellWord {
@@ -8,7 +8,7 @@ export interface ShellWord {
   quoted: boolean
 }
 
-/** What a command line makes use of. */
+/** Features of the shell that a command line uses. */
 export type ShellFeature =
   | 'variable'
   | 'subst'
@@ -21,14 +21,14 @@ export type ShellFeature =
 
 export interface ShellText {
   commands: ShellWord[][]
-  /** The files that it reads from and writes to. */
+  /** The files that the command line reads from and writes to. */
   redirections: string[]
   features: Set<ShellFeature>
 }
 
-/** Words that only frame the commands around them. */
+/** Words that only frame the commands around them, such as `if` and `do`. */
 const framing = new Set(['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', '}', 'fi', 'done', 'esac'])
-/** What follows these on the line is no command. */
+/** Words after which the rest of the line is no command, such as `for`. */
 const headers = new Set(['for', 'case', 'select', 'function'])
 
 export function parseShellText(text: string): ShellText {
@@ -38,7 +38,7 @@ export function parseShellText(text: string): ShellText {
   const heredocEnds: string[] = []
   let words: ShellWord[] = []
   let word: ShellWord | null = null
-  /** What the next word is, when it is no word of the command. */
+  /** What the next word is when it doesn't belong to the command. */
   let target: 'file' | 'heredoc' | null = null
   let at = 0
 
@@ -62,7 +62,7 @@ export function parseShellText(text: string): ShellText {
     if (first && (first.quoted || !headers.has(first.text))) commands.push(words)
     words = []
   }
-  /** The place after the bracket that closes the one before `from`. */
+  /** Answers the position after the bracket that closes the one before `from`. */
   function skipNested(from: number, open: string, close: string): number {
     let depth = 1
     let index = from
@@ -75,7 +75,10 @@ export function parseShellText(text: string): ShellText {
     }
     return index
   }
-  /** A dollar sign or a backtick, which stands for something that only the shell knows. */
+  /**
+   * Reads an expansion, which begins with a dollar sign or a backtick and stands for something that only the shell
+   * knows.
+   */
   function readExpansion() {
     const start = at
     const next = text[at + 1] ?? ''

@@ -9,15 +9,18 @@ import {
 } from '#backend/storage/sqlite.ts'
 import { insightsMigrations } from './migrations.ts'
 
-/** In a profile's data folder, beside the application database. */
+/** The file's name in a profile's data folder, where it lies beside the application database. */
 export const insightsFileName = 'insights.db'
 
-/** What agents did, in a form that can be counted. `Row` is what the statement's columns say; nothing checks it. */
+/**
+ * The database of what agents did, in a form that can be counted. `Row` describes the columns of a statement; nothing
+ * checks it.
+ */
 export interface InsightsDatabase {
   all<Row = SqliteRow>(sql: string, parameters?: SqliteValue[]): Row[]
   get<Row = SqliteRow>(sql: string, parameters?: SqliteValue[]): Row | undefined
   run(sql: string, parameters?: SqliteValue[]): { changes: number }
-  /** A nested call joins the outer one. */
+  /** Runs `fn` in a transaction; a nested call joins the outer one. */
   transaction<T>(fn: () => T): T
   /** Runs a script of any number of statements. */
   exec(script: string): void
@@ -28,7 +31,10 @@ export interface InsightsDatabase {
 
 const journalSizeLimitBytes = 16 * 1024 * 1024
 const incrementalVacuum = 2
-/** Metric queries differ by what is asked for, so their number has no bound of its own. */
+/**
+ * Bounds the cache of prepared statements. Metric queries differ by what is asked for, so there is no limit to their
+ * number.
+ */
 const maxPreparedStatements = 300
 
 export function openInsightsDatabase(path: string): InsightsDatabase {
@@ -58,8 +64,8 @@ export function openInsightsDatabase(path: string): InsightsDatabase {
 }
 
 /**
- * A file from before gives its free pages back in steps only after it was written anew once. The start waits for that, so it
- * must be worth it.
+ * Lets the file give its free pages back in steps. A file of an older version must be rewritten for that once, and the
+ * start waits for it, so this is only done when much of the file is free.
  */
 function releaseSpaceInSteps(db: SqliteConnection): void {
   try {

@@ -4,7 +4,7 @@ const usageColumns = `input_tokens INTEGER, output_tokens INTEGER, thought_token
       cache_read_tokens INTEGER, cache_write_tokens INTEGER`
 const modelColumns = 'model_family TEXT, model_version TEXT, model_variant TEXT'
 
-/** Times are milliseconds since the epoch, and so are durations. */
+/** The tables of the insights. Times are milliseconds since the epoch, and durations are milliseconds. */
 export const insightsMigrations: SqliteMigration[] = [
   {
     name: 'insights-create',

@@ -7,7 +7,7 @@ export interface TimedSteps {
   at: number | null
 }
 
-/** Counts which words follow which programs. Words of a prefix that takes just anything are not worth counting. */
+/** Counts which words follow which programs. Words after a prefix that takes any argument aren't counted. */
 export function countCommandVocabulary(
   commands: Iterable<TimedSteps>,
   vocabulary: CommandVocabulary,

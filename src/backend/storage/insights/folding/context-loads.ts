@@ -5,14 +5,17 @@ import type { TurnFacts } from './turn-facts.ts'
 export interface ContextLoadCollector {
   add(record: TurnFacts, at: number | null, turnKey?: number): void
   events(): ContextLoadEvent[]
-  /** The size of each tool call's result. */
+  /** The size of each tool call's result, by the call's key. */
   resultChars(): ReadonlyMap<string, number>
 }
 
-/** An agent that resumes writes them into its transcript once more. */
+/** Categories that count once for each session: an agent that resumes writes them into its transcript again. */
 const oncePerSession = new Set(['instructions'])
 
-/** `startKnown`: the file is read from its beginning, so that what comes before the first request belongs to the start. */
+/**
+ * `startKnown`: whether the file is read from its beginning. Then whatever is loaded before the first request belongs
+ * to the start.
+ */
 export function createContextLoadCollector({
   startKnown,
   base,

@@ -21,11 +21,14 @@ import type { TurnFacts } from './turn-facts.ts'
 import { wakingOrigins } from './turns.ts'
 import { createSilences } from './work-times.ts'
 
-/** Tells what happened in a conversation, from the updates that show it and what its transcript says beside them. */
+/** Turns the updates of a conversation, and what its transcript says beside them, into events. */
 export interface ConversationFold {
-  /** `position`: from where the conversation can be read again, so that it begins with this update. */
+  /**
+   * Takes an update. `position` is the place from which the conversation can be read again so that it begins with this
+   * update.
+   */
   update: (update: SessionUpdate, at: number | null, position?: unknown) => void
-  /** What a record says beside the conversation comes before the record's updates. */
+  /** Takes what a record says beside the conversation. To be called before the record's updates. */
   facts: (facts: TurnFacts, at: number | null, position?: unknown) => void
   events(): InsightsEvent[]
 }
@@ -34,9 +37,9 @@ export interface ConversationFoldOptions extends CallContext {
   sessionId: string
   source: Exclude<SessionEventSource, 'hooks'>
   paths: PathContext
-  /** The first turn that is read gets this key. */
+  /** The key of the first turn that is read. */
   firstTurnKey?: number
-  /** What a failed tool call is counted as instead, such as `rejected`. */
+  /** Names what a failed tool call is counted as instead of a failure, such as `rejected`. */
   toolErrorKind?: (update: JsonRecord) => string | undefined
 }
 
@@ -45,13 +48,13 @@ interface OpenTurn {
   lastActivityAt: number | null
   modelId?: string
   usage?: TokenUsage
-  /** Nothing has happened in it yet. */
+  /** Whether nothing has happened in the turn yet. */
   isBare: boolean
-  /** The prompt is known as it was sent. The agent may then repeat it. */
+  /** Whether the prompt is known as it was sent. The agent may then repeat it, and the repetition doesn't count. */
   isSent: boolean
 }
 
-/** Claude Code tells there which model a choice such as `default` stands for. */
+/** The member under which Claude Code tells which model a choice such as `default` stands for. */
 const usedModelKey = '_claude/model'
 
 const outcomeStopReasons = { completed: 'end_turn', interrupted: 'cancelled', failed: 'error' }
@@ -63,7 +66,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   const requests = createModelRequestCollector({ base })
   const events: InsightsEvent[] = [{ ...base, type: 'session', at: null, source }]
   const calls = new Map<string, { record: ToolCallRecord; event: ToolCallEvent; outputErrorKind?: string }>()
-  /** Of calls that a record says have failed, whatever their updates say. */
+  /** The kind of failure for each call that a record has reported as failed, whatever the call's updates say. */
   const failures = new Map<string, string>()
   const blocks = new Map<string, BlockEvent>()
   const ends: TurnEndEvent[] = []
@@ -71,7 +74,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   let open: OpenTurn | null = null
   let context: { used?: number; size?: number } = {}
   let modeId: string | undefined
-  /** The time of the record of the user's that nobody typed. */
+  /** The time of the last record in the person's name that nobody typed, such as a notice of the program. */
   let notPromptAt: number | null | undefined
   let localCaveatId: string | undefined
   let inPromptText = false
@@ -122,7 +125,10 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     open = { start: event, lastActivityAt: at, isBare: true, isSent }
   }
 
-  /** Agents also work without a prompt: on what comes back from the background, or on their own schedule. */
+  /**
+   * Notes work of the agent. It opens a turn when none is open: agents also work without a prompt, on results from the
+   * background or on their own schedule.
+   */
   function noteActivity(at: number | null, position: unknown) {
     if (!open) openTurn(at, { promptOrigin: 'agent', position })
     open!.isBare = false
@@ -163,7 +169,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     Object.assign(block, { answeredAt: at, outcome, answeredBy: byUser ? 'user' : 'inferred' })
   }
 
-  /** Of each request, the kind of every option that was offered. */
+  /** The kind of each offered option, by permission request. */
   const offered = new Map<string, Map<string, string>>()
 
   function askPermission({ requestId, toolCall, options: choices }: PermissionRequestUpdate, at: number | null) {

@@ -3,7 +3,9 @@ import type { CommandStep } from '../commands/command-steps.ts'
 import type { BlockKind } from '../store/rows.ts'
 import type { Interval, Silences } from './work-times.ts'
 
-/** What a session did, in the order in which it was read. Every source of sessions tells it in these terms. */
+/**
+ * Something that happened in a session. All sources of sessions give these events, in the order in which they happened.
+ */
 export type InsightsEvent =
   | SessionEvent
   | TurnStartEvent
@@ -19,22 +21,27 @@ export type InsightsEvent =
   | CompactionMarkerEvent
   | OccurrenceEvent
 
-/** What all events of one reader share. */
+/** Members that all events have. */
 export interface EventBase {
   sessionId: string
-  /** The sub-agent run that it happened in, and the tool call that started the run. */
+  /** The sub-agent run in which it happened, named by the tool call that started it. */
   runKey?: string
   parentCallKey?: string
-  /** Read from a file of the agent's that tells of the whole session, whatever part of it was asked for. */
+  /**
+   * Set when the event comes from a file that tells of the whole session, even when only a part of the session was
+   * read.
+   */
   fromFile?: true
 }
 
 interface TimedEvent extends EventBase {
-  /** Milliseconds. */
+  /** When it happened, in milliseconds. */
   at: number | null
 }
 
-/** `hooks`: there is nothing to read but what the hooks of the agent's program reported. */
+/**
+ * Where a session's events come from. `hooks`: nothing can be read but what the hooks of the agent's program reported.
+ */
 export type SessionEventSource = 'log' | 'transcript' | 'hooks'
 
 export interface SessionEvent extends TimedEvent {
@@ -42,7 +49,7 @@ export interface SessionEvent extends TimedEvent {
   source: SessionEventSource
 }
 
-/** Token counts. */
+/** How many tokens were used. */
 export interface TokenUsage {
   input: number
   output: number
@@ -63,9 +70,12 @@ export interface TurnStart {
   modelId?: string
   modeId?: string
   source?: SessionEventSource
-  /** From where its source can read the turn again. */
+  /** The place from which the source can read the turn again. */
   position?: unknown
-  /** When the agent gave a sign of life. Absent where its source doesn't tell what it did within a turn. */
+  /**
+   * The pauses between the agent's signs of life. Absent where the source doesn't tell what the agent did within a
+   * turn.
+   */
   silences?: Silences
 }
 
@@ -91,13 +101,13 @@ export interface TurnEndEvent extends EventBase, TurnEnd {
   phase: 'end'
 }
 
-/** A prompt was added to the turn that ran. */
+/** A prompt that was added to a running turn. */
 export interface SteerEvent extends TimedEvent {
   type: 'steer'
   turnKey: number
 }
 
-/** What the agent said of its context window and of the cost of the session so far. */
+/** What the agent reported about its context window and the cost of the session so far. */
 export interface StatusEvent extends TimedEvent {
   type: 'status'
   value: unknown
@@ -108,13 +118,13 @@ export interface ToolCallEvent extends TimedEvent {
   callKey: string
   kind: string
   status: string
-  /** The user was asked before it ran. */
+  /** Whether the person was asked before the call ran. */
   asked: boolean
   inSubagent: boolean
   pathKey?: string
   subject?: string
   steps?: CommandStep[]
-  /** The size of what it gave the agent to read. */
+  /** The size of the result that the agent got to read. */
   resultChars?: number
   turnKey?: number
 }
@@ -134,7 +144,10 @@ export interface BlockEvent extends TimedEvent {
   turnKey?: number
 }
 
-/** `reload`: after a compaction, before the next request. Null when it cannot be told. */
+/**
+ * When something was loaded into the context. `reload`: after a compaction, before the next request. Null when it can't
+ * be told.
+ */
 export type LoadPhase = 'start' | 'later' | 'reload' | null
 
 export interface ContextLoadEvent extends TimedEvent {
@@ -162,12 +175,12 @@ export interface SubagentRunEvent extends EventBase {
   parentRunKey?: string
   subagentType?: string
   modelId?: string
-  /** When it was asked for. */
+  /** When the run was asked for. */
   spawnedAt?: number
   startedAt: number | null
   endedAt: number | null
   activeMs: number | null
-  /** When it worked, if not all the time. */
+  /** When the sub-agent worked, unless it worked all the time. */
   intervals?: Interval[]
   usage?: TokenUsage
   requests?: number
@@ -176,14 +189,14 @@ export interface SubagentRunEvent extends EventBase {
 
 export interface CompactionEvent extends TimedEvent {
   type: 'compaction'
-  /** Tokens in the context before it. */
+  /** How many tokens were in the context before the compaction. */
   contextBefore: number | null
-  /** `manual` or `auto`. */
+  /** Who began the compaction: `manual` or `auto`. */
   mode: string | null
   turnKey?: number
 }
 
-/** A second witness of a compaction, which knows who began it. */
+/** A second report of a compaction, which says who began it. */
 export interface CompactionMarkerEvent extends TimedEvent {
   type: 'compaction_marker'
   contextBefore: number

@@ -6,10 +6,10 @@ import { countOf } from './tool-calls.ts'
 import { isCostBaseline } from './turn-costs.ts'
 import { turnInEffect } from './turns.ts'
 
-/** Hooks and transcripts tell the time of the same moment a little apart. */
+/** How far apart hooks and transcripts may time the same moment. */
 const toleranceMs = 2000
 
-/** The turns of a session of which nothing is known but what its hooks reported. */
+/** Makes turns for a session of which nothing is known but what its hooks reported. */
 export function turnsFromHookFacts(
   sessionId: string,
   { hooks, statuses }: Pick<SessionFacts, 'hooks' | 'statuses'>,
@@ -48,7 +48,7 @@ const blockKinds: Record<string, BlockKind> = {
   question_notice: 'question',
 }
 
-/** What it says about the answer that the agent stopped waiting for it. */
+/** What the person has answered, as far as that follows from why the agent stopped waiting. */
 const outcomesOfClearing: Record<string, string> = {
   activity: 'allow',
   permission_denied: 'reject',
@@ -58,7 +58,7 @@ const outcomesOfClearing: Record<string, string> = {
 }
 
 export interface BlockRules {
-  /** What a permission for a tool is counted under. */
+  /** Names what a permission for a tool is counted under. */
   subjectOf: (tool: string) => string | undefined
   /** Whether the tool asks for a plan to be approved. */
   isPlanTool: (tool: string) => boolean

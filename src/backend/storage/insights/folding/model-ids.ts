@@ -16,7 +16,7 @@ const forms = [
   /^(?<family>gpt-oss)-(?<size>\d+b)$/,
 ]
 
-/** Takes the id apart by which a provider names a model. `opus[1m]` is the variant `1m` of the family `opus`. */
+/** Splits the id by which a provider names a model. `opus[1m]` is the variant `1m` of the family `opus`. */
 export function parseModelId(id: string | null): ModelName {
   const [, name = '', inBrackets = null] = /^(.*?)(?:\[([^[\]]*)\])?$/s.exec(id?.trim().toLowerCase() ?? '') ?? []
   const model = name.replace(/^.*\//s, '').replace(/-\d{8}$/, '')

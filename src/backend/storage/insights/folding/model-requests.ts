@@ -4,7 +4,7 @@ import type { TurnFacts } from './turn-facts.ts'
 /** Gathers the requests to the model, each with the tool calls that it issued. */
 export interface ModelRequestCollector {
   add(record: TurnFacts, at: number | null, turnKey?: number): void
-  /** What was announced for a request that never came is forgotten. */
+  /** Ends the turn, and forgets what was announced for a request that never came. */
   endTurn(): void
   events(): ModelRequestEvent[]
 }

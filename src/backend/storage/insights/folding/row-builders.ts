@@ -13,7 +13,7 @@ import { modelColumns } from './model-ids.ts'
 import { turnInEffect, usageColumns } from './turns.ts'
 import { storedIntervals } from './work-times.ts'
 
-/** The key of the turn that an event names, else of the one that ran at its time. */
+/** The key of the turn that an event names, or else of the turn that ran at its time. */
 export function turnKeyOf(event: { at: number | null; turnKey?: number }, turns: readonly TurnRow[]): number | null {
   return event.turnKey ?? turnInEffect(turns, event.at)?.turn_key ?? null
 }
@@ -86,10 +86,10 @@ export function compactionRow(event: CompactionEvent, turns: readonly TurnRow[])
   return { turn_key: turnKeyOf(event, turns), at, kind: 'compaction', name: null, value, outcome }
 }
 
-/** Between the report of a compaction by the agent and that in its transcript. */
+/** How far apart the agent's own report of a compaction may be from that in its transcript. */
 const compactionToleranceMs = 120_000
 
-/** An agent's report of a compaction may not say who began it. A marker of the same one does. */
+/** Adds to compactions who began them. The agent's report may not say so, but a marker of the same compaction does. */
 export function matchCompactionOutcomes(events: readonly EventRow[], markers: readonly CompactionMarkerEvent[]): void {
   const open = events.filter(
     ({ kind, outcome, value, at }) => kind === 'compaction' && outcome === null && value !== null && at !== null,
@@ -107,7 +107,7 @@ export function matchCompactionOutcomes(events: readonly EventRow[], markers: re
   }
 }
 
-/** `callTurns`: the turn of each tool call, by its key. */
+/** `callTurns` holds the turn of each tool call, by the call's key. */
 export function subagentRunRows(
   runs: readonly SubagentRunEvent[],
   callTurns: ReadonlyMap<string, number | null>,

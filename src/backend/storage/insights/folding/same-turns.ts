@@ -1,14 +1,17 @@
 import type { TurnRow } from '../store/rows.ts'
 
-/** What tells a turn from others, wherever it was written down. */
+/** The features by which a turn is recognised in another source. */
 export type TurnMark = Pick<TurnRow, 'prompt_id' | 'started_at' | 'prompt_chars'>
 
-/** Orvane notes a prompt when it sends it, and a program when it gets it, which takes it a while to start. */
+/**
+ * How far apart two sources may time a turn's beginning: Orvane notes a prompt when it sends it, and a program only
+ * once it has started and received it.
+ */
 const toleranceMs = 30_000
 
 /**
- * Finds turns again that another source tells of as well: a program's transcript and the log of a chat, or the copy that a
- * fork has of its original. Each is found once. `isOnTime`: the two would have the very same time.
+ * Finds the same turns in two sources, such as a program's transcript and the log of a chat, or a conversation and its
+ * fork. Each turn is matched once. `isOnTime`: both sources give exactly the same times.
  */
 export function matchTurns<Turn extends TurnMark, Other extends TurnMark>(
   turns: readonly Turn[],

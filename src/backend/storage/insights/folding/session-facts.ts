@@ -2,22 +2,22 @@ import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.t
 import type { StoredSessionFact } from '../store/insights-store.ts'
 
 export interface SessionFact {
-  /** Milliseconds. */
+  /** When it was noted, in milliseconds. */
   at: number
   value: JsonRecord
 }
 
-/** What the system knew of a prompt when it sent it, and when the answer was complete. */
+/** What Orvane noted about a prompt when it sent it, and when the answer was complete. */
 export interface PromptMarks {
   start?: SessionFact
   end?: SessionFact
 }
 
-/** What was noted of a session while it ran, in the order in which it happened. */
+/** What was noted about a session while it ran, in the order in which it happened. */
 export interface SessionFacts {
   hooks: SessionFact[]
   statuses: SessionFact[]
-  /** By prompt id. */
+  /** Notes about prompts, by prompt id. */
   marks: Map<string, PromptMarks>
 }
 
@@ -37,7 +37,7 @@ export function parseSessionFacts(stored: readonly StoredSessionFact[]): Session
   return facts
 }
 
-/** What a status says of the cost of the session up to then. */
+/** The cost of the session so far, as a status reports it. */
 export function statusCost({ value }: SessionFact): { amount: number; currency: string | null } | null {
   const cost = recordOf(value.cost)
   const amount = cost?.amount

@@ -26,7 +26,7 @@ export interface SessionReference {
   taskId: string | null
   repoId: string | null
   strategy: string | null
-  /** Null when a person started it. */
+  /** Who or what started the session; null when a person did. */
   origin: string | null
   /** The folder in which its agent works. */
   worktreePath: string | null
@@ -44,13 +44,13 @@ export interface FoldInput {
 
 export interface FoldedSession {
   summary: SessionSummary
-  /** What files of the agent's tell of the whole session; absent when none was read. */
+  /** Events from files that tell of the whole session; absent when no such file was read. */
   fileEvents?: EventRow[]
 }
 
 const planTools: readonly string[] = ['ExitPlanMode', 'exit_plan_mode']
 
-/** Turns what a session did into the rows by which it is counted. */
+/** Turns the events of a session into the rows that are counted. */
 export function foldSession({ reference, events, facts, vocabulary, pauses }: FoldInput): FoldedSession {
   const ofType = <Type extends InsightsEvent['type']>(type: Type) =>
     events.filter((event): event is Extract<InsightsEvent, { type: Type }> => event.type === type)
@@ -166,14 +166,14 @@ function foldTurns(
   return turns
 }
 
-/** When the agent waited for the person. A wait without an answer lasted as long as the turn. */
+/** The times during which the agent waited for the person. A wait without an answer lasts until the end of the turn. */
 const waitsOf = (blocks: readonly BlockRow[], turnEnd: number | null): Interval[] =>
   blocks.flatMap(({ asked_at: from, answered_at: answered }): Interval[] => {
     const to = answered ?? turnEnd
     return from === null || to === null || to <= from ? [] : [[from, to]]
   })
 
-/** Waits that overlap count once. */
+/** How long the waits lasted. Where they overlap, the time counts once. */
 function timeCovered(waits: readonly Interval[]): number {
   let covered = 0
   let until = -Infinity

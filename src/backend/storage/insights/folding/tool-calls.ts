@@ -6,7 +6,7 @@ import { relativizeCommandPath, type PathContext } from '../commands/display-pat
 import type { CommandVocabulary } from '../store/vocabulary.ts'
 import type { EventBase, ToolCallEvent } from './events.ts'
 
-/** What is needed to tell what a tool call was about. */
+/** What is needed to tell what a tool call did. */
 export interface CallContext {
   vocabulary: CommandVocabulary
   /** The folder in which the agent works. */
@@ -16,8 +16,8 @@ export interface CallContext {
 const skillTools: readonly unknown[] = ['Skill', 'skill', 'use_skill']
 
 /**
- * What a tool call is counted under: `mcp:server/tool`, `execute:git commit | git push`, `skill:name` or `tool:name`.
- * Undefined when its agent says nothing of it.
+ * The name under which a tool call is counted: `mcp:server/tool`, `execute:git commit | git push`, `skill:name` or
+ * `tool:name`. Undefined when the agent says nothing about it.
  */
 export function toolCallSubject(call: unknown, vocabulary: CommandVocabulary): string | undefined {
   if (!isRecord(call)) return undefined
@@ -48,7 +48,7 @@ function stepsOf(call: JsonRecord): CommandStep[] | undefined {
   return (command && commandSteps(command)) || undefined
 }
 
-/** What the updates of one tool call have told of it so far. */
+/** Everything that the updates of a tool call have said so far. */
 export interface ToolCallRecord {
   kind?: string
   claudeToolName?: string
@@ -59,7 +59,10 @@ export interface ToolCallRecord {
   subject?: string
 }
 
-/** Agents send what they know of a call piece by piece, and leave out later what they said before. */
+/**
+ * Adds an update to what is known of a tool call. Agents report a call piece by piece, and later updates leave out what
+ * earlier ones said.
+ */
 export function mergeToolCallUpdate(record: ToolCallRecord, update: JsonRecord, context: CallContext): void {
   const meta = recordOf(update._meta)
   record.kind = textOf(update.kind) ?? record.kind
@@ -87,7 +90,7 @@ export function mergeToolCallUpdate(record: ToolCallRecord, update: JsonRecord, 
   if (record.subject === undefined || isBetter) record.subject = candidate
 }
 
-/** A tool call that has run, by the one update that tells of it. */
+/** Makes the event of a tool call that has ended, out of the only update that reports it. */
 export function toolCallEventFromUpdate(
   base: EventBase,
   at: number | null,
@@ -115,7 +118,7 @@ function pathKeyOf(update: JsonRecord, worktree: string | null, paths: PathConte
   return (path && relativizeCommandPath(path, worktree, paths)) || undefined
 }
 
-/** A count that can be stored: whole and not below 0. */
+/** A count that can be stored, which is whole and not below 0; undefined for any other value. */
 export function countOf(value: unknown): number | undefined {
   const number = finiteNumberOf(value)
   return number === undefined || number < 0 ? undefined : Math.round(number)

@@ -5,8 +5,8 @@ import { statusCost, type SessionFact, type SessionFacts } from './session-facts
 import { turnInEffect } from './turns.ts'
 
 /**
- * What a conversation had cost when the session took it over: nothing after a rewind, and in a fork what it was copied with.
- * Programs count on from there, and nobody spent it in this session.
+ * A status that says what a conversation had cost when the session took it over: nothing after a rewind, and in a fork
+ * as much as the original by then. Programs count on from that amount, though it wasn't spent in this session.
  */
 export const costBaseline = (amount: number) => ({ cost: { amount }, isBaseline: true })
 
@@ -14,15 +14,15 @@ export const isCostBaseline = ({ value }: SessionFact) => value.isBaseline === t
 
 interface CostReport {
   at: number
-  /** Of the whole conversation so far. */
+  /** The cost of the whole conversation so far. */
   total: number
   currency: string | null
-  /** Of whose answer it was a part. */
+  /** The prompt whose answer brought the report. */
   prompt?: { id: string; sentAt: number | null }
   isBaseline: boolean
 }
 
-/** In the order in which they came. */
+/** All reports of costs, in the order in which they came. */
 function reportsOf({ statuses, marks }: Pick<SessionFacts, 'statuses' | 'marks'>): CostReport[] {
   const reported = statuses.flatMap((status): CostReport[] => {
     const cost = statusCost(status)
@@ -38,13 +38,13 @@ function reportsOf({ statuses, marks }: Pick<SessionFacts, 'statuses' | 'marks'>
   return [...reported, ...answered].toSorted((one, other) => one.at - other.at)
 }
 
-/** Sums of the same amounts differ by less. */
+/** The largest difference between totals that counts as an error of rounding. */
 const roundingError = 1e-9
 
 /**
- * Adds to each turn what its session has cost more since the last report, so that one that comes twice counts once. A total
- * that falls has started again from nothing. `beganElsewhere`: the session went on with a conversation that others have paid
- * for, and how much that was says only its first total.
+ * Adds costs to turns: each report charges the turn at its time with what the total has grown by since the last one. So
+ * a report that comes twice counts once, and a total that falls has started again from nothing. `beganElsewhere`: the
+ * session continued a conversation that other sessions have paid for, so its first total only tells how much that was.
  */
 export function chargeTurns(
   turns: readonly TurnRow[],
@@ -52,7 +52,10 @@ export function chargeTurns(
   { beganElsewhere }: { beganElsewhere: boolean },
 ): void {
   const byPrompt = new Map(turns.map((turn) => [turn.prompt_id, turn]))
-  /** A transcript doesn't tell the ids of prompts. Undefined for one that the conversation has lost. */
+  /**
+   * Finds the turn of a prompt: by its time where the transcript doesn't tell ids of prompts. Undefined when the
+   * conversation has lost the turn.
+   */
   const findTurn = ({ id, sentAt }: { id: string; sentAt: number | null }) =>
     byPrompt.get(id) ??
     turns.find(

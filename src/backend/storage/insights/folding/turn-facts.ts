@@ -1,20 +1,23 @@
 import type { TokenUsage } from './events.ts'
 
-/** What one record of an agent's transcript tells beside the conversation. Readers of transcripts give these. */
+/** What one record of an agent's transcript says beside the conversation. Readers of transcripts provide it. */
 export interface TurnFacts {
   compaction?: { mode?: string; contextBefore?: number }
-  /** `change`: it was switched to; `prompt`: a prompt was sent in it. */
+  /** The agent's mode. `change`: it was switched to this mode. `prompt`: a prompt was sent in it. */
   mode?: { id: string; declared?: string }
   model?: { id: string; declared?: string }
-  /** Nobody typed this record of the user's. */
+  /** Whether this is a record in the person's name that nobody typed. */
   notPrompt?: boolean
-  /** What ran in the background has ended, and the agent goes on by itself. */
+  /** Whether something in the background has ended, on which the agent goes on by itself. */
   wakesAgent?: boolean
-  /** The user stopped the turn. */
+  /** Whether the person stopped the turn. */
   interrupted?: boolean
   /** The slash command that a prompt called. */
   command?: string
-  /** The record before that of the command; a command that ran without the model follows a `localCaveatId`. */
+  /**
+   * The id of the record before that of the command. When a `localCaveatId` stands there, the command ran without the
+   * model.
+   */
   commandAfter?: string
   localCaveatId?: string
   contextLoads?: { category: string; chars: number; callId?: string; skill?: string }[]
@@ -24,7 +27,7 @@ export interface TurnFacts {
   request?: TokenUsage & { id: string }
   /** What the turn has used, from an agent that doesn't tell its single requests. */
   turnUsage?: TokenUsage
-  /** Names the request to come, by the id under which its provider knows it. */
+  /** The provider's id of a request whose record is still to come. */
   responseId?: string
   toolCalls?: string[]
   toolItems?: string[]

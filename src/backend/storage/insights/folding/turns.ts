@@ -66,7 +66,7 @@ export function newTurnRow(start: TurnStart): TurnRow {
   }
 }
 
-/** What a session runs with, as it was set up. */
+/** The settings with which a session was started. */
 export interface SessionSettings {
   modelId: string | null
   effort: string | null
@@ -76,7 +76,10 @@ export interface SessionSettings {
 export interface TurnContext {
   settings: SessionSettings
   marks: ReadonlyMap<string, PromptMarks>
-  /** Nothing was noted of prompts yet, so that the session's settings stand for them. */
+  /**
+   * Whether the session's settings stand in for those of its prompts, because none were noted when the prompts were
+   * sent.
+   */
   fillFromSettings: boolean
 }
 
@@ -123,10 +126,10 @@ export function finishTurnRow(row: TurnRow, start: TurnStart, end: TurnEnd | und
 
 const wakeToleranceMs = 1000
 
-/** What begins a turn without a person's words, and without its prompt's id in the transcript. */
+/** Origins of prompts that nobody typed, and whose id the transcript doesn't tell. */
 export const wakingOrigins: readonly unknown[] = ['inbox_wake', 'limit_continue', 'turn_retry']
 
-/** The mark made at the moment in which such a turn began has the id. */
+/** Gives turns that Orvane began by itself the id of their prompt, which stands in the mark made at the same moment. */
 export function attachWakePromptIds(turns: readonly TurnRow[], marks: ReadonlyMap<string, PromptMarks>): void {
   const known = new Set(turns.map((turn) => turn.prompt_id))
   for (const [promptId, { start }] of marks) {
@@ -142,7 +145,10 @@ export function attachWakePromptIds(turns: readonly TurnRow[], marks: ReadonlyMa
   }
 }
 
-/** A model is selected by a name that may stand for another one. What was reported of it in one turn tells for others. */
+/**
+ * Completes the models of turns. A model is selected by a name that may stand for another one, so what one turn
+ * reported about the name is used for others, too.
+ */
 export function resolveTurnModels(turns: readonly TurnRow[]): void {
   const reportedFor = new Map<string, Set<string>>()
   for (const { model_reported: reported, model_selected: selected, model_source: source } of turns) {

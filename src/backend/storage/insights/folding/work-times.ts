@@ -2,23 +2,29 @@
 
 export type Interval = [from: number, to: number]
 
-/** When the machine is known to have slept, or nobody was there to follow its agents. */
+/** The times when the machine is known to have slept, or when no back end followed its agents. */
 export interface Pauses {
-  /** Before it, nobody took notes. Null: nobody ever has. */
+  /** Pauses before this time are unknown. Null: they never were noted. */
   notedSince: number | null
   spans: readonly Interval[]
 }
 
-/** The machine may have slept in a longer silence. Whatever shows that the agent is alive ends one. */
+/**
+ * The longest silence that surely counts as work. In a longer one the machine may have slept. Any sign that the agent
+ * is alive ends a silence.
+ */
 const shortSilenceMs = 5 * 60_000
-/** Of times without notes: a longer silence is a night's sleep rather than a command. */
+/**
+ * The longest silence that counts as work where pauses weren't noted: a longer one is a night's sleep rather than a
+ * command.
+ */
 const longestUnknownSilenceMs = 60 * 60_000
 
 /** Gathers the silences between the signs of life that an agent gives. */
 export interface Silences {
   note(at: number | null): void
   readonly found: Interval[]
-  /** The last sign. */
+  /** When the agent gave its last sign of life. */
   last: number | null
 }
 
@@ -36,7 +42,10 @@ export function createSilences(begin: number | null): Silences {
   return silences
 }
 
-/** What of a time was work: without the waits for a person, and without what a silence hides. */
+/**
+ * The parts of a time that were work, without waits for a person and without silences in which the machine may have
+ * slept.
+ */
 export function findWork(
   whole: Interval,
   { silences, waits, pauses }: { silences: readonly Interval[]; waits: readonly Interval[]; pauses: Pauses },
@@ -65,7 +74,7 @@ export function findWork(
 export const lengthOf = (intervals: readonly Interval[]): number =>
   intervals.reduce((sum, [from, to]) => sum + to - from, 0)
 
-/** Most things are done without a pause. Then their own times say it all. */
+/** The intervals to store for a turn. Null when it ran without a pause, since its beginning and end then say it all. */
 export function storedIntervals(
   intervals: readonly Interval[],
   whole: readonly [number | null, number | null],

@@ -24,7 +24,7 @@ import {
 } from './metric-rows.ts'
 import type { MetricDefinition } from './registry.ts'
 
-/** What answers depend on beside the rows. */
+/** What answers depend on besides the rows. */
 export interface ComputeContext {
   /** Milliseconds. */
   now(): number
@@ -134,7 +134,7 @@ const toBucket = ({ values: [bucket], value, n }: GroupTotal, marks: BucketMarks
   ...marks(bucket!),
 })
 
-/** A value may hold the sign that joins them, so the parts are told as well. */
+/** Makes a group of an answer. It names the values singly, too, since one may contain the sign that joins them. */
 const toGroup = ({ values, value, n }: GroupTotal, dims: readonly string[]): MetricGroup => ({
   key: values.join('|'),
   value,
@@ -142,7 +142,7 @@ const toGroup = ({ values, value, n }: GroupTotal, dims: readonly string[]): Met
   parts: values.map((label, index) => ({ dim: dims[index]!, label })),
 })
 
-/** Finds the buckets that are not over, or that the range cuts. */
+/** Marks the buckets that aren't over yet, or that the range cuts. */
 function bucketMarks(unit: TimeDimension, { from, to }: TimeRange, now: number, timeZone: string): BucketMarks {
   const bucketOf = (time: number) => timeBucketOf(unit, time, timeZone)
   const first = bucketOf(from)

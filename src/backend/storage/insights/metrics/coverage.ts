@@ -14,15 +14,15 @@ const {
   'dashboard.insights.coverage.startUnknown': startUnknown,
 } = texts
 
-/** How many turns there are, and of how many the times are not known. */
+/** How many turns there are, and how many of them lack their times. */
 export interface TurnCounts {
   total: number
   missing: number
-  /** Their end was inferred. */
+  /** How many turns have an end that was inferred. */
   derived: number
 }
 
-/** `start`: a turn needs a start; `span`: it needs an end as well. */
+/** Counts how complete the turns are. `start`: a turn needs a start; `span`: it needs an end as well. */
 export function turnCoverageCounts(
   database: InsightsDatabase,
   mode: 'start' | 'span',
@@ -56,7 +56,7 @@ export function adapterCoverageRows(
   )
 }
 
-/** Says how far the answer to a request can be trusted: in English, for agents too. Pages translate it. */
+/** Says how far the answer to a request can be trusted. The text is English, also for agents; pages translate it. */
 export function describeCoverage(
   database: InsightsDatabase,
   measure: Measure,

@@ -18,32 +18,38 @@ import {
   type ValueParts,
 } from './row-queries.ts'
 
-/** What a metric measures, in the terms of the rows that it counts. */
+/** What a metric measures, expressed by the rows that it counts. */
 export interface Measure {
   id: string
   unit: MetricUnit
   source: RowSource
-  /** What a row counts for (`v`), when it counts if not at its own time (`clock`), and the like. */
+  /**
+   * Columns of a row beside those of the source, such as the amount that it counts for (`v`), or the time at which it
+   * counts when that isn't its own (`clock`).
+   */
   columns: RowColumns
   where?: string
-  /** Dimensions beside those of the source. */
+  /** Dimensions that the source doesn't have. */
   dims?: RowColumns
-  /** Dimensions that take rows apart when they are asked for. */
+  /** Dimensions that split a row into several when they are asked for. */
   splits?: Record<string, RowSplit>
-  /** Dimensions whose values stand for several. */
+  /** Dimensions with values that stand for several ones. */
   parts?: Record<string, ValueParts>
   aggregations?: MetricAggregation[]
-  /** By name: the values that can be counted. */
+  /** What distinct values can be counted of, by name. */
   distinctOf?: RowColumns
-  /** Measured from `from_at` to `to_at`, or in the `intervals` between, and shared out over the buckets that lie there. */
+  /**
+   * The rows last from `from_at` to `to_at`, or during the `intervals` between them. Their time is shared out over the
+   * buckets in which it lies.
+   */
   spans?: true
-  /** Other kinds count only when they are asked for. */
+  /** The kind that is counted unless the request names others. */
   defaultKind?: string
-  /** Adds further rows to the query. They say nothing about how complete the data are. */
+  /** Adds further rows to the query, which don't count when it is judged how complete the data are. */
   union?: (rowQuery: string, names: string[]) => string
-  /** What it means when an agent gives no value at all. */
+  /** Says what it means when an agent gives no value at all. */
   missing?: string
-  /** How complete the turns are matters: that they have a start, or an end too. */
+  /** How complete the turns must be for this measure: `start` needs their start, and `span` also their end. */
   ofTurns?: 'start' | 'span'
 }
 
@@ -79,7 +85,7 @@ const sent = texts['dashboard.insights.coverage.tokensUnknown']
 const paid = texts['dashboard.insights.coverage.costUnknown']
 const filled = texts['dashboard.insights.coverage.contextUnknown']
 
-/** The name of a skill, or of a command that was typed, and the plugin that it is part of. */
+/** Columns for the use of a skill or typed command: its name, and the plugin that it belongs to. */
 const skillColumns = (name: string, how: string): RowColumns => ({
   v: '1',
   name: `CASE WHEN instr(${name}, ':') THEN substr(${name}, instr(${name}, ':') + 1) ELSE ${name} END`,
@@ -89,7 +95,7 @@ const skillColumns = (name: string, how: string): RowColumns => ({
 const calledSkill = skillColumns("substr(c.subject, length('skill:') + 1)", 'tool')
 const typedSkill = skillColumns("ltrim(c.name, '/')", 'typed')
 
-/** The steps on the way of a task, each a row of its own. */
+/** Splits a task into the steps that it has gone through, each a row of its own. */
 const funnelSplit: RowSplit = {
   join: `JOIN (VALUES ('created'), ('prompted'), ('worked'), ('pull_request'), ('merged')) AS stages
     ON CASE stages.column1 WHEN 'created' THEN 1 WHEN 'prompted' THEN k.sessions > 0 WHEN 'worked' THEN k.turns > 0

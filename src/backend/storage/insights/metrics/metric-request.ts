@@ -8,7 +8,7 @@ import {
 import { isTimeZone } from '#common/schedules/time-zones.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
-/** A question that the insights cannot answer. The message says what would be one. */
+/** A question that the insights can't answer. The message says how to ask instead. */
 export class MetricQueryError extends CodedError {
   override readonly name = 'MetricQueryError'
 
@@ -30,7 +30,7 @@ const requestSchema = z.object({
   timeZone: z.string().optional(),
 })
 
-/** Takes a request as it came from a page or a tool. */
+/** Checks a request that came from a page or a tool. */
 export function parseMetricRequest(value: unknown): MetricRequest {
   const { data, error } = requestSchema.safeParse(value)
   if (data) return isTimeZone(data.timeZone ?? '') ? data : { ...data, timeZone: undefined }
@@ -42,10 +42,10 @@ export function aggregationOf({ aggregations }: MetricDescriptor, request: Metri
   return request.aggregation ?? aggregations?.[0] ?? 'sum'
 }
 
-/** Views keep notes of their own among the filters, such as `@period`. */
+/** Whether a filter is one for a dimension. Views also keep notes of their own among the filters, such as `@period`. */
 export const isDimensionFilter = (name: string) => /^[a-z][a-z_]*$/.test(name)
 
-/** By dimension: the values that count. */
+/** The filters of a request: for each dimension the values that count. */
 export function dimensionFilters({ filters = {} }: MetricRequest): [dimension: string, values: string[]][] {
   return Object.entries(filters)
     .filter(([name]) => isDimensionFilter(name))

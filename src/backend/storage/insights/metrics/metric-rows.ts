@@ -37,23 +37,31 @@ export function metricWhereClause(
 
 const timeColumn = (columns: RowColumns = {}) => (columns.clock ? 'x.clock' : 'x.at')
 
-/** Every time zone is some quarters of an hour off, so that no bucket begins within one. */
+/**
+ * Times are grouped by quarters of an hour, because every time zone differs from others by some of them. So each bucket
+ * begins with a new quarter.
+ */
 const quarterMs = 15 * 60_000
 
-/** The value of a dimension; for times the quarter of an hour. Names of dimensions come from the metric itself. */
+/**
+ * The SQL expression for the value of a dimension; for times the quarter of an hour. Names of dimensions come from the
+ * metric itself.
+ */
 function dimensionKey(dimension: string, time = 'x.at'): string {
   return isTimeDimension(dimension) ? `${time} / ${quarterMs}` : `coalesce(CAST(x.${dimension} AS TEXT), '')`
 }
 
 export interface RowQueryOptions {
-  /** What is read of the rows beside their time, value and dimensions. */
+  /** Columns to read besides the time, value and dimensions. */
   columns?: string[]
-  /** Columns that only this query has. */
+  /** Expressions for columns that only this query has. */
   further?: RowColumns
   withUnion?: boolean
 }
 
-/** The query for the rows of a metric, with no more columns than the request needs: some of them cost a join. */
+/**
+ * The query for the rows of a metric. It reads only the columns that the request needs, since some of them cost a join.
+ */
 export function rowQuery(
   measure: Measure,
   request: MetricRequest,
@@ -83,9 +91,9 @@ export function rowQuery(
   return union && withUnion ? union(rows, names) : rows
 }
 
-/** What one group of rows comes to. */
+/** The sum of one group of rows. */
 export interface GroupTotal {
-  /** Of the dimensions, in the order of the grouping. */
+  /** The values of the dimensions, in the order of the grouping. */
   values: string[]
   value: number | null
   n: number
@@ -94,12 +102,15 @@ export interface GroupTotal {
 /** The groupings of an answer, each a list of dimensions; the empty list is the total. */
 export type Grouping = readonly string[]
 
-/** Sums that can be added up further: rows alike in all dimensions that were asked for. */
+/** The sum of all rows with the same values in all requested dimensions, from which the groupings are added up. */
 interface PartialSum {
   keys: DimensionValues
   value: number | null
   n: number
-  /** How many of the rows count here for the first time: a span counts in each bucket, but once in the total. */
+  /**
+   * How many of the rows begin in this bucket. A span counts in each bucket that it touches, but only once in the
+   * total.
+   */
   begun: number
 }
 
@@ -123,11 +134,11 @@ export const coverageSums = `x.adapter AS adapter, count(*) AS rows, coalesce(su
 
 export interface GroupSums {
   groups: GroupTotal[][]
-  /** What the same pass tells of the agents; absent when its rows are not those that tell. */
+  /** How complete the rows of each agent are; absent when the rows of this pass don't tell. */
   coverage?: AdapterRows[]
 }
 
-/** One pass over the rows serves all groupings. */
+/** Adds up the rows for all groupings in one pass. */
 export function sumGroups(
   database: InsightsDatabase,
   measure: Measure,
@@ -196,7 +207,7 @@ function addUp(rows: readonly AdapterRows[]): AdapterRows[] {
   return [...byAdapter.values()].toSorted((one, other) => ((one.adapter ?? '') < (other.adapter ?? '') ? -1 : 1))
 }
 
-/** Cuts each span at the ends of the range, and at those of the buckets. */
+/** Sums of spans, which are cut at the ends of the range and of the buckets. */
 function spanSums(
   database: InsightsDatabase,
   measure: Measure,
@@ -236,7 +247,7 @@ interface SpanRow {
   fromAt: number
   toAt: number
   value: number | null
-  /** JSON. Null when the span has no pauses, or when nobody knows where they lie. */
+  /** The working times within the span as JSON. Null when it has no pauses, or when nobody knows where they lie. */
   intervals: string | null
 }
 
@@ -259,7 +270,7 @@ function shareOut(row: SpanRow, range: TimeRange, unit: TimeDimension | undefine
   return [...shares]
 }
 
-/** The aggregations that need every single value. */
+/** Computes the aggregations that need every single value, such as a median. */
 export function aggregateGroups(
   database: InsightsDatabase,
   measure: Measure,
@@ -303,7 +314,7 @@ function aggregate(values: (string | number)[], aggregation: 'count' | 'distinct
   return quantile(sorted, { max: 1, p90: 0.9, median: 0.5 }[aggregation])
 }
 
-/** Between two values it takes what lies between them. */
+/** The value below which this share of the sorted values lies, interpolated between two of them. */
 function quantile(sorted: readonly number[], share: number): number {
   const place = (sorted.length - 1) * share
   const below = sorted[Math.floor(place)]!
@@ -311,11 +322,11 @@ function quantile(sorted: readonly number[], share: number): number {
   return below + (above - below) * (place - Math.floor(place))
 }
 
-/** The dimensions of a row, as `d0`, `d1` and so on. */
+/** Selects the dimensions of a row as `d0`, `d1` and so on. */
 const keyColumns = (dims: readonly string[], { columns }: Measure) =>
   dims.map((dim, index) => `${dimensionKey(dim, timeColumn(columns))} AS d${index}, `).join('')
 
-/** What a row counts for: one set of values, or one for each part of a value that stands for several. */
+/** The values that a row counts for: one set, or one for each part of a value that stands for several. */
 function valuesOf(
   dims: readonly string[],
   row: DimensionValues,
@@ -333,7 +344,7 @@ function valuesOf(
   return found
 }
 
-/** Buckets as time goes, other groups from the largest to the smallest. */
+/** Sorts groups: buckets by time, others from the largest to the smallest. */
 function order(totals: GroupTotal[], grouping: Grouping): GroupTotal[] {
   const byKey = (one: GroupTotal, other: GroupTotal) => (one.values.join('|') < other.values.join('|') ? -1 : 1)
   if (grouping.some(isTimeDimension)) return totals.toSorted(byKey)

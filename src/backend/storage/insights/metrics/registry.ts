@@ -11,18 +11,18 @@ import { measures, type Measure } from './measures.ts'
 
 export interface MetricDefinition extends MetricDescriptor {
   measure: Measure
-  /** Answers a request without its comparison. */
+  /** Answers a request without the comparison that it may ask for. */
   compute: (database: InsightsDatabase, request: MetricRequest) => MetricAnswer
   previous: (database: InsightsDatabase, request: MetricRequest) => PreviousPeriod
-  /** For amounts of money: in which currencies those of the range are. */
+  /** The currencies in which amounts of the range are, for metrics of money. */
   currencies?: (database: InsightsDatabase, request: MetricRequest) => string[]
 }
 
 export interface MetricRegistry {
-  /** Replaces a metric of the same id. */
+  /** Adds a metric, or replaces the one with the same id. */
   add(definition: MetricDefinition): void
   get(id: string): MetricDefinition | undefined
-  /** In the order in which they were added. */
+  /** The metrics in the order in which they were added. */
   list(): MetricDescriptor[]
 }
 

@@ -1,6 +1,9 @@
 import { stepSeparator } from '../commands/command-steps.ts'
 
-/** The queries under the metrics: one row for each thing that counts, with what it can be grouped and filtered by. */
+/**
+ * The SQL queries under the metrics. They give one row for each thing that counts, with everything by which it can be
+ * grouped and filtered.
+ */
 
 /** SQL expressions by the name of their column. A column that a row lacks is NULL. */
 export type RowColumns = Record<string, string>
@@ -8,12 +11,12 @@ export type RowColumns = Record<string, string>
 /** One kind of thing that agents did, or that was done with them. */
 export interface RowSource {
   from: string
-  /** The time of a row, a plain column, so that its index serves. */
+  /** The column with the time of a row. It must be a plain column, so that its index is used. */
   at: string
-  /** The time of the rows that have none of their own. */
+  /** The time for rows that have none of their own. */
   atElse?: string
   columns: RowColumns
-  /** What rows can be grouped and filtered by: columns too. */
+  /** Columns by which rows can be grouped and filtered. */
   dims: RowColumns
 }
 
@@ -21,7 +24,10 @@ export function selectRows(columns: RowColumns, names: readonly string[], rest: 
   return `SELECT ${names.map((name) => `${columns[name] ?? 'NULL'} AS ${name}`).join(', ')} FROM ${rest}`
 }
 
-/** `where` picks some rows of the source. Rows with and without a time are two sets, or no index could serve. */
+/**
+ * Selects the rows of a source that meet `where`. Rows with and without a time are read by two queries, because no
+ * index could serve both.
+ */
 export function sourceRows(source: RowSource, columns: RowColumns, names: readonly string[], where = 'true'): string {
   const { from, at, atElse } = source
   const rowsAt = (time: string, condition: string) =>
@@ -73,7 +79,7 @@ export const turnRows: RowSource = {
   dims: { ...sessionDims, ...turnDims, stop_reason: 't.stop_reason' },
 }
 
-/** Rows `c` of a table that belong to turns. */
+/** The rows `c` of a table that belong to turns, joined with those. */
 export function rowsOfTurns(table: string, at: string, dims: RowColumns): RowSource {
   return {
     from: `${table} AS c JOIN sessions AS s USING (session_id) LEFT JOIN turns AS t ON t.id = c.turn_id`,
@@ -101,7 +107,7 @@ export const subagentRunRows: RowSource = {
   },
 }
 
-/** Closed tasks, at the time of their closing. */
+/** Closed tasks. Each counts at the time when it was closed. */
 export const taskRows: RowSource = {
   from: 'tasks AS k',
   at: 'k.closed_at',
@@ -109,19 +115,19 @@ export const taskRows: RowSource = {
   dims: { adapter: 'k.adapter_id', task: 'k.task_id', task_role: taskRole('k.task_id'), repo: 'k.repo_id' },
 }
 
-/** Rows `c` of a table that belong to no session. */
+/** The rows `c` of a table that belong to no session. */
 export function plainRows(table: string, at: string, dims: RowColumns): RowSource {
   return { from: `${table} AS c`, at, columns: { approx: '0', transcript: '0' }, dims }
 }
 
-/** Adds all turns to the rows of something that only some turns have. */
+/** Adds a row for every turn to the rows of something that only some turns have. */
 export function withTurnRows(rowQuery: string, names: readonly string[], valueColumn = '1'): string {
   const unknown = { model: 'NULL', model_family: 'NULL', model_version: 'NULL', model_source: 'NULL' }
   const columns = { ...unknown, subagent_type: 'NULL', is_run: '0', approx: '0', v: valueColumn }
   return `${rowQuery} UNION ALL ${sourceRows(turnRows, columns, names)}`
 }
 
-/** Takes rows apart: what is joined to them, and the columns that come of it. */
+/** Splits each row into several: by a join, and the columns that it adds. */
 export interface RowSplit {
   join: string
   columns: RowColumns
@@ -135,7 +141,7 @@ export interface ValueParts {
 
 const maxSteps = 4
 
-/** Each of the first four commands of a chain; what is no command has none. */
+/** Splits a chain of commands into its first four. A subject that isn't a command has none. */
 export function commandStepSplit(subject: string): ValueParts {
   return {
     column: subject,
@@ -148,14 +154,14 @@ export function commandStepSplit(subject: string): ValueParts {
 
 const tokenKinds = ['input', 'output', 'cache_read', 'cache_write']
 
-/** All tokens of a row of the alias, thinking included: agents count it as output. */
+/** The SQL sum of all tokens of a row. Thinking isn't added, because agents count it as output already. */
 export function tokenTotal(row: string): string {
   const counts = tokenKinds.map((kind) => `${row}.${kind}_tokens`)
   const isKnown = `coalesce(${counts.join(', ')}) IS NOT NULL`
   return `CASE WHEN ${isKnown} THEN ${counts.map((count) => `coalesce(${count}, 0)`).join(' + ')} END`
 }
 
-/** One row for each kind of tokens. */
+/** Splits a row into one for each kind of tokens. */
 export function tokenKindSplit(row: string): RowSplit {
   const counts = tokenKinds.map((kind) => `WHEN '${kind}' THEN ${row}.${kind}_tokens`)
   return {

@@ -12,7 +12,7 @@ export interface DeletedEntity {
 
 /** Keeps the names of what was deleted, so that its figures can still be named. */
 export interface DeletedNamesRecorder {
-  /** Call it before the deletion. A failure is logged and never reaches the caller. */
+  /** To be called before the deletion. A failure is logged and never reaches the caller. */
   remember(entries: { kind: NamedKind; id: string; name: string }[]): void
 }
 
@@ -46,7 +46,7 @@ export function createDeletedNamesRecorder({
   }
 }
 
-/** An absent database finds nothing. */
+/** Finds the name of something deleted; nothing while the database is absent. */
 export function findDeletedEntity(
   database: InsightsDatabase | undefined,
   kind: NamedKind,
@@ -55,7 +55,7 @@ export function findDeletedEntity(
   return listDeletedEntities(database, kind, id)[0]
 }
 
-/** All of a kind, or the one with the id. */
+/** The deleted things of a kind, or only the one with the id. */
 export function listDeletedEntities(
   database: InsightsDatabase | undefined,
   kind: NamedKind,

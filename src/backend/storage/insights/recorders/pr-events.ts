@@ -5,9 +5,9 @@ import { insertion } from '../store/rows.ts'
 
 type PrSnapshot = Pick<PrLinkFacts, 'state' | 'merged' | 'draft' | 'createdAt' | 'closedAt'>
 
-/** News of a pull request, for every task that it is linked to. */
+/** A change of a pull request, for every task that it is linked to. */
 export interface PrChange extends Pick<PrLinkChange, 'provider' | 'url' | 'identifier' | 'taskIds' | 'repoIds' | 'at'> {
-  /** Absent when it was read for the first time. */
+  /** The former state; absent when the pull request was read for the first time. */
   before?: PrSnapshot
   after: PrSnapshot
 }
@@ -18,7 +18,7 @@ export interface PrPush extends Pick<PrLinkChange, 'provider' | 'url' | 'identif
   repoId: string | null
   headSha: string
   prevSha: string | null
-  /** Its place among the pushes that were noticed together, from 0. */
+  /** The push's place among those that were noticed together, from 0. */
   step: number
   /** Milliseconds. */
   at: number
@@ -33,16 +33,16 @@ export interface PrEventRow {
   repo_id: string | null
   kind: 'opened' | 'ready' | 'merged' | 'closed' | 'push'
   occurred_at: number | null
-  /** `observed`: only the time at which it was noticed is known. */
+  /** How the time is known. `observed`: it is only the time at which the event was noticed. */
   occurred_source: 'provider' | 'observed'
   observed_at: number
   head_sha: string | null
   prev_sha: string | null
-  /** Tells repeated events of a kind apart. */
+  /** Tells repeated events of the same kind apart. */
   event_key: string
 }
 
-/** Keeps the life of the pull requests of tasks. A failure is logged and never reaches the caller. */
+/** Records what happens to the pull requests of tasks. A failure is logged and never reaches the caller. */
 export interface PrEventRecorder {
   linkChanged(change: PrChange): void
   pushed(push: PrPush): void
@@ -87,7 +87,7 @@ export function prEventsFromLinkChange(change: PrChange): PrEventRow[] {
   )
 }
 
-/** The opening of every pull request is told again with each of its changes. */
+/** How many openings are remembered as written. Every change of a pull request reports its opening again. */
 const maxNotedOpenings = 5000
 
 export function createPrEventRecorder({
@@ -99,7 +99,7 @@ export function createPrEventRecorder({
   logger: ScopedLogger
   written?: () => void
 }): PrEventRecorder {
-  /** Whether what was written of an opening was complete. */
+  /** The openings that were written, each with whether all about it was known. */
   const openings = new Map<string, boolean>()
   const openingOf = (event: PrEventRow) => JSON.stringify([event.provider, event.pr_url, event.task_id])
 
@@ -122,7 +122,10 @@ export function createPrEventRecorder({
     )
   }
 
-  /** A pull request of a renamed repository goes on under another address, and would count as a second one. */
+  /**
+   * Moves the events of a pull request to its present address. In a renamed repository it has a new one, and would
+   * count as a second pull request.
+   */
   function takeFormerEvents({ pr_url, repo, provider, task_id, pr_number, occurred_at }: PrEventRow) {
     database.run(
       `UPDATE OR REPLACE pr_events SET pr_url = ?1, repo = ?2
@@ -170,7 +173,10 @@ export function createPrEventRecorder({
   }
 }
 
-/** Identifiers look like `owner/name#12`, `#12` or `!12`; addresses like `…/owner/name/pull/12`. */
+/**
+ * The number and repository of a pull request, from its identifier (`owner/name#12`, `#12` or `!12`) or its address
+ * (`…/owner/name/pull/12`).
+ */
 function addressColumns({ provider, url, identifier }: Pick<PrChange, 'provider' | 'url' | 'identifier'>) {
   const named = /^(?<repo>[^#!]*)[#!](?<number>\d+)$/.exec(identifier ?? '')?.groups
   const path = /^[a-z]+:\/\/[^/]+\/(?<repo>.+?)\/(?:-\/)?[a-z-]*(?:pull|merge)[a-z_-]*\/(?<number>\d+)/i.exec(

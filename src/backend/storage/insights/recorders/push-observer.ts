@@ -2,13 +2,13 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { prStateOf, type PrEventRecorder } from './pr-events.ts'
 
-/** What was pushed from the checkouts of a task. */
+/** A push from a checkout of a task. */
 export interface TaskPush {
   /** The commit that was pushed; null when it isn't known. */
   sha: string | null
   moves: {
     worktreeId: string
-    /** Null when nothing had been pushed. */
+    /** The commit that the branch was at before; null when nothing had been pushed. */
     from: string | null
     /** The single pushes, oldest first. */
     steps: { from: string | null; to: string }[]

@@ -30,7 +30,7 @@ function openRecorders() {
     lines,
     closed,
     written: () => written,
-    /** A pull request as it was seen next. */
+    /** Shows the pull request to the recorder in its next state. */
     see: (at: number, after: Partial<Snapshot> = {}, repoId: string | null = 'repo', repoName = 'app') => {
       const snapshot = { state: 'open', merged: false, draft: false, createdAt: iso(10), closedAt: null, ...after }
       const address = { provider: 'github', url: `https://github.com/me/${repoName}/pull/7`, identifier: null }

@@ -14,7 +14,7 @@ const actionFiredSchema = z.object({
   modeId: nullableText,
 })
 
-/** Undefined for a record that a page should not have sent. */
+/** Checks a record from a page; undefined for one that isn't valid. */
 export function parseActionFired(value: unknown): ActionFired | undefined {
   return actionFiredSchema.safeParse(value).data
 }

@@ -16,7 +16,7 @@ interface Entry {
   value: unknown
   range: TimeRange
   usesTaskRole: boolean
-  /** Rows of the range expire from then on. */
+  /** When rows of the range begin to expire, so that the answer changes. */
   validUntil: number
 }
 
@@ -29,7 +29,7 @@ export function createMetricAnswerCache({
   retentionDays: () => number
   now?: () => number
 }): MetricAnswerCache {
-  /** From least to most recently used. */
+  /** Answers by request, from the least to the most recently used. */
   const entries = new Map<string, Entry>()
 
   function cached<T>(part: string, request: MetricRequest, range: TimeRange, days: number, compute: () => T): T {
@@ -84,7 +84,7 @@ export function createMetricAnswerCache({
   }
 }
 
-/** Tells requests apart by everything that changes their answer. */
+/** Identifies a request by everything that changes its answer. */
 function keyOf({ groupBy = [], filters = {}, aggregation, distinctOf, timeZone }: MetricRequest): unknown {
   const sorted = Object.entries(filters).map(([name, values]) => [name, [values].flat().toSorted()] as const)
   return [groupBy, sorted.toSorted(([one], [other]) => (one < other ? -1 : 1)), aggregation, distinctOf, timeZone]

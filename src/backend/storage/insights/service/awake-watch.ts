@@ -2,11 +2,11 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { InsightsStore } from '../store/insights-store.ts'
 
 const tickMs = 15_000
-/** A busy machine may be late by less. */
+/** A timer that is late by more than this means that the machine slept; a busy machine delays it by less. */
 const sleepMs = 60_000
 const ticksPerNote = 4
 
-/** Takes down when the machine slept and when no back end ran, so that neither counts as work of an agent. */
+/** Notes when the machine slept and when no back end ran, so that neither counts as work of an agent. */
 export function watchAwakeTimes({
   store,
   now,

@@ -4,7 +4,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import { findDeletedEntity, type NamedKind } from '../recorders/deleted-names.ts'
 
-/** The names of what is there; undefined for what is gone. */
+/** Finds the names of tasks and repositories; undefined for deleted ones. */
 export type EntityNames = Record<NamedKind, (id: string) => string | undefined>
 
 export function createEntityNames(database: Pick<AppDatabase, 'getTaskName' | 'getRepos'>): EntityNames {
@@ -14,7 +14,7 @@ export function createEntityNames(database: Pick<AppDatabase, 'getTaskName' | 'g
   }
 }
 
-/** Names the tasks and repositories in the keys of an answer. The answer itself stays as it is. */
+/** Answers a copy of an answer in which tasks and repositories have their names. */
 export function labelAnswer(answer: MetricAnswer, names: EntityNames, database: InsightsDatabase): MetricAnswer {
   const known = new Map<string, MetricKeyPart>()
 

@@ -1,8 +1,8 @@
 import type { LogFields, ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Logs how long operations take that hold the event loop, or that others wait for. */
+/** Logs how long operations take that block the event loop, or that others wait for. */
 export interface InsightsTiming {
-  /** `extra` gives further fields once the operation is over. */
+  /** `extra` gives further fields for the log once the operation is over. */
   time<T>(op: string, fn: () => T, extra?: () => LogFields): T
   timeAsync<T>(op: string, fn: () => Promise<T>, extra?: () => LogFields): Promise<T>
 }

@@ -29,7 +29,7 @@ function createCache({ days = 30, maxEntries = 10 } = {}) {
       return cache.read(definition(id), {} as InsightsDatabase, { id, range, ...request })
     },
     pass: (days: number) => void (now += days * dayMs),
-    /** What had to be computed since the last look. */
+    /** Answers the requests that had to be computed since the last call. */
     computed: () => computed.splice(0),
   }
 }

@@ -22,12 +22,12 @@ export type SubagentReader = (sessionId: string, source: SessionEventSource) => 
 
 export interface CollectorOptions {
   store: InsightsStore
-  /** Undefined for a session that was deleted. */
+  /** What the application knows of a session; undefined when it was deleted. */
   resolveReference: (sessionId: string) => SessionReference | undefined
   readSubagents?: SubagentReader
   /** Where the program of an agent keeps its settings. */
   agentConfigDir?: (adapterId: string) => string | null
-  /** What is older is not kept. */
+  /** The time before which nothing is kept. */
   cutoff: () => number
   logger: ScopedLogger
   timing: InsightsTiming
@@ -38,50 +38,56 @@ export interface FoundSession {
   source: SessionSource
   listing: SessionListing
   reference: SessionReference
-  /** A part of it would not do. */
+  /** Whether the session must be read from its beginning. */
   whole?: boolean
 }
 
 export interface SessionRead {
   events: InsightsEvent[]
-  /** The turn from which on it was read; null when it was read whole. */
+  /** The turn from which on the session was read; null when it was read as a whole. */
   tail: TailStart | null
 }
 
-/** Without what other sessions count. */
+/** A session as it is stored: without the turns that count in another session, which are in `copied`. */
 export interface CollectedSession extends FoldedSession {
   copied: TurnRow[]
 }
 
-/** Reads sessions from their sources and writes what they did. */
+/** Reads sessions from their sources, and stores what they did. */
 export interface SessionCollector {
   isCurrent(listing: SessionListing): boolean
   referenceOf(sessionId: string): SessionReference | undefined
-  /** Undefined for a session that has nothing to count, or was deleted. */
+  /** Finds a session; undefined when it has nothing to count, or was deleted. */
   find(
     source: SessionSource,
     listing: SessionListing | undefined,
     reference?: SessionReference,
   ): FoundSession | undefined
-  /** Begins to read at once. `deleting`: what the application stores of the session goes next. */
+  /** Reads a session from its beginning, starting at once. `deleting`: its stored data are deleted next. */
   readWhole(found: FoundSession, options?: { deleting?: boolean }): Promise<SessionRead>
-  /** `read`: what was read of the session already. */
+  /** Stores what a session did. `read`: its events, where they were read already. */
   process(found: FoundSession, read?: Promise<SessionRead>, rewoundAt?: number): Promise<void>
-  /** Without a trace in the store. */
+  /** Turns events into rows, without storing them. */
   fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string): CollectedSession
 
-  /** While this is on, it is noted what is to be named anew once more commands are known. */
+  /**
+   * Switches on or off that subjects of tool calls are noted, which may be named otherwise once more commands are
+   * known.
+   */
   noteSubjects(on: boolean): void
-  /** Learns from the commands that were counted. */
+  /** Learns names of commands from the calls that were counted. */
   learn(): void
-  /** What is called differently since then. Answers it once. */
+  /** Answers the noted subjects that have another name now, and forgets them. */
   takeRelabellings(): SubjectRelabelling[]
 }
 
-/** Another one has every session read anew whose source is still there. No fingerprint of a source begins with it. */
+/**
+ * The version of the counting. Changing it has every session read anew whose source still exists. No fingerprint of a
+ * source may begin with it.
+ */
 export const foldVersion = 'v3/'
 
-/** Folders under the home folder whose files may be named. */
+/** Folders under the home folder whose files may be named in answers. */
 const shownHomeFolders = ['.agents', '.config']
 
 const usageColumns = [
@@ -102,7 +108,7 @@ const modelColumns = [
   'model_variant',
 ] as const
 
-/** What was noted of a turn may have come before its transcript says that it began. */
+/** How long before a turn's beginning notes may belong to it, because transcripts tell the beginning late. */
 const factMarginMs = 60 * 60_000
 
 interface NotedSubject {
@@ -155,7 +161,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     return { events: events ?? [], tail: null }
   }
 
-  /** From the last turn that is stored: it may have gone on since. */
+  /** Reads a session from its last stored turn on, which may have gone on since. */
   async function readNews(found: FoundSession): Promise<SessionRead> {
     const state = store.getCollectState(found.listing.sessionId)
     const isOfNow = state?.source === found.listing.source && state.fingerprint.startsWith(foldVersion)
@@ -165,7 +171,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     return events ? { events, tail } : readWhole(found)
   }
 
-  /** What only the whole session tells of its first turn that was read. */
+  /** Completes the first turn of a partial read with what only the whole session tells. */
   function carryTailValues(sessionId: string, summary: SessionSummary, fromTurnKey: number) {
     const stored = store.readTurnRow(sessionId, fromTurnKey)
     if (!stored) return
@@ -182,8 +188,8 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
   }
 
   /**
-   * The last stored turn, when nothing before it has changed. A transcript is read whole after each turn, and to write all
-   * of a long session would hold the event loop for longer each time.
+   * The last stored turn, when nothing before it has changed. A transcript is read whole after each turn, and to write
+   * all of a long session each time would block the event loop for longer and longer.
    */
   function findGrowth(sessionId: string, { session, turns }: SessionSummary): number | undefined {
     const stored = store.readTurnRows(sessionId)
@@ -199,8 +205,8 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
   }
 
   /**
-   * A log tells neither tokens nor model of turns in a terminal, and a transcript no prompts of a chat, nor what they have
-   * cost. What was noted of a turn stays known when its session goes on elsewhere.
+   * Keeps what the new source doesn't tell about turns. An update log has neither tokens nor model of turns in a
+   * terminal, and a transcript neither prompts of a chat nor what they have cost.
    */
   function keepKnown(sessionId: string, { turns }: SessionSummary) {
     const isIncomplete = (turn: TurnRow) => turn.usage_source === null || turn.cost_amount === null
@@ -349,7 +355,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
   }
 }
 
-/** Sessions go on for long; what expired of one must not come back with the rest. */
+/** Removes what has expired of a session that is still used, so that it doesn't come back with the rest. */
 function dropExpired(summary: SessionSummary, cutoff: number): void {
   const isKept = (time: number | null) => time === null || time >= cutoff
   summary.turns = summary.turns.filter((turn) => isKept(turn.started_at))

@@ -19,11 +19,11 @@ export interface CollectedTask {
 }
 
 export interface TaskCollector {
-  /** Undefined for a task that was deleted. */
+  /** Reads a task; undefined when it was deleted. */
   collectTask(taskId: string): CollectedTask | undefined
-  /** Deleted tasks are left out. */
+  /** Reads several tasks, without deleted ones. */
   collectTasks(taskIds: string[]): { task: CollectedTask; relation: TaskRelationRow }[]
-  /** All, or those that are open or have changed since a time. */
+  /** All tasks, or with `since` only those that are open or have changed since that time. */
   listTaskIds(since?: number): string[]
   isTask(taskId: string): boolean
 }
@@ -34,7 +34,7 @@ type TaskReads = Pick<
 >
 type StoredTask = NonNullable<ReturnType<TaskReads['getTaskSummary']>>
 
-/** A task is closed when it is archived. */
+/** Reads tasks from the application database. An archived task counts as closed. */
 export function createTaskCollector(database: TaskReads): TaskCollector {
   return {
     collectTask(taskId) {
@@ -82,7 +82,7 @@ function workedMs({ intervals, duration_ms: durationMs, blocked_ms: blockedMs }:
   return durationMs === null ? null : Math.max(0, durationMs - blockedMs)
 }
 
-/** What a task came to, over all its sessions. */
+/** Sums up a task over all its sessions. */
 export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSummary[]): TaskRow {
   const turns = summaries.flatMap((summary) => summary.turns)
   const addUp = (values: (number | null)[]) => {
@@ -115,7 +115,7 @@ export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSum
   }
 }
 
-/** Undefined for a task that the insights know nothing of. */
+/** The relations of a task; undefined when the insights know nothing about it. */
 export function readTaskRelations(database: InsightsDatabase, taskId: string): TaskFamilyRecord | undefined {
   const row = database.get<TaskRelationRow>('SELECT * FROM task_relations WHERE task_id = ?', [taskId])
   const children = database.all<{ id: string }>(

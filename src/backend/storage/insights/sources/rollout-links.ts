@@ -1,19 +1,19 @@
 import type { InsightsDatabase } from '../database/insights-database.ts'
 
-/** Which thread a transcript file holds, and which thread started that one. */
+/** The thread that a transcript file holds, and the thread that started it. */
 export interface RolloutLink {
   threadId: string | null
   parentThreadId: string | null
   agentType: string | null
 }
 
-/** Spares readers of transcript files the look into files that have not changed. */
+/** Remembers the links of transcript files, so that unchanged files needn't be opened again. */
 export interface RolloutLinkCache {
   get(path: string, size: number, mtimeMs: number): RolloutLink | undefined
   set(path: string, size: number, mtimeMs: number, link: RolloutLink): void
 }
 
-/** `database` gives undefined while the insights are closed; then nothing is kept. */
+/** `database` answers undefined while the insights are closed; nothing is remembered then. */
 export function createRolloutLinkCache(database: () => InsightsDatabase | undefined): RolloutLinkCache {
   return {
     get(path, size, mtimeMs) {

@@ -1,7 +1,7 @@
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SessionReference } from '../folding/session-fold.ts'
 
-/** What the application database knows of a session; undefined once it was deleted. */
+/** What the application database says about a session; undefined when the session was deleted. */
 export function readSessionReference(
   database: Pick<AppDatabase, 'getSessionMetadata'>,
   sessionId: string,

@@ -12,15 +12,15 @@ export interface TerminalSession {
 
 /** What is known of the sessions whose agent runs in a terminal. */
 export interface TerminalSessions {
-  /** All, those that are not archived, or the one with the id. */
+  /** All sessions, those that aren't archived, or the one with the id. */
   sessions(which?: { id: string } | 'open'): TerminalSession[]
-  /** Undefined for a transcript that is not there. */
+  /** The size and time of the transcript; undefined when there is none. */
   stat(session: TerminalSession): Promise<{ size: number; mtimeMs: number } | undefined>
   /** The times (milliseconds) of the first and the last thing that the hooks of the session's program reported. */
   hookSpan(sessionId: string): { first: number; last: number } | undefined
   /**
-   * Reads the transcript from its beginning, or from where an earlier replay has `sealed` a place; then the status is
-   * `rewritten` when that is not there any more. What a record says beside the conversation comes before its updates.
+   * Reads the transcript from its beginning, or from a position that an earlier replay has `sealed`; the status is
+   * `rewritten` when that position is lost. What a record says beside the conversation comes before its updates.
    */
   replay(
     session: TerminalSession,
@@ -28,14 +28,14 @@ export interface TerminalSessions {
     onUpdate: (update: SessionUpdate, at: number | null, place: number) => void,
     onFacts: (facts: TurnFacts, at: number | null, place: number) => void,
   ): Promise<{ status: string; truncated: boolean; seal: (place: number) => Promise<unknown> }>
-  /** What a failed tool call is counted as instead, such as `rejected`. */
+  /** Names what a failed tool call is counted as instead of a failure, such as `rejected`. */
   toolErrorKind?: (update: JsonRecord) => string | undefined
 }
 
-/** Where the last turn begins, as it is kept between two reads. */
+/** Where the last turn begins, as it is stored between two reads. */
 interface TurnPosition {
   sealed: unknown
-  /** The mode in which the agent was by then. */
+  /** The agent's mode at that time. */
   modeId?: string
 }
 
@@ -54,7 +54,7 @@ export function createTerminalSessionSource(terminals: TerminalSessions): Sessio
   const find = (sessionId: string) =>
     terminals.sessions({ id: sessionId }).find((known) => known.sessionId === sessionId)
 
-  /** Null when the transcript doesn't go on from there. */
+  /** Reads the events of a session. Null when the transcript doesn't go on from `tail`. */
   async function read(session: TerminalSession, reading: SessionReading, tail: TailStart | null) {
     const { toolErrorKind } = terminals
     const from = tail?.position as TurnPosition | undefined

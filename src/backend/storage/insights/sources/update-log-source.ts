@@ -11,12 +11,12 @@ import type { SessionReading, SessionSource } from './session-source.ts'
 /** Where a turn begins in a log. */
 interface LogPosition {
   rowId: number
-  /** What the session had cost before, as it was said at `costAt`. */
+  /** The cost of the session before the turn, as it was reported at `costAt`. */
   cost: number
   costAt: number
 }
 
-/** Read at once, so that the event loop is free between the pages of a long log. */
+/** How many rows are read at once, so that the event loop is free between the pages of a long log. */
 const pageRows = 300
 
 /** The stored update logs of chat sessions, read on a connection of its own to the application database. */
@@ -31,7 +31,7 @@ export function createUpdateLogSource({
   const rows = createLogRows({ db, warn })
   const logs = createSessionLogReader(db, warn)
 
-  /** Null when the log does not go on with the row that is wanted first. */
+  /** Reads the events from a row on. Null when the log no longer has that row. */
   async function read(
     sessionId: string,
     reading: SessionReading,

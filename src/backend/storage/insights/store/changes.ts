@@ -1,19 +1,19 @@
-/** What a write changed, for whoever keeps answers that were made from the rows. */
+/** What a write has changed, for caches of answers that were computed from the rows. */
 export type InsightsChange = RowsChange | { kind: 'task-role' }
 
 export interface RowsChange {
   kind: 'rows'
-  /** Rows of times from here (milliseconds) changed; unbounded when absent. */
+  /** The earliest time (milliseconds) of changed rows; unbounded when absent. */
   from?: number
-  /** And before here. */
+  /** The time before which all changed rows lie; unbounded when absent. */
   to?: number
-  /** The only metrics that the change touches. */
+  /** The metrics that the change touches; all when absent. */
   metrics?: string[]
 }
 
 export type InsightsChangeListener = (change: InsightsChange) => void
 
-/** The shortest span that holds all the times, or nothing without any. */
+/** A change that covers all these times; none without any. */
 export function changeAround(times: number[]): RowsChange[] {
   if (times.length === 0) return []
   let [from, to] = [Infinity, -Infinity]

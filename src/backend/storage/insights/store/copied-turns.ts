@@ -4,8 +4,8 @@ import type { SessionRow, SessionSummary, TurnRow } from './rows.ts'
 import { turnTables } from './session-times.ts'
 
 /**
- * A fork has the conversation that it came from, and so has a session that took one over. What happened counts once: in
- * the session that was there first.
+ * A turn of another session. A fork holds the conversation that it came from, and so does a session that took one over;
+ * each turn counts only in the session that existed first.
  */
 
 interface HeldTurn extends TurnMark {
@@ -18,13 +18,13 @@ interface HeldTurn extends TurnMark {
   cost: number | null
 }
 
-/** A turn of a session that another one counts. */
+/** A turn that another session counts. */
 export interface CopiedTurn extends TurnRow {
-  /** What the other one has paid for it. */
+  /** The cost that the other session has for the turn. */
   paid: number
 }
 
-/** Turns like them that other sessions of the same agent have. */
+/** Finds the same turns in other sessions of the same agent. */
 function findElsewhere(
   database: InsightsDatabase,
   { session_id: sessionId, adapter_id: adapterId, source }: SessionRow,
@@ -49,11 +49,11 @@ function findElsewhere(
   return matchTurns(turns, held, (turn, other) => other.source === source && isWritten(turn) && isWritten(other))
 }
 
-/** Nothing can have happened in a session before it was there. */
+/** Whether a turn began before its session existed, so that it must come from another one. */
 const isInherited = ({ created_at: created }: SessionRow, { started_at: at }: TurnRow) =>
   created !== null && at !== null && at < created
 
-/** The turns of a session that count elsewhere. */
+/** The turns of a session that another session counts. */
 export function findCopiedTurns(database: InsightsDatabase, { session, turns }: SessionSummary): CopiedTurn[] {
   const inherited = turns.filter((turn) => isInherited(session, turn))
   const isFirst = ({ createdAt }: HeldTurn) => createdAt === null || createdAt < session.created_at!
@@ -62,7 +62,10 @@ export function findCopiedTurns(database: InsightsDatabase, { session, turns }: 
   )
 }
 
-/** Takes away what sessions that were made later have counted of these turns. Answers the times that it changed. */
+/**
+ * Removes these turns from sessions that were made later and have counted them, too. Answers the times whose rows
+ * changed.
+ */
 export function removeCopies(database: InsightsDatabase, session: SessionRow, turns: readonly TurnRow[]): number[] {
   const copies = findElsewhere(database, session, turns, 'turns.started_at < created_at')
   return [...copies].flatMap(([turn, { id, key, sessionId, createdAt, started_at: startedAt, endedAt }]) => {
@@ -74,7 +77,7 @@ export function removeCopies(database: InsightsDatabase, session: SessionRow, tu
   })
 }
 
-/** With all that happened in it. */
+/** Deletes a turn with everything that happened in it. */
 export function deleteTurn(database: InsightsDatabase, sessionId: string, { id, key }: Pick<HeldTurn, 'id' | 'key'>) {
   for (const [table] of turnTables)
     database.run(`DELETE FROM ${table} WHERE session_id = ? AND turn_id = ?`, [sessionId, id])
@@ -82,7 +85,7 @@ export function deleteTurn(database: InsightsDatabase, sessionId: string, { id, 
   database.run('DELETE FROM turns WHERE id = ?', [id])
 }
 
-/** What is left of a session without some of its turns. */
+/** The summary of a session without some of its turns. */
 export function withoutTurns(summary: SessionSummary, turns: readonly TurnRow[]): SessionSummary {
   if (turns.length === 0) return summary
   const keys = new Set<number | null>(turns.map((turn) => turn.turn_key))

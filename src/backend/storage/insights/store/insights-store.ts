@@ -11,9 +11,10 @@ import { createTaskRowStore, type TaskRowStore } from './task-rows.ts'
 import { createVocabularyStore, type VocabularyStore } from './vocabulary.ts'
 
 /**
- * `backfill_pending`: `1` until the sessions from before were read to the end. `counted_until`: how far all of them were
- * counted by the last start, so that the next one need not look at them again. `cleared_at`: nothing older may return.
- * `awake_at`: when a back end ran last. `pauses_noted_since`: what came before may hold pauses that nobody noted.
+ * Names of single values about the insights. `backfill_pending`: `1` until all sessions from before were read.
+ * `counted_until`: how far the last start has counted all sessions, so that the next one needn't look at them again.
+ * `cleared_at`: nothing older may be counted again. `awake_at`: when a back end ran last. `pauses_noted_since`: since
+ * when pauses of the machine are noted.
  */
 export type InsightsMetaKey =
   | 'awake_at'
@@ -31,7 +32,7 @@ export type SessionFactKind = 'hook' | 'status' | 'turn_start' | 'turn_end'
 
 export interface StoredSessionFact {
   kind: SessionFactKind
-  /** Milliseconds. */
+  /** When it was noted, in milliseconds. */
   at: number
   value: unknown
 }
@@ -42,7 +43,7 @@ export interface CollectState {
   fingerprint: string
   /** When it was read, in milliseconds. */
   collectedAt: number
-  /** Where the last turn can be read from again, as its source wrote it. */
+  /** Where the source can read the last turn again, in the source's own form. */
   tail: unknown
 }
 
@@ -51,26 +52,29 @@ export interface CollectState {
  * once it is committed.
  */
 export interface InsightsStore extends SessionRowStore, TaskRowStore, VocabularyStore, RetentionStore, PauseStore {
-  /** What `write` writes is there whole, or not at all. */
+  /** Runs a write in one transaction. */
   transaction(write: () => void): void
 
   getMeta(key: InsightsMetaKey): string | null
   setMeta(key: InsightsMetaKey, value: string): void
 
-  /** In the order in which they happened. With `since`, of those before only what later ones are compared with. */
+  /**
+   * The facts of a session, in the order in which they happened. `since` leaves out earlier ones, but for those with
+   * which later ones are compared.
+   */
   readFacts(sessionId: string, since?: number): StoredSessionFact[]
   addFact(sessionId: string, fact: StoredSessionFact): void
 
-  /** The turns of a session that count in another one, which was there before. */
+  /** The turns of a session that count in another one, because that existed before. */
   findCopiedTurns(summary: SessionSummary): CopiedTurn[]
-  /** Sessions that must be read anew, since another one has turned out to have been there before. */
+  /** Sessions that must be read anew, because another one turned out to have existed before them. */
   listOutdated(): string[]
 
   getCollectState(sessionId: string): CollectState | undefined
   setCollectState(sessionId: string, state: CollectState): void
 
   addActionFired(action: ActionFired, now: number): void
-  /** Forgets everything that was collected. */
+  /** Deletes everything that was collected. */
   clear(now: number): void
 }
 
@@ -97,7 +101,7 @@ const collectedTables = [
 const lastPriced = (kind: SessionFactKind, cost: string) => `SELECT id FROM (SELECT id FROM session_facts
   WHERE session_id = ?1 AND kind = '${kind}' AND at < ?2 AND value ->> '${cost}' IS NOT NULL ORDER BY at DESC LIMIT 1)`
 
-/** Also since when prompts were noted, and what the session had cost by then. */
+/** Selects the facts since a time, with two kinds of earlier ones: the first noted prompt, and the last costs. */
 const factsSince = `SELECT id FROM session_facts WHERE session_id = ?1 AND at >= ?2
   UNION SELECT id FROM (SELECT id FROM session_facts WHERE session_id = ?1 AND kind = 'turn_start' ORDER BY at LIMIT 1)
   UNION ${lastPriced('status', '$.cost.amount')} UNION ${lastPriced('turn_end', '$.cost')}`

@@ -1,9 +1,9 @@
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { Interval, Pauses } from '../folding/work-times.ts'
 
-/** When the machine slept, or no back end ran. */
+/** The times when the machine slept, or when no back end ran. */
 export interface PauseStore {
-  /** Those that end after a time. */
+  /** Pauses that ended after this time. */
   readPauses(since: number): Pauses
   addPause(span: Interval): void
 }

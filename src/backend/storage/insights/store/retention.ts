@@ -3,12 +3,14 @@ import { changeAround, type InsightsChangeListener } from './changes.ts'
 
 export const dayMs = 24 * 60 * 60_000
 
-/** One day more than is kept, so that the oldest day of a full range is whole. */
+/** How many days rows are kept: one more than can be shown, so that the oldest day of a full range is complete. */
 export function purgeHorizonDays(retentionDays: number): number {
   return retentionDays + 1
 }
 
-/** Everything before is forgotten. `floor` is a time before which nothing may stay, whatever the days say. */
+/**
+ * The time before which everything is deleted. `floor` is a time before which nothing may stay, whatever the days say.
+ */
 export function retentionCutoff(now: number, floor = 0, days = 365): number {
   return Math.max(floor, now - purgeHorizonDays(days) * dayMs)
 }
@@ -22,10 +24,10 @@ export interface RetentionStore {
   releaseFreePages(): boolean
 }
 
-/** Keeps the event loop for a few milliseconds. */
+/** How many rows are deleted at once, which keeps the event loop busy for a few milliseconds. */
 const batchRows = 2000
 
-/** The time of a row of the alias `row`, or the next best one that is known. */
+/** The time of the row with the alias `row`, or the next best one that is known. */
 const fallbackTime = `coalesce(row.at, (SELECT started_at FROM turns WHERE id = row.turn_id),
   (SELECT started_at FROM sessions WHERE session_id = row.session_id),
   (SELECT collected_at FROM collect_state WHERE session_id = row.session_id))`
@@ -38,7 +40,7 @@ const expiredSelections = [
   `row.turn_id IN (SELECT id FROM turns WHERE ${turnTime} < ?1)`,
 ]
 
-/** Tables whose rows have one time and belong to nothing else. */
+/** Tables whose rows have a time of their own and belong to no turn. */
 const datedTables = {
   events: 'at',
   blocks: 'asked_at',

@@ -1,6 +1,6 @@
 import type { SqliteValue } from '#backend/storage/sqlite.ts'
 
-/** The rows of the insights, member by column. Times and durations are milliseconds; flags are 0 and 1. */
+/** The rows of the insights; each member is a column. Times and durations are milliseconds; flags are 0 and 1. */
 
 export interface UsageColumns {
   input_tokens: number | null
@@ -20,18 +20,22 @@ export interface SessionRow {
   session_id: string
   task_id: string | null
   started_at: number | null
-  /** What it has from before this time happened elsewhere. Null for rows of an earlier version. */
+  /**
+   * When the session was created. Turns from before happened in another session. Null for rows of an earlier version.
+   */
   created_at: number | null
   adapter_id: string
   repo_id: string | null
   strategy: string | null
   /** How the session came to be; null when a person started it. */
   origin: string | null
-  /** Where its rows were read from. */
+  /** The source from which the session was read. */
   source: string | null
 }
 
-/** What every row of a session is grouped and filtered by: a change of these changes all of them. */
+/**
+ * Columns of a session by which all of its rows are grouped and filtered: when one changes, all rows count as changed.
+ */
 export const identityColumns = ['task_id', 'adapter_id', 'repo_id', 'strategy', 'origin'] as const
 
 export interface TurnRow extends UsageColumns, ModelColumns {
@@ -50,7 +54,7 @@ export interface TurnRow extends UsageColumns, ModelColumns {
   prompt_origin: string
   prompt_chars: number | null
   idle_before_ms: number | null
-  /** How the turn before ended. */
+  /** How the previous turn ended. */
   follows: string | null
   model_id: string | null
   model_reported: string | null
@@ -69,12 +73,12 @@ export interface TurnRow extends UsageColumns, ModelColumns {
   context_size: number | null
   tool_calls: number
   tool_failures: number
-  /** Time that the turn spent waiting on the user. */
+  /** How long the turn waited for the person. */
   blocked_ms: number
   compactions: number
 }
 
-/** Rows that belong to a turn name it by its key; null when they belong to none that is known. */
+/** Members of rows that belong to a turn. The turn is named by its key; null when it isn't known. */
 interface OfTurn {
   turn_key: number | null
 }
@@ -106,7 +110,7 @@ export interface BlockRow extends OfTurn {
   suggested_rules: number | null
 }
 
-/** What an agent waits for the user with. */
+/** What an agent waits for the person with. */
 export type BlockKind = 'permission' | 'plan' | 'question'
 
 export interface ModelRequestRow extends OfTurn, UsageColumns {
@@ -115,7 +119,7 @@ export interface ModelRequestRow extends OfTurn, UsageColumns {
   is_subagent: 0 | 1
   run_key: string | null
   parent_call_key: string | null
-  /** A JSON list. */
+  /** The keys of the tool calls that the request issued, as a JSON list. */
   call_keys: string
 }
 
@@ -142,13 +146,13 @@ export interface SubagentRunRow extends OfTurn, UsageColumns, ModelColumns {
   started_at: number | null
   ended_at: number | null
   active_ms: number | null
-  /** As that of a turn. */
+  /** When the sub-agent worked, as in `TurnRow`. */
   intervals: string | null
   requests: number | null
   tool_calls: number | null
 }
 
-/** Everything that is known of a session, or of its turns from some turn on. */
+/** All rows of a session, or those of its turns from some turn on. */
 export interface SessionSummary {
   session: SessionRow
   turns: TurnRow[]
@@ -186,7 +190,7 @@ export interface TaskRelationRow {
 export interface WordCount {
   /** A program, or a program and its first word. */
   prefix: string
-  /** Empty for the prefix by itself. */
+  /** The counted word after the prefix; empty for the prefix itself. */
   word: string
   calls: number
   lastAt: number
@@ -194,7 +198,7 @@ export interface WordCount {
 
 type Columns = Record<string, SqliteValue>
 
-/** A statement that writes one row, with its values. The names of the columns must be those of a row type. */
+/** A statement that writes one row, and its values. The names of the members must be those of the columns. */
 export function insertion(table: string, row: object, verb = 'INSERT'): [sql: string, values: SqliteValue[]] {
   const columns = Object.keys(row)
   const places = columns.map(() => '?').join(', ')

@@ -14,24 +14,24 @@ import {
 import { inTail, sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './session-times.ts'
 
 export interface SessionWriteOptions {
-  /** What a file of the agent's tells of the whole session. Absent: what was stored of it stays. */
+  /** Events from a file that tells of the whole session. When absent, the stored ones stay. */
   fileEvents?: EventRow[]
-  /** When the conversation was rewound past the turns that are missing now. */
+  /** When the conversation was rewound, so that the missing turns were taken back. */
   rewoundAt?: number
   /** Turns that the summary leaves out because another session counts them. */
   copied?: TurnRow[]
 }
 
-/** What agents did, session by session. */
+/** The rows of what agents did in sessions. */
 export interface SessionRowStore {
   /**
-   * Writes everything that is known of a session in place of what was stored. Turns that are missing now stay: the
-   * conversation has lost them, but they were worked and paid for.
+   * Replaces everything that is stored of a session. Turns that the conversation no longer has stay, since they were
+   * worked and paid for.
    */
   replaceSession(summary: SessionSummary, options?: SessionWriteOptions): void
   /**
-   * Writes the turns from `fromTurnKey` on in place of the stored ones. False, with nothing written, when a stored row
-   * belongs to no turn and cannot be told to be of the tail or not: then the session must be read whole.
+   * Replaces the stored turns from `fromTurnKey` on. Answers false and writes nothing when a stored row belongs to no
+   * turn and may lie before or after that one; then the session must be read whole.
    */
   replaceSessionTail(
     sessionId: string,
@@ -40,21 +40,24 @@ export interface SessionRowStore {
     options?: SessionWriteOptions,
   ): boolean
   readSummaryRows(sessionId: string): SessionSummary | undefined
-  /** The part of the summary that stays small however much a session does. */
+  /** Reads the session and its turns only, which stay few however much the session does. */
   readTurnRows(sessionId: string, since?: number): Pick<SessionSummary, 'session' | 'turns'> | undefined
-  /** After each turn, when all turns of a long session would hold the event loop for long. */
+  /**
+   * Reads the session and one turn. This is for the look after each turn, since reading all turns of a long session
+   * would block the event loop.
+   */
   readTurnRow(sessionId: string, turnKey: number): { session: SessionRow; turn: TurnRow | undefined } | undefined
   relabelSubjects(entries: SubjectRelabelling[]): void
 }
 
-/** New subjects for what a session has stored, each with the key of its call or block. */
+/** New names for tool calls and blocks of a session, each with the key of its row. */
 export interface SubjectRelabelling {
   sessionId: string
   calls: [callKey: string, subject: string | null][]
   blocks: [blockKey: string, subject: string | null][]
 }
 
-/** Members that only the stored rows have. */
+/** Members that only stored rows have. */
 interface StoredMembers {
   id?: unknown
   session_id?: unknown
@@ -97,7 +100,7 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     return true
   }
 
-  /** Kept turns get keys below 0, where no read of the session reaches them. */
+  /** Keeps turns that the new summary doesn't have. They get keys below 0, which no read of the session uses. */
   function keepMissingTurns({ session, turns }: SessionSummary, { rewoundAt, copied = [] }: SessionWriteOptions) {
     const { session_id: sessionId, source } = session
     const stored = database.all<TurnMark & { id: number; key: number }>(
@@ -122,7 +125,7 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     }
   }
 
-  /** The turn of a run that began before the tail is only known from before. */
+  /** Completes the turns of sub-agent runs that began before the tail, from what was stored earlier. */
   function placeRuns(sessionId: string, runs: SubagentRunRow[]): SubagentRunRow[] {
     if (runs.every((run) => run.turn_key !== null)) return runs
     const stored = database.all<Pick<SubagentRunRow, 'run_key' | 'turn_key' | 'approx'>>(
@@ -146,7 +149,10 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     database.run('DELETE FROM subagent_runs WHERE session_id = ? AND coalesce(turn_key, 1) > 0', [sessionId])
   }
 
-  /** Rows of turns before the tail, and rows without a turn from before `since`, are stored already. */
+  /**
+   * Writes the rows of a summary, but not those that are stored already: rows of turns before the tail, and rows
+   * without a turn from before `since`.
+   */
   function writeRows(summary: SessionSummary, fromTurnKey: number, since: number, options: SessionWriteOptions) {
     const { session, turns, toolCalls, blocks, requests, events, runs } = summary
     const { session_id: sessionId } = session

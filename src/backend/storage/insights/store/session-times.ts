@@ -10,23 +10,23 @@ export const turnTables = [
   ['blocks', 'asked_at'],
 ] as const
 
-/** The rows of a session's turns from one on. */
+/** A condition for the rows that belong to a session's turns from some turn on. */
 export const inTail = `session_id = ?1 AND turn_id IN (SELECT id FROM turns WHERE session_id = ?1 AND turn_key >= ?2)`
 
 export interface RowTimes {
   rows: number[]
-  /** Where the idle time before a turn began. */
+  /** The times at which idle time before turns began. */
   idle: number[]
 }
 
 export interface SessionTail {
   fromTurnKey: number
-  /** Where the tail begins; 0 when that is unknown. */
+  /** When the tail begins; 0 when that is unknown. */
   since: number
   runKeys: string[]
 }
 
-/** The first and the last time of every kind of row that a session, or the end of it, has stored. */
+/** The first and the last time of every kind of row that is stored for a session, or for its tail. */
 export function sessionRowTimes(database: InsightsDatabase, sessionId: string, tail?: SessionTail): RowTimes {
   const extremes = (time: string, from: string, parameters: SqliteValue[]) => {
     const { first, last } = database.get<{ first: number | null; last: number | null }>(

@@ -18,7 +18,7 @@ function openStore() {
   return {
     store,
     database,
-    /** What was reported since the last look. */
+    /** Answers the changes that were reported since the last call. */
     changes: () => changes.splice(0),
     column: (sql: string) => database.all(sql).map((row) => Object.values(row)[0]),
     [Symbol.dispose]() {

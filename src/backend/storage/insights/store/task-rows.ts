@@ -3,7 +3,7 @@ import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { InsightsChangeListener } from './changes.ts'
 import { insertion, type TaskRelationRow, type TaskRow } from './rows.ts'
 
-/** Measures that come from the summaries of tasks alone. */
+/** Metrics that are computed from the summaries of tasks alone. */
 export const taskMetricIds = [
   'task_funnel',
   'task_turns',
@@ -15,9 +15,9 @@ export const taskMetricIds = [
 
 export interface TaskRowStore {
   upsertTask(row: TaskRow): void
-  /** Takes what is known of the relations of some tasks; those of tasks that are not mentioned stay. */
+  /** Stores the relations of some tasks. Those of all other tasks stay as they are. */
   replaceTaskRelations(rows: TaskRelationRow[], isTask: (taskId: string) => boolean): void
-  /** Forgets the relations that nothing in the insights leads to any more. */
+  /** Deletes the relations of tasks that nothing in the insights refers to any more. */
   pruneTaskRelations(): void
 }
 
@@ -70,8 +70,8 @@ export function createTaskRowStore(database: InsightsDatabase, onChange: Insight
 }
 
 /**
- * What was known of a task outlives the task that it points to: a stored parent stays once that parent is deleted. Null
- * for a task that has no relation left.
+ * Joins the new relation of a task with the stored one, so that a parent stays known after it was deleted. Null for a
+ * task without any relation.
  */
 function merge(
   row: TaskRelationRow,

@@ -1,9 +1,9 @@
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { WordCount } from './rows.ts'
 
-/** What is known of the commands that agents run: which words after a program name a thing it does. */
+/** What is known about the commands that agents run: which words after a program are subcommands. */
 export interface CommandVocabulary {
-  /** Whether the word is one of the prefix's own, not an argument. */
+  /** Whether the word belongs to the prefix as a subcommand, and isn't an argument. */
   knows(prefix: string, word: string): boolean
   /** Whether any word may follow the prefix. */
   takesArguments(prefix: string): boolean
@@ -16,9 +16,9 @@ export interface VocabularyStore {
   learnVocabulary(now: number): { learned: number; argumentPrefixes: number }
 }
 
-/** A prefix that was seen with more unknown words than this takes arguments. */
+/** A prefix with more unknown words after it than this takes arguments. */
 export const maxUnknownWords = 50
-/** A word counts as known once it was used so often and in so many sessions: arguments rarely come back. */
+/** How often, and in how many sessions, a word must be used to count as known: arguments rarely come back. */
 const knownFromCalls = 5
 const knownFromSessions = 2
 const countLifetimeMs = 90 * 24 * 60 * 60_000

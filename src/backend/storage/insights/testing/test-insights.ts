@@ -16,12 +16,12 @@ export interface TestInsights extends AsyncDisposable {
   stored: InsightsDatabase
   database: AppDatabase
   lines: RecordedLine[]
-  /** `ids`: the sessions that run in terminals. */
+  /** `ids` are those of the sessions that run in terminals. */
   terminals: { ids: string[] }
-  /** How often pages were told of new figures. */
+  /** How often pages were told about new figures. */
   announcements(): number
   addSession(id: string, metadata?: Partial<SessionMetadataWrite>): void
-  /** Updates of a chat, each with its time. */
+  /** Writes updates of a chat, each with its time. */
   log(sessionId: string, updates: [at: number, update: SessionUpdate][]): void
   writeTranscript(sessionId: string, text: string): void
   deleteTranscript(sessionId: string): void

@@ -1,7 +1,4 @@
-/**
- * The transcript that Claude Code writes of a conversation, one JSON record a line, and a reader that knows as much of it
- * as the tests need.
- */
+/** Writes transcripts as Claude Code does, one JSON record a line, and reads as much of them as the tests need. */
 import { createReadStream, existsSync, statSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
@@ -29,7 +26,7 @@ export function createTranscript(start: number, model = 'claude-sonnet-4-5-20250
       write(after, { type: 'user', permissionMode: 'default', message: { role: 'user', content: text } }),
     interrupt: (after: number) =>
       write(after, { type: 'user', message: { role: 'user', content: '[Request interrupted by user]' } }),
-    /** One request to the model. Claude Code writes a record for each block of the answer, all with the same usage. */
+    /** Writes the answer to one request. Claude Code writes a record for each block of it, all with the same usage. */
     answer(
       after: number,
       tokens: [input: number, output: number, cacheRead: number, cacheWrite: number],

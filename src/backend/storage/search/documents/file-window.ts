@@ -14,7 +14,7 @@ import type {
 const directions: readonly unknown[] = ['around', 'before', 'after']
 const defaultBudgetBytes = 256 * 1024
 
-/** Null for anything that is no request. */
+/** Checks a request; null for anything that is none. */
 export function parseFileWindowRequest(value: unknown): FileWindowRequest | null {
   if (!isRecord(value)) return null
   const { fileId, offset, direction, budgetBytes } = value
@@ -29,7 +29,7 @@ export function parseFileWindowRequest(value: unknown): FileWindowRequest | null
   }
 }
 
-/** Null when the conversation is gone. */
+/** Identifies a conversation as it is now; null when it no longer exists. */
 export async function readFileIdentity(
   reader: ConversationReader,
   conversation: ConversationRef,
@@ -38,7 +38,7 @@ export async function readFileIdentity(
   return now && { size: now.size, headHash: now.digest }
 }
 
-/** Reads about as much as the budget says, but at least something to show if there is anything. */
+/** Reads about as much as the budget allows, but at least something to show if there is anything. */
 export async function readTranscriptWindow(
   reader: ConversationReader,
   conversation: ConversationRef,

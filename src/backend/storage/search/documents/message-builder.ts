@@ -29,13 +29,13 @@ function textPart(role: MessageRole, content: { type: string; text?: unknown } |
 
 export interface MessageEntry {
   role: MessageRole
-  /** Where the message began. */
+  /** The place where the message begins. */
   offset: number
   at: number | null
   body: string
 }
 
-/** Joins what a conversation says, piece by piece, into messages. */
+/** Joins the pieces of a conversation into messages. */
 export interface MessageBuilder {
   push(record: ConversationRecord): void
   add(part: ConversationPart, place: { start: number; at: number | null }): void
@@ -43,7 +43,7 @@ export interface MessageBuilder {
   take(): MessageEntry[]
   /** Ends the open message; false when there was none. */
   finish(): boolean
-  /** Where the latest message of the user began. */
+  /** The place where the latest message of the person begins. */
   readonly lastUserStart: number | null
 }
 
@@ -95,7 +95,7 @@ export function createMessageBuilder(hostBlockTags: readonly string[] = []): Mes
   }
 }
 
-/** Takes out `<tag …>…</tag>`. A block that is not closed is the user's own text. */
+/** Removes blocks `<tag …>…</tag>` from a text. A block that isn't closed is the person's own text. */
 function withoutBlocks(text: string, tags: readonly string[]): string {
   if (tags.length === 0) return text
   const opening = new RegExp(`<(${tags.map((tag) => RegExp.escape(tag)).join('|')})(?:\\s[^<>]*)?>`, 'g')

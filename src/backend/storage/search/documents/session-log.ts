@@ -9,7 +9,7 @@ import { classifyConversationUpdate, createMessageBuilder, type ConversationPart
 
 export type LogReadOutcome =
   | { kind: 'read'; position: LogPosition }
-  /** Rows that were read before were rewritten. */
+  /** The log was changed before the position, so it must be read from its beginning. */
   | { kind: 'changed' }
   | { kind: 'abandoned' }
 
@@ -18,28 +18,28 @@ export interface StoredLog {
   /** Milliseconds. */
   activeAt: number
   logId: string | null
-  /** 0 for an empty log. */
+  /** The id of the log's last row; 0 for an empty log. */
   lastRowId: number
 }
 
 /** Reads chat sessions' update logs for the index, on a connection of its own to the application database. */
 export interface SessionLogReader {
-  /** Reads the messages after a place. */
+  /** Reads the messages behind a position. */
   read(
     sessionId: string,
     after: LogPlace,
     shouldStop: () => boolean,
   ): Promise<{ outcome: LogReadOutcome; docs: TranscriptDoc[] }>
-  /** Whether a log still begins as it did when it was read up to this position. */
+  /** Whether the log up to this position is still what was read. */
   continues(sessionId: string, position: LogPosition): boolean
   findLogId(sessionId: string): string | null
-  /** The logs of chat sessions; of all of them without a list, or of those that have rows behind one. */
+  /** The logs of these chat sessions, or of all; with `after`, only those that have rows behind that one. */
   list(sessionIds: string[] | null, after?: number): StoredLog[]
-  /** Of all logs. */
+  /** The id of the last row of all logs. */
   lastRowId(): number
 }
 
-/** Read at once, so that no statement holds the database for long. */
+/** How many rows are read at once, so that no statement holds the database for long. */
 const pageRows = 500
 
 export function createSessionLogReader(db: SqliteConnection, warn: (message: string) => void): SessionLogReader {
@@ -114,8 +114,8 @@ export function createSessionLogReader(db: SqliteConnection, warn: (message: str
 }
 
 /**
- * A log also holds what a transcript file does not: prompts as the user sent them, which the agent may then repeat, and
- * notes that stand in the middle of a message that goes on.
+ * Tells which updates of a log belong to messages. Unlike a transcript file, a log also holds prompts as the person
+ * sent them, which the agent may repeat, and notes in the middle of a message that goes on.
  */
 function createLogClassifier(): (update: SessionUpdate) => ConversationPart[] {
   let context = startOfLog

@@ -10,7 +10,7 @@ import { readTranscriptFileSlice, type FileReadRequest } from './transcript-slic
 const reader = createConversationReads({ teller: testFormat }, createRecordingLogger().logger)
 const gone = { adapterId: 'teller', conversationId: 'c', path: '/nowhere/at.all' }
 
-/** Reads what a file holds; places are given in lines, not bytes. */
+/** Reads messages from a file. Positions are numbers of lines here, not bytes. */
 async function read(
   lines: TestLine[],
   { tail = '', turnEndedAfter, stop = false, ...plan }: Partial<FileReadRequest> & Plan = {},
@@ -36,7 +36,7 @@ async function read(
   return {
     outcome: outcome.kind,
     messages: docs.map(({ role, body, ordinal }) => `${lineAt(ordinal)} ${role}: ${body}`),
-    /** The next line to read; as many as there are when everything was read. */
+    /** The number of the next line to read. */
     next:
       outcome.kind !== 'read'
         ? null

@@ -7,35 +7,35 @@ import { readToEnd } from '#backend/storage/conversations/read-to-end.ts'
 import type { TranscriptDoc } from '../index/source-docs.ts'
 import { createMessageBuilder, type MessageBuilder } from './message-builder.ts'
 
-/** What to read of a conversation, as it was planned. */
+/** Describes which part of a conversation to read. */
 export interface FileReadRequest {
   sessionId: string
   conversation: ConversationRef
-  /** What is before this place is stored already. */
+  /** The place where to begin; everything before it is indexed already. */
   from: number
-  /** The conversation's size. The read ends there. */
+  /** The conversation's size, at which the read ends. */
   size: number
-  /** What the beginning must still be. */
+  /** The hash that the conversation's beginning must still have. */
   headHash: string | null
-  /** Nothing more will be added, so the last message is whole as it stands. */
+  /** Whether nothing more will be added, so that the last message is complete as it stands. */
   toEnd: boolean
-  /** Nobody is writing, so a last line may lack its line feed. */
+  /** Whether nobody is writing, so that the last line may lack its line feed. */
   closesTrailingLine: boolean
-  /** The size when the agent's last turn ended. */
+  /** The conversation's size when the agent's last turn ended. */
   turnEndedAt?: number
 }
 
 export type FileReadOutcome =
   | { kind: 'read'; indexedTo: number; headHash: string }
   | { kind: 'missing' }
-  /** It was cut or rewritten and has to be read from the start. */
+  /** The conversation was cut or rewritten, and must be read from its beginning. */
   | { kind: 'changed' }
-  /** Nobody wants the result any more. */
+  /** The caller has stopped the read. */
   | { kind: 'abandoned' }
 
 /**
- * Reads the messages that are complete. Those of a turn that is still running are left for a later read, which begins
- * again with the prompt of that turn. So is what may still change, but until then it can be found too.
+ * Reads the complete messages. Messages of a running turn are read again later, beginning with the turn's prompt, and
+ * so are records that may still change; until then they can be found, too.
  */
 export async function readTranscriptFileSlice(
   reader: ConversationReader,
@@ -46,7 +46,7 @@ export async function readTranscriptFileSlice(
   const without = (kind: 'missing' | 'changed' | 'abandoned') => ({ outcome: { kind }, docs: [] })
   const docs: TranscriptDoc[] = []
   let builder: MessageBuilder | undefined
-  /** Where a new turn began after the one that ended. */
+  /** The place where a new turn began after the one that ended. */
   let newTurn: number | null = null
   let isShort = false
 

@@ -8,10 +8,10 @@ import {
   type SqliteMigration,
 } from '#backend/storage/sqlite.ts'
 
-/** In a profile's data folder. It can always be built anew from the conversations themselves. */
+/** The index's file in a profile's data folder. It can always be rebuilt from the conversations. */
 export const transcriptIndexFileName = 'transcript-search.db'
 
-/** What SQLite answers for a malformed file, and for one that is no database. */
+/** SQLite's error codes for a malformed file, and for a file that is no database. */
 const damaged = [11, 26]
 
 const tokenizer = 'trigram remove_diacritics 1'
@@ -85,7 +85,10 @@ const migrations: SqliteMigration[] = [
   },
 ]
 
-/** For the one writer. A damaged file is built anew. Fails when this SQLite cannot search as the index needs it. */
+/**
+ * Opens the index for its only writer. A damaged file is rebuilt. Fails when this SQLite lacks the full-text search
+ * that the index needs.
+ */
 export function openTranscriptIndex(path: string): SqliteDatabase {
   const scratch = openSqliteConnection(':memory:')
   const probe = probeTrigramTokenizer(scratch)

@@ -1,16 +1,16 @@
 import type { SqliteConnection } from '#backend/storage/sqlite.ts'
 
-/** What is kept of the index as a whole, as texts. Times are decimal milliseconds. */
+/** Names of single values about the whole index, which are stored as texts. Times are decimal milliseconds. */
 export type IndexMetaKey =
-  /** "1" while messages of deleted sessions may be left, "0" once they are gone. */
+  /** "1" while messages of deleted sessions may still be there, "0" once they are gone. */
   | 'purge_pending'
   /** Present while the full-text index is being merged. */
   | 'merge_round'
   /** When the user first opened the search. */
   | 'activated_at'
-  /** Every session that was last active before is indexed. */
+  /** Every session whose last activity was before this time is indexed. */
   | 'caught_up_to'
-  /** When all conversations that were there at first had been read. */
+  /** When all conversations had been read that existed at first. */
   | 'backfilled_at'
   /** How many messages were deleted since the last merge. */
   | 'deletions'

@@ -16,22 +16,25 @@ export interface FileSource {
   path: string | null
   size: number | null
   mtimeMs: number | null
-  /** Of the first bytes, at most `indexedTo`. */
+  /** The hash of the conversation's first bytes, of at most `indexedTo`. */
   headHash: string | null
   /** The messages up to this byte offset are stored. */
   indexedTo: number | null
 }
 
-/** The cheap look-ups. They never wait for the writer, and see what it has committed. */
+/**
+ * Look-ups that are cheap enough for the caller's own thread. They never wait for the writer, and see what it has
+ * committed.
+ */
 export interface TranscriptIndexReads extends IndexMetaReads {
-  /** When everything of the session was last known to be indexed; null when something is not. */
+  /** When all of the session was last known to be indexed; null while something of it isn't. */
   sessionIndexedAt(sessionId: string): number | null
   isTombstoned(sessionId: string): boolean
   listFileSources(sessionId: string): FileSource[]
   erroredSessionIds(): string[]
-  /** Sessions whose last turn was still running when they were read. */
+  /** Sessions whose last turn was still running when they were indexed. */
   incompleteSessionIds(kind: 'acp' | 'file'): string[]
-  /** Every session of which the index holds anything, without the deleted ones. */
+  /** Every session of which the index holds something, without the deleted ones. */
   listSessionIds(): string[]
 }
 

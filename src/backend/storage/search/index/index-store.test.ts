@@ -23,14 +23,14 @@ function openIndex() {
     db: index.db,
     store,
     conversation,
-    /** Stores these messages as the whole of a session's transcript. */
+    /** Stores these messages as the complete transcript of a session. */
     fill(sessionId: string, ...bodies: string[]) {
       const sourceId = store.bindFileSource(conversation(sessionId), 1)
       store.createSourceDocsWriter(sessionId, sourceId, toDocs(bodies), null).step(never)
       store.saveFileSource(sourceId, { status: 'ok' })
       return sourceId
     },
-    /** The bodies, as they stand in the full-text index too. */
+    /** The stored texts of a source, after checking that the full-text index has the same ones. */
     stored(sourceId: number) {
       index.db.exec(`INSERT INTO docs_fts (docs_fts, rank) VALUES ('integrity-check', 1)`)
       const rows = index.db.prepare<{ body: string }>('SELECT body FROM docs WHERE source_id = ? ORDER BY ordinal')

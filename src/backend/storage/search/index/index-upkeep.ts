@@ -1,23 +1,26 @@
 import type { SqliteDatabase } from '#backend/storage/sqlite.ts'
 import type { IndexMeta } from './index-meta.ts'
 
-/** Getting rid of deleted conversations, a little at a time. */
+/** Removes deleted conversations from the index, a little at a time. */
 export interface IndexUpkeep {
-  /** From now on these sessions match nothing. */
+  /** Marks sessions as deleted, so that no search finds them any more. */
   tombstone(sessionIds: string[], at: number): void
-  /** Deletes messages of deleted sessions until it should stop, and at last their sources. */
+  /** Deletes messages of deleted sessions until `shouldStop`, and finally their sources. */
   purgeSlice(shouldStop: () => boolean): { remaining: boolean }
-  /** Forgets deletions from before a time of which nothing is left. */
+  /** Forgets deletions from before this time whose messages are all gone. */
   pruneTombstones(before: number): void
   /** Whether so much was deleted that merging the full-text index pays. */
   isMergeDue(): boolean
   mergeSlice(shouldStop: () => boolean): void
 }
 
-/** Every deleted message also costs work in the full-text index, so the time is looked at often. */
+/**
+ * How many messages are deleted before the time is looked at again. Each of them also costs work in the full-text
+ * index.
+ */
 const purgedAtOnce = 8
 const mergedPagesAtOnce = 64
-/** The share of messages that must have gone. */
+/** The share of all messages that must have been deleted. */
 const dueShare = 0.1
 
 export function createIndexUpkeep({ db, transaction }: SqliteDatabase, meta: IndexMeta): IndexUpkeep {
@@ -36,7 +39,7 @@ export function createIndexUpkeep({ db, transaction }: SqliteDatabase, meta: Ind
   const merge = db.prepare(`INSERT INTO docs_fts (docs_fts, rank) VALUES ('merge', ?)`)
   const countChanges = db.prepare<{ changes: number }>('SELECT total_changes() AS changes')
 
-  /** False when there was nothing left to merge, which counts as a single change. */
+  /** Merges some pages. False when there was nothing left to merge, which SQLite reports as a single change. */
   function mergePages(pages: number): boolean {
     const before = countChanges.get()!.changes
     merge.run(pages)

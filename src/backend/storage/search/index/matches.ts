@@ -8,25 +8,25 @@ export interface MatchedDoc {
   sourceId: number
   role: MessageRole
   ordinal: number
-  /** Null for a message of a transcript file. */
+  /** The message's row in a stored log; null for a message of a transcript file. */
   rowId: number | null
-  /** The name of the stored log when it was read. */
+  /** The name that the stored log had when it was read. */
   logId: string | null
   at: number | null
 }
 
 export interface MatchedSnippet extends MatchedDoc {
-  /** Each match stands between U+0001 and U+0002. */
+  /** The text around the match. Each match stands between U+0001 and U+0002. */
   snippet: string
 }
 
 /** The full-text queries. `fts` is an expression of FTS5, never a text that somebody typed. */
 export interface TranscriptMatches {
-  /** Best first. */
+  /** Finds messages, the best ones first. */
   matchDocs(fts: string, options: { sessionIds: string[] | null; limit: number; skipTombstoned: boolean }): MatchedDoc[]
-  /** How many messages of each session match; null means every session. */
+  /** Counts the matching messages of each session. `sessionIds` null searches every session. */
   matchSessions(fts: string, sessionIds: string[] | null): Map<string, number>
-  /** Session by session, the best first. */
+  /** Finds the best messages of each session. */
   bestMatchesPerSession(fts: string, sessionIds: string[], perSession: number): MatchedSnippet[]
 }
 
@@ -34,7 +34,10 @@ type SessionCount = { sessionId: string; matches: number }
 
 const placeColumns = `docs.id AS docId, docs.session_id AS sessionId, docs.source_id AS sourceId, docs.role, docs.ordinal,
   docs.row_id AS rowId, sources.log_id AS logId, docs.at`
-/** Matches with their sessions, read from an index that holds nothing else: the messages themselves are far apart. */
+/**
+ * Joins matches with their sessions through an index that holds nothing but these. The messages themselves lie far
+ * apart in the file, and would be slow to read.
+ */
 const matchesWithSessions = 'docs_fts CROSS JOIN docs INDEXED BY docs_with_sessions ON docs.id = docs_fts.rowid'
 const notTombstoned = 'session_id NOT IN (SELECT session_id FROM tombstones)'
 

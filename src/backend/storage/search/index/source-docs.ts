@@ -6,9 +6,9 @@ import type { IndexMeta } from './index-meta.ts'
 /** One message of a conversation, as it is searched. */
 export interface TranscriptDoc {
   role: MessageRole
-  /** Where it begins in its source: a byte offset in a file, a sequence number in a stored log. */
+  /** Where the message begins in its source: a byte offset in a file, or a sequence number in a stored log. */
   ordinal: number
-  /** The row of the stored log where it begins. */
+  /** The row of the stored log in which the message begins. */
   rowId: number | null
   /** Milliseconds. */
   at: number | null
@@ -21,15 +21,15 @@ export type DocChange =
   | { kind: 'insert'; doc: TranscriptDoc }
 
 export interface SourceDocsWriter {
-  /** Writes until it is asked to yield. True once everything is written. */
+  /** Writes changes until `shouldYield`. True once everything is written. */
   step(shouldYield: () => boolean): boolean
 }
 
-/** Which messages a source has. */
+/** The messages that the index holds of each source. */
 export interface SourceDocs {
   /**
-   * What turns the stored messages of a source (with `from`, only those that begin there or later) into these. A
-   * message that merely moved keeps its row, and so costs the full-text index nothing.
+   * Plans the changes that turn the stored messages of a source into these; with `from`, only messages that begin there
+   * or later. A message that merely moved keeps its row, which spares work in the full-text index.
    */
   planSourceDocs(sourceId: number, docs: readonly TranscriptDoc[], from: number | null): DocChange[]
   createSourceDocsWriter(
@@ -40,7 +40,7 @@ export interface SourceDocs {
   ): SourceDocsWriter
 }
 
-/** A plan of so many changes is written at once. */
+/** A plan with up to this many changes is written at once. */
 const undividedChanges = 64
 
 export function createSourceDocs({ db, transaction }: SqliteDatabase, meta: IndexMeta): SourceDocs {

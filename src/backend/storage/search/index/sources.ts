@@ -4,17 +4,17 @@ import type { FileSource, SourceStatus } from './index-reads.ts'
 
 /** How far a session's stored log is indexed. */
 export interface LogPosition {
-  /** Null while the log has no name. */
+  /** The log's name; null while it has none. */
   logId: string | null
   lastRowId: number
   lastSeq: number
-  /** Of the rows up to the last one; another means that they were rewritten. */
+  /** A hash of the rows up to the last one. It differs when they were rewritten. */
   fingerprint: string
-  /** The last message may still grow, so the next read begins with it. */
+  /** Whether the last message may still grow, so that the next read begins with it. */
   held: boolean
 }
 
-/** Nothing of the log is indexed yet. */
+/** The position of a log of which nothing is indexed yet. */
 export const startOfLogPosition: LogPosition = {
   logId: null,
   lastRowId: 0,
@@ -38,18 +38,18 @@ export type FileSourcePatch = Partial<
   Pick<FileSource, 'path' | 'size' | 'mtimeMs' | 'headHash' | 'indexedTo'> & { boundAt: number; status: SourceStatus }
 >
 
-/** What a session's messages were read from, and how far. */
+/** The sources of each session's messages, and how far each was read. */
 export interface SourceStore {
   findAcpSource(sessionId: string): LogSource | undefined
   /** The place after which the next read of the log begins. */
   findResumePlace(source: LogSource): LogPlace
   /** Creates the source when the session has none. Answers its id. */
   saveAcpSource(sessionId: string, position: LogPosition & { status: SourceStatus }): number
-  /** Answers the id of the conversation's source, which is created when it is new. */
+  /** Answers the id of the conversation's source, and creates it when it is new. */
   bindFileSource(conversation: TerminalConversation, boundAt: number): number
-  /** Members that are left out keep what is stored. */
+  /** Updates a source. Members that are left out of `patch` stay as they are. */
   saveFileSource(sourceId: number, patch: FileSourcePatch): void
-  /** Notes why a source could not be read: one, or every one of a session. */
+  /** Notes why a source, or every source of a session, could not be read. */
   failSources(of: { sourceId: number } | { sessionId: string }, message: string): void
 }
 

@@ -13,11 +13,11 @@ export interface BackfillOptions {
   onProgress: () => void
 }
 
-/** The first reading of the conversations that were there before the index. It outlives restarts. */
+/** Indexes the conversations that existed before the index. It goes on after a restart. */
 export interface Backfill {
-  /** Goes on with it, unless it is done or under way. */
+  /** Continues the backfill, unless it is complete or running. */
   start: () => Promise<void>
-  /** A session was read as far as it can be. */
+  /** To be called when a session was read as far as possible. */
   noteRead(sessionId: string): void
   progress(): TranscriptSearchStatus['backfill']
 }

@@ -1,7 +1,10 @@
 import type { IndexCandidate } from '../worker/protocol.ts'
 import type { SessionIndexer } from './session-indexer.ts'
 
-/** Sessions of every kind that were active at or after a time, or all. Not complete when a kind could not be listed. */
+/**
+ * Lists the sessions of every kind that were active since a time, or all of them. `complete` is false when one kind
+ * could not be listed.
+ */
 export type ListCandidates = (since?: number) => Promise<{ candidates: IndexCandidate[]; complete: boolean }>
 
 export function createCandidateList(indexers: SessionIndexer[], reportFailure: (err: unknown) => void): ListCandidates {

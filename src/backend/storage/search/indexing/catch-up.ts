@@ -16,11 +16,14 @@ export interface CatchUpOptions {
 /** Finds sessions that changed while nobody indexed them. */
 export interface CatchUp {
   list(): Promise<void>
-  /** What records how far the last complete listing got. Only for when everything that it found is indexed. */
+  /**
+   * Answers the operations that note how far the last complete listing came. To be written only when everything that it
+   * found is indexed.
+   */
   takeOperations(): IndexOperation[]
 }
 
-/** Looks back further than it must, for clocks that were set and writes that came late. */
+/** How much further back each listing looks than it must, because of clocks that were set and writes that came late. */
 const marginMs = 10 * 60_000
 
 export function createCatchUp(options: CatchUpOptions): CatchUp {

@@ -4,28 +4,28 @@ import type { SearchWorker } from '../worker/worker-client.ts'
 
 export interface DeletionsOptions {
   worker: SearchWorker
-  /** Which of these sessions are not stored any more. */
+  /** Answers which of these sessions are no longer stored. */
   findDeleted: (sessionIds: string[]) => string[]
-  /** A session whose deletion was announced is still there. */
+  /** Called for a session whose deletion was announced, but which still exists. */
   onKept: (sessionId: string) => void
-  /** There is something to purge. */
+  /** Called when there is something to purge. */
   onRecorded: () => void
   logger: ScopedLogger
 }
 
-/** Takes deleted sessions out of the index, once they are really gone. */
+/** Removes deleted sessions from the index, once they are really gone. */
 export interface Deletions {
-  /** Takes note of sessions that are about to be deleted, or just were. */
+  /** Notes sessions that are about to be deleted, or just were. */
   note: (sessionIds: string[]) => void
-  /** Records the deletions noted so far. */
+  /** Writes the noted deletions into the index. */
   flush(): Promise<void>
-  /** What records them, to be written together with something else. */
+  /** Answers the operations that write the noted deletions, for writing them together with others. */
   takeOperations(): IndexOperation[]
-  /** How often deletions were recorded. */
+  /** How often deletions were written. */
   readonly batches: number
 }
 
-/** Sessions are deleted right after they were announced. */
+/** How long to wait before checking announced deletions, which usually happen at once. */
 const flushDelayMs = 500
 
 export function createDeletions({ worker, findDeleted, onKept, onRecorded, logger }: DeletionsOptions): Deletions {

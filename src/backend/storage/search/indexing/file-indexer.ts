@@ -32,7 +32,7 @@ export interface TranscriptLocator {
   ): Promise<string | null | undefined> | string | null | undefined
 }
 
-/** Who reads conversations, and a way to it for the worker. */
+/** The reader of conversations, and a way by which the worker reaches it. */
 export interface ConversationReading {
   reader: ConversationReader
   connect(): MessagePort
@@ -43,9 +43,9 @@ export interface FileIndexerOptions {
   worker: SearchWorker
   reads: () => TranscriptIndexReads
   database: Pick<AppDatabase, 'getSessionMetadata' | 'listSearchTerminalSessions'>
-  /** Nothing for an agent program whose transcripts cannot be read. */
+  /** Finds the locator for an agent program; undefined for one whose transcripts can't be read. */
   findLocator: (adapterId: string) => TranscriptLocator | undefined
-  /** The transcript that is followed for a session's conversation, if any. */
+  /** The transcript that is being followed for a session's conversation, if any. */
   tailedPath: (sessionId: string, platformSessionId: string) => string | undefined
   logger: ScopedLogger
   now?: () => number
@@ -53,16 +53,16 @@ export interface FileIndexerOptions {
 
 /** Indexes the transcript files of agent programs that run in terminals. */
 export interface FileIndexer extends SessionIndexer {
-  /** The session now runs this conversation. */
+  /** To be called when a session runs another conversation from now on. */
   bind(conversation: TerminalConversation, options: { newProcess: boolean }): Promise<void>
-  /** Call it as soon as the turn has ended: what the file holds then belongs to it. */
+  /** To be called as soon as a turn has ended, because the end of the file then marks the end of the turn. */
   turnEnded(sessionId: string): Promise<void>
   processEnded(sessionId: string): Promise<void>
 }
 
-/** What is known of a session since the back end started. */
+/** What was noted about a session since the back end started. */
 interface FollowedSession {
-  /** Tells which conversation was bound last. */
+  /** Identifies the conversation that was bound last. */
   boundKey?: string
   /** The transcript's size when the agent's last turn ended. */
   turnEnd?: { platformSessionId: string; size: number }
@@ -78,9 +78,9 @@ interface TerminalSession {
 interface PlannedRead {
   request: FileReadRequest
   mtimeMs: number
-  /** Something was added, or what was left for later is complete now. */
+  /** Whether something was added, or what was left for later is complete now. */
   hasNews: boolean
-  /** What was read before is not there any more. */
+  /** Whether what was read before is no longer there. */
   isRewritten: boolean
 }
 
@@ -95,7 +95,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
   const followed = new Map<string, FollowedSession>()
   /** Sources whose transcript was looked for in vain since the back end started. */
   const pendingSources = new Set<number>()
-  /** The whole read in progress. It goes on where it yielded. */
+  /** The complete read of a session that is in progress. It continues where it yielded. */
   let wholeJob: { isCurrent: () => boolean; sources: FileSource[]; next: number } | null = null
 
   function follow(sessionId: string): FollowedSession {
@@ -116,14 +116,14 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
       .listFileSources(session.id)
       .find((source) => isHeldBy(session, source))
 
-  /** Nobody will add to what the file holds now. */
+  /** Whether nobody will add anything to the file. */
   function isFinished(session: TerminalSession, source: FileSource, size: number): boolean {
     const { boundKey, processEnd } = followed.get(session.id) ?? {}
     if (boundKey === undefined || !isHeldBy(session, source)) return true
     return processEnd?.size !== undefined && size <= processEnd.size
   }
 
-  /** The file's size when the last turn ended, if that is not read yet. */
+  /** The file's size at the end of the last turn, if the index hasn't read that far. */
   function findTurnEnd(session: TerminalSession, source: FileSource, from: number): number | undefined {
     const turnEnd = followed.get(session.id)?.turnEnd
     const isOfSource = isHeldBy(session, source) && turnEnd?.platformSessionId === source.platformSessionId
@@ -135,7 +135,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return isNews(source, found)
   }
 
-  /** Of these sessions, those whose conversation is not what it was when it was read. */
+  /** Those of the sessions whose conversation has changed since it was read. */
   async function findChanged(sessionIds: string[]): Promise<Set<string>> {
     const read: { sessionId: string; source: FileSource; path: string }[] = []
     for await (const sessionId of inSlices(sessionIds)) {
@@ -149,7 +149,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
   const mayRetry = ({ indexedAt }: FileSource) => !isRecent(indexedAt ?? 0, retryFailedAfterMs, now())
 
-  /** Null when there is no such conversation. */
+  /** Plans what to read of a conversation; null when it doesn't exist. */
   async function planRead(
     session: TerminalSession,
     source: FileSource,
@@ -217,7 +217,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return 'ok'
   }
 
-  /** Null, with a note on the source, when there is nothing to read. */
+  /** Finds the path of a conversation. When there is none, the source gets a note and the answer is null. */
   async function locate({ id }: TerminalSession, source: FileSource): Promise<string | null> {
     const { adapterId, platformSessionId, accountId, path } = source
     const metadata = database.getSessionMetadata(id)
@@ -281,7 +281,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return readAndCommit(session, source, planned, { whole: true, isCurrent })
   }
 
-  /** Reads one source; what fails is noted there, and the others are still read. */
+  /** Reads one source. A failure is noted on the source, so that the others are still read. */
   async function attempt(
     read: typeof readTail,
     session: TerminalSession,
@@ -418,7 +418,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
   }
 }
 
-/** Nothing for a session whose agent has no conversation yet. */
+/** Picks what the indexer needs of a session; undefined while its agent has no conversation. */
 function toTerminalSession(stored: SearchedSession | SessionMetadata): TerminalSession | undefined {
   const { id, adapterId, accountId, resumeHandle } = stored
   const platformSessionId = stored.platformSessionId || resumeHandle
@@ -426,7 +426,10 @@ function toTerminalSession(stored: SearchedSession | SessionMetadata): TerminalS
   return { id, conversation: { sessionId: id, adapterId, platformSessionId, accountId } }
 }
 
-/** False for a conversation that is gone: what was read of it stays. */
+/**
+ * Whether a conversation has changed since it was read. One that was deleted counts as unchanged, so that its messages
+ * stay.
+ */
 const isNews = ({ size, mtimeMs }: FileSource, found: ConversationChange | null | undefined): boolean =>
   found != null && (found.size !== size || found.changedAt !== mtimeMs)
 

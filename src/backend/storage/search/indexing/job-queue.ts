@@ -9,7 +9,7 @@ type JobMode = 'tail' | 'whole'
 export interface JobQueueOptions {
   worker: Pick<SearchWorker, 'settled'>
   findIndexer: (sessionId: string) => SessionIndexer | undefined
-  /** The session was read as far as it can be. */
+  /** Called when a session was read as far as possible. */
   onRead: (sessionId: string) => void
   onIdle: () => void
   logger: ScopedLogger
@@ -17,22 +17,22 @@ export interface JobQueueOptions {
 
 /** Runs one tail job and one whole job at a time, never two for the same session. */
 export interface JobQueue {
-  /** Reads what was added to a session. */
+  /** Queues a read of what was added to a session. */
   indexTail(sessionId: string): void
-  /** Reads a session anew. What is being read of it now is outdated and stops. */
+  /** Queues a complete read of a session. A read of it that is running is outdated, and stops. */
   indexWhole(sessionId: string): void
   isIdle(): boolean
   close(): void
 }
 
-/** A run looks up from its work this often, and lets others go first. */
+/** How long a job may run before others get their turn. */
 const sliceMs = 50
 const pauseMs = 10
 
 export function createJobQueue({ worker, findIndexer, onRead, onIdle, logger }: JobQueueOptions): JobQueue {
   const waiting: Record<JobMode, Set<string>> = { tail: new Set(), whole: new Set() }
   const running: Record<JobMode, string | null> = { tail: null, whole: null }
-  /** Tells the job that may go on for a session. */
+  /** A token for the job that may run for each session. A job whose token was replaced must stop. */
   const tokens = new Map<string, object>()
   let closed = false
 

@@ -15,9 +15,9 @@ export interface SchedulerOptions {
   worker: SearchWorker
   reads: () => TranscriptIndexReads
   indexers: SessionIndexer[]
-  /** Nothing for a session that is not stored. */
+  /** Finds the indexer of a session; undefined when the session isn't stored. */
   findIndexer: (sessionId: string) => SessionIndexer | undefined
-  /** Which of these sessions are not stored any more. */
+  /** Answers which of these sessions are no longer stored. */
   findDeleted: (sessionIds: string[]) => string[]
   onProgress: () => void
   logger: ScopedLogger
@@ -25,21 +25,24 @@ export interface SchedulerOptions {
 
 /** Decides what is indexed when. */
 export interface TranscriptIndexScheduler {
-  /** Call it once the index is open. An index that is kept goes on where it was left. */
+  /** To be called once the index is open. When the index was in use before, indexing continues. */
   start(): void
-  /** The user opened the search. From the first time on the index is kept. Then `progress` tells what is still to be read. */
+  /**
+   * To be called when the person opens the search. The first time starts indexing for good; `progress` then tells how
+   * much is still to be read.
+   */
   opened(): Promise<void>
   progress(): Pick<TranscriptSearchStatus, 'activated' | 'backfill'>
-  /** Reads what was added to a session. */
+  /** Indexes what was added to a session. */
   indexTail(sessionId: string): void
-  /** Reads a session anew: what was stored of it changed. */
+  /** Indexes a session anew, because its stored data changed. */
   indexWhole(sessionId: string): void
   noteDeleted(sessionIds: string[]): void
   close(): Promise<void>
 }
 
 const catchUpEveryMs = 60 * 60_000
-/** Sessions whose agents outlived the restart are attached again by then. */
+/** How long to wait after a start. Sessions whose agents outlived the restart are attached again by then. */
 const startDelayMs = 10_000
 const checkedAtOnce = 200
 
@@ -93,7 +96,7 @@ export function createTranscriptIndexScheduler(options: SchedulerOptions): Trans
     logger,
   })
 
-  /** Everything that was found is indexed. */
+  /** Notes that everything that was found is indexed. */
   async function settle() {
     const horizon = catchUp.takeOperations()
     if (horizon.length > 0) {
@@ -108,7 +111,7 @@ export function createTranscriptIndexScheduler(options: SchedulerOptions): Trans
     if (jobs.isIdle()) await settle()
   }
 
-  /** Sessions may have been deleted while the index was closed, or right before the back end died. */
+  /** Looks for deletions that nobody announced: from while the index was closed, or right before the back end died. */
   async function findUnnoticedDeletions() {
     const sessionIds = reads().listSessionIds()
     for (let index = 0; index < sessionIds.length && !closed; index += checkedAtOnce) {

@@ -2,24 +2,27 @@ import type { IndexCandidate } from '../worker/protocol.ts'
 
 /** How one run of an indexing job ended. */
 export type IndexRunAnswer =
-  /** There is more to do; run again. */
+  /** The job has more to do, and must be run again. */
   | 'yield'
   | 'done'
-  /** The job is not wanted any more, or there is nothing to index. */
+  /** The job is no longer wanted, or there is nothing to index. */
   | 'gone'
 
 /** Keeps the index in step with one kind of session. */
 export interface SessionIndexer {
-  /** Reads what was added. `whole-needed`: what was read before has changed. */
+  /**
+   * Indexes what was added to a session. `whole-needed`: an indexed part has changed, so the session must be indexed
+   * anew.
+   */
   indexTail(
     sessionId: string,
     isCurrent: () => boolean,
     shouldYield: () => boolean,
   ): Promise<IndexRunAnswer | 'whole-needed'>
-  /** Reads everything of the session anew. */
+  /** Indexes all of a session anew. */
   indexWhole(sessionId: string, isCurrent: () => boolean, shouldYield: () => boolean): Promise<IndexRunAnswer>
   recordFailure(sessionId: string, message: string): Promise<void>
-  /** The sessions active at or after a time, or all of them. */
+  /** The sessions that were active since a time, or all of them. */
   listCandidates(since?: number): Promise<IndexCandidate[]>
   /** The sessions of which only a part is indexed. */
   incompleteSessionIds?(): string[]

@@ -6,29 +6,29 @@ import type { SearchWorker } from '../worker/worker-client.ts'
 export interface UpkeepOptions {
   worker: SearchWorker
   reads: () => TranscriptIndexReads
-  /** Nothing is being indexed, and the index is open. */
+  /** Whether the index is open and nothing is being indexed. */
   isIdle: () => boolean
-  /** How often deletions were recorded. */
+  /** Answers how often deletions were written. */
   countDeletionBatches: () => number
   logger: ScopedLogger
 }
 
 /** Purges deleted conversations and merges the full-text index while there is nothing better to do. */
 export interface Upkeep {
-  /** Goes on until everything is done or the index is needed. */
+  /** Works until everything is done or the index is needed. */
   run(): Promise<void>
-  /** One slice; false when there was nothing to do. */
+  /** Does one slice of work. False when there was nothing to do. */
   step(): Promise<boolean>
 }
 
 const sliceMs = 20
 const pauseMs = 50
-/** With fewer deletions nobody asks whether a merge is due. */
+/** A merge is considered only after this many deletions. */
 const mergeableDeletions = 2000
 
 export function createUpkeep({ worker, reads, isIdle, countDeletionBatches, logger }: UpkeepOptions): Upkeep {
   let running = false
-  /** The number of deletions for which a merge was last found not to be due. */
+  /** The number of deletions at which a merge was last found not to be due. */
   let undueDeletions: number | undefined
 
   async function purge() {

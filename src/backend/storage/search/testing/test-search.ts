@@ -32,7 +32,7 @@ export interface TestSearch extends AsyncDisposable {
 
 const createdAt = '2026-01-01T00:00:00.000Z'
 
-/** Without a folder it makes one that goes with it. */
+/** Opens a search. Without a folder it makes one, and deletes it at the end. */
 export function openTestSearch({
   folder,
   isStarted = true,

@@ -2,14 +2,14 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { ConversationFormat } from '#backend/agents/adapters/members/conversation-format.ts'
 
-/** A transcript of our own: one thing said or done on each line. */
+/** One line of a test agent's transcript: something that was said or done. */
 export interface TestLine {
   say?: 'user' | 'agent' | 'subagent'
   text?: string
   tool?: string
   timestamp?: string | number
   summary?: true
-  /** Ends the thread that reads it, as a file that is too much for it would. */
+  /** Ends the thread that reads the line, as a file does that is too much for it. */
   fatal?: true
 }
 

@@ -1,10 +1,10 @@
 import type { TranscriptDoc } from '../index/source-docs.ts'
 
-/** What was read of sessions and is not committed yet: at most one read for each session. */
+/** Messages that were read from sessions and aren't committed yet, with at most one read for each session. */
 export interface HeldReadRegistry {
-  /** Takes the place of the read that the session held before. */
+  /** Keeps a read, and drops the former one of the session. */
   hold(readId: number, sessionId: string, docs: TranscriptDoc[]): void
-  /** Hands the documents over, if this read is held for that session. */
+  /** Answers the messages of a read and forgets it; undefined when it isn't held for that session. */
   take(readId: number, sessionId: string): TranscriptDoc[] | undefined
   release(readId: number): void
   clear(): void

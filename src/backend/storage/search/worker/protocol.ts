@@ -20,13 +20,13 @@ export interface SearchWorkerData {
   appDatabasePath: string
 }
 
-/** Several of these are written together or not at all. */
+/** A change of the index. Several are written together or not at all. */
 export type IndexOperation =
   | { kind: 'set-meta'; key: IndexMetaKey; value: string }
-  /** The named sessions were deleted at that time, in milliseconds. */
+  /** Marks the sessions as deleted at this time, in milliseconds. */
   | { kind: 'tombstone'; sessionIds: string[]; at: number }
 
-/** The requests that change the index. They are carried out one by one, in the order sent. */
+/** Requests that change the index. They are carried out one by one, in the order in which they were sent. */
 export interface SearchWrites {
   'set-meta'(request: { key: IndexMetaKey; value: string }): void
   batch(request: { operations: IndexOperation[] }): void
@@ -34,7 +34,10 @@ export interface SearchWrites {
   'merge-slice'(request: { budgetMs: number }): void
   'file-bind'(request: { keys: TerminalConversation[]; boundAt: number }): void
   'file-save'(request: { sourceId: number; patch: FileSourcePatch }): void
-  /** Stores what a read holds: what begins at `from` or later, or everything. False when it is not held any more. */
+  /**
+   * Stores the messages of a read: those that begin at `from` or later, or all. False when the read isn't held any
+   * more.
+   */
   'file-commit'(
     request: { sessionId: string; sourceId: number; docs: { readId: number }; patch: FileSourcePatch } & (
       | { mode: 'append'; from: number }
@@ -47,17 +50,17 @@ export interface SearchWrites {
     docs: { readId: number }
     position: LogPosition
   }): boolean
-  /** Notes on a source, or on all of a session, why it could not be read. */
+  /** Notes on a source, or on all sources of a session, why it could not be read. */
   'source-failed'(request: { of: { sourceId: number } | { sessionId: string }; message: string }): void
 }
 
-/** The requests that don't, or only what the worker itself remembers. They are answered between the writes. */
+/** Requests that leave the index as it is. They are answered between the writes. */
 export interface SearchQueries {
   'upkeep-due'(request: object): { merge: boolean }
   'session-matches'(request: { queries: { fts: string }[]; sessionIds: string[] | null }): [string, number][][]
   'session-hits'(request: { fts: string; sessionIds: string[]; perSession: number }): MatchedSnippet[]
   anchors(request: { fts: string; sessionId: string; limit: number }): MatchedDoc[]
-  /** What was read is held under the answered id, for a commit. */
+  /** Reads messages, and holds them under the answered id for a later commit. */
   'file-read'(request: FileReadRequest & WithReader): { outcome: FileReadOutcome; readId: number }
   'file-window'(
     request: { conversation: ConversationRef; window: FileWindowRequest } & WithReader,
@@ -66,18 +69,18 @@ export interface SearchQueries {
   'log-read'(request: { sessionId: string; whole: boolean }): {
     outcome: LogReadOutcome
     readId: number
-    /** What to hand to the commit. */
+    /** The `from` for the commit. */
     from: number | null
   }
   'log-candidates'(request: { since: number; sessionIds: string[] | null }): IndexCandidate[]
-  /** Nobody commits what this read holds. */
+  /** Drops a held read, because nobody will commit it. */
   release(request: { readId: number }): void
-  /** Nobody waits for this read any more. */
+  /** Stops a read, because nobody waits for it any more. */
   stop(request: { readId: number }): void
   close(request: object): void
 }
 
-/** Leads to who reads conversations. Each request brings its own, and the worker closes it. */
+/** A port that leads to the reader of conversations. Each request brings its own, and the worker closes it. */
 export interface WithReader {
   reader: MessagePort
 }
@@ -87,7 +90,7 @@ export interface IndexCandidate {
   sessionId: string
   /** Milliseconds. */
   activeAt: number
-  /** Nothing was added since. */
+  /** Whether nothing was added since. */
   current: boolean
 }
 
@@ -102,7 +105,7 @@ export interface SearchWorkerRequest {
   fields: RequestFields<SearchRequestKind>
 }
 
-/** What answers the requests, by their kinds. */
+/** The functions that answer the requests, by kind. */
 export type RequestHandlers<Requests> = {
   [Kind in keyof Requests & SearchRequestKind]: (
     fields: RequestFields<Kind>,
@@ -119,7 +122,7 @@ const messageSchema = z.union([
     message: z.string(),
     data: z.record(z.string(), z.unknown()).optional(),
   }),
-  /** A read is still under way: the moment to stop it. */
+  /** Reports that a read is still running, so that the caller can stop it. */
   z.object({ type: z.literal('read-progress'), id: z.number() }),
   z.object({ type: z.literal('reply'), id: z.number(), ok: z.literal(true), value: z.unknown() }),
   z.object({ type: z.literal('reply'), id: z.number(), ok: z.literal(false), message: z.string() }),
@@ -127,7 +130,7 @@ const messageSchema = z.union([
 
 export type TranscriptSearchWorkerMessage = z.infer<typeof messageSchema>
 
-/** Null for anything else. */
+/** Checks a message of the worker; null for anything else. */
 export function parseSearchWorkerMessage(value: unknown): TranscriptSearchWorkerMessage | null {
   return messageSchema.safeParse(value).data ?? null
 }

@@ -16,7 +16,9 @@ export interface QueryContext {
   heldReads: HeldReadRegistry
   logs: SessionLogReader
   openReader: OpenReader
-  /** Tells whether a read was told to stop, and reports now and then that it is under way. */
+  /**
+   * Makes a test for whether a read was told to stop. The test also reports from time to time that the read is running.
+   */
   stopTest: (readId: number) => () => boolean
 }
 
@@ -32,7 +34,10 @@ export function createQueryHandlers(context: QueryContext): RequestHandlers<Omit
     }
   }
 
-  /** A log that had no name when it was read, and got one since, has the same rows. */
+  /**
+   * Adds the names of logs to matches from the index. A log that had no name when it was read, and got one since, still
+   * has the same rows.
+   */
   const withLogNames = <Match extends MatchedDoc>(matches: Match[]): Match[] =>
     matches.map((match) => {
       const isNamed = match.rowId === null || match.logId !== null

@@ -16,7 +16,10 @@ const progressEveryMs = 100
 
 type Handler = (fields: unknown, id: number) => unknown
 
-/** The one writer of the index. It also runs the full-text queries, and makes documents of what was said. */
+/**
+ * Runs the search worker, the only writer of the index. It also answers full-text queries, and turns conversations into
+ * messages.
+ */
 export function runSearchWorker(openReader: OpenReader): void {
   try {
     serve(openReader)
@@ -77,7 +80,7 @@ function serve(openReader: OpenReader) {
 
 const post = (message: TranscriptSearchWorkerMessage) => parentPort!.postMessage(message)
 
-/** The back end writes the log; what it gets is plain and free of credentials. */
+/** Sends lines of the log to the back end, which writes them. They are plain data without credentials. */
 const logger = createScopedLogger({
   write: (level, _scope, message, fields) =>
     post({ type: 'log', level, message, data: recordOf(toSafeReportValue(fields)) }),

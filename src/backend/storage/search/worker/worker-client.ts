@@ -12,19 +12,19 @@ import {
   type SearchWrites,
 } from './protocol.ts'
 
-/** The back end's end of the search worker. Failed requests fail with the worker's message. */
+/** The back end's side of the search worker. A request that fails in the worker fails with the worker's message. */
 export interface SearchWorker {
   /** Starts the worker. Fails with the reason when the index cannot be opened. */
   open(): Promise<void>
-  /** Writes are carried out in the order in which they were sent. */
+  /** Sends a write. Writes are carried out in the order in which they were sent. */
   run<Kind extends keyof SearchWrites>(kind: Kind, fields: RequestFields<Kind>): Promise<RequestAnswer<Kind>>
-  /** A read that takes long is stopped when `isWanted` answers false. */
+  /** Sends a question. A long read is stopped when `isWanted` answers false. */
   query<Kind extends keyof SearchQueries>(
     kind: Kind,
     fields: RequestFields<Kind>,
     isWanted?: () => boolean,
   ): Promise<RequestAnswer<Kind>>
-  /** Resolves once every write sent before has been carried out, so that other connections see it. */
+  /** Resolves once all writes sent before are committed, so that other connections see them. */
   settled(): Promise<void>
   close(): Promise<void>
 }
@@ -33,7 +33,7 @@ interface PendingRequest {
   resolve(value: unknown): void
   reject(err: Error): void
   isWanted: (() => boolean) | undefined
-  /** Asks a new worker. Absent for what may have ended the old one. */
+  /** Sends the request to a new worker. Absent for a request that may have ended the old one. */
   repeat: (() => void) | undefined
 }
 
@@ -45,7 +45,10 @@ interface RunningWorker {
 
 const closeWaitMs = 1000
 
-/** Requests that only look into the index. Whoever asks them doesn't mind that a file ended the worker meanwhile. */
+/**
+ * Requests that only look into the index. They are repeated when the worker ended meanwhile, since they can't have been
+ * the reason.
+ */
 const questions: ReadonlySet<SearchRequestKind> = new Set<SearchRequestKind>([
   'session-matches',
   'session-hits',
@@ -112,7 +115,9 @@ export function createSearchWorker({
     return worker
   }
 
-  /** A worker that died is started anew by the next request; the index is whole at every moment. */
+  /**
+   * Sends a request. When the worker has died, this starts a new one, because the index is consistent at every moment.
+   */
   function send<Kind extends SearchRequestKind>(
     kind: Kind,
     fields: RequestFields<Kind>,

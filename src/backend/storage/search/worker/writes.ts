@@ -6,9 +6,9 @@ import { startOfLogPosition } from '../index/sources.ts'
 import type { HeldReadRegistry } from './held-reads.ts'
 import type { IndexOperation, RequestHandlers, SearchWrites } from './protocol.ts'
 
-/** Queries wait no longer than this for a commit under way. */
+/** The longest part of a commit. Queries wait no longer than this. */
 const commitSliceMs = 10
-/** Whatever was under way when a session was deleted has long ended by then. */
+/** How long deletions are remembered. Any read that was running when a session was deleted has long ended by then. */
 const tombstoneLifeMs = 7 * 24 * 60 * 60_000
 
 export interface WriteContext {
@@ -21,8 +21,8 @@ export function createWriteHandlers({ database, store, heldReads }: WriteContext
   const { transaction } = database
 
   /**
-   * Each step is a transaction of its own. Whoever is killed in between leaves the source's old position behind, and
-   * the next read plans anew against what did get written.
+   * Writes a plan in steps, each a transaction of its own. A process that is killed in between leaves the source's old
+   * position behind, so the next read plans anew against what was written.
    */
   async function writeAll(writer: SourceDocsWriter) {
     while (!writer.step(untilSpent(commitSliceMs))) await nextTurn()
@@ -33,7 +33,7 @@ export function createWriteHandlers({ database, store, heldReads }: WriteContext
     else store.setMeta(operation.key, operation.value)
   }
 
-  /** Nothing of a session that was deleted meanwhile. */
+  /** Answers the messages of a held read; none for a session that was deleted meanwhile. */
   function takeRead(readId: number, sessionId: string) {
     const docs = heldReads.take(readId, sessionId)
     return store.isTombstoned(sessionId) ? undefined : docs

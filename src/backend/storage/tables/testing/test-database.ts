@@ -3,14 +3,14 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { openAppDatabase, type AppDatabase, type AppDatabaseOptions } from '#backend/storage/app-database.ts'
 import { openSqliteConnection, type SqliteRow, type SqliteValue } from '#backend/storage/sqlite.ts'
 
-/** A database file for one test, with a second connection on it that sees what is stored and can store anything. */
+/** A database file for one test. A second connection sees what is stored, and can store anything. */
 export interface TestDatabase extends Disposable {
   database: AppDatabase
   warnings: string[]
   sql: (statement: string, ...values: SqliteValue[]) => SqliteRow[]
   addTasks(...ids: string[]): void
   addSessions(...ids: string[]): void
-  /** The tables that have rows, with their counts. */
+  /** The number of rows of each table that has some. */
   countRows(): Record<string, number>
 }
 

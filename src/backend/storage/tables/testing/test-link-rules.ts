@@ -1,7 +1,10 @@
 import type { SqliteConnection } from '#backend/storage/sqlite.ts'
 import { plainLinkRules, type LinkRules } from '../link-rules.ts'
 
-/** The addresses of a GitHub at `https://github.test`, with the fence that keeps late reads of its issues out. */
+/**
+ * Rules for the addresses of a GitHub at `https://github.test`, with the fence that keeps late reads of issues from
+ * being stored.
+ */
 export const testLinkRules: LinkRules = {
   ...plainLinkRules,
   parseProviderItemUrl(url) {
