@@ -14,17 +14,20 @@ import type { ConversationReader } from './told-record.ts'
  */
 export interface ConversationReading {
   reader: ConversationReader
-  /** For a follower in another thread, which makes a reader of it with `createReaderClient`. */
+  /** Opens a port for a follower in another thread, which makes a reader of it with `createReaderClient`. */
   connect(): MessagePort
   close(): Promise<void>
 }
 
-/** Whoever follows a conversation asks again at once, and all others wait for a new thread each time. */
+/**
+ * How long a conversation is left alone that has ended the thread. Whoever follows it would ask again at once, and all
+ * others wait for a new thread each time.
+ */
 const firstPauseMs = 1000
 const longestPauseMs = 30 * 60_000
 const endsReader = { reason: 'its reader ended', message: 'conversation unreadable' }
 
-/** The thread starts with the first question, and anew after one that a file has ended. */
+/** Starts the thread with the first question, and again after a file has ended it. */
 export function startConversationReading({
   file,
   logger,
@@ -56,14 +59,17 @@ export function startConversationReading({
 
   const forgetThread = () => void (thread = own = undefined)
   const client = () => (own ??= createReaderClient(connect(), forgetThread))
-  /** Not for what translates records, since one of those may have ended the thread. */
+  /**
+   * Asks again when the thread has ended meanwhile. Not for reads that translate records: one of those may have ended
+   * the thread.
+   */
   const ask = <Answer>(question: () => Promise<Answer>): Promise<Answer> =>
     question().catch((err: unknown) => {
       if (isClosed || !(err instanceof ReaderEndedError)) throw err
       return question()
     })
 
-  /** Conversations that were being read when the thread ended. One of them will end the next, too. */
+  /** Conversations that were being read when the thread ended: one of them would end the next thread, too. */
   const suspects = new Map<string, { pauseMs: number; until: number }>()
   const read: ConversationReader['read'] = async (conversation, request) => {
     const key = JSON.stringify(conversation)

@@ -16,7 +16,7 @@ import {
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createConversationReads } from './conversation-reads.ts'
 
-/** A conversation of one thing said on each line, and what was translated of it. */
+/** A conversation with one thing said on each line, and a list of what was translated of it. */
 function openConversation(lines: TestLine[], name = 'c.jsonl', members: Partial<typeof testFormat> = {}) {
   const folder = temporaryFolder()
   const path = join(folder.path, name)

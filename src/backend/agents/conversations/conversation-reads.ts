@@ -26,7 +26,7 @@ import type { ConversationReader, ToldRecord } from './told-record.ts'
 const batchBytes = 1024 * 1024
 const rememberedConversations = 32
 const rememberedBytes = 4 * 1024 * 1024
-/** All followers come soon after the first. */
+/** How long translated records are remembered: all followers of a conversation ask soon after the first. */
 const rememberedMs = 60_000
 const rememberedStates = 512
 const looksAtOnce = 8
@@ -37,7 +37,7 @@ interface Recent {
   start: number
   end: number
   records: RememberedRecord[]
-  /** The calls that were open where it begins are known. */
+  /** Whether it is known which calls were open where these records begin. */
   isInPlace: boolean
   timer?: NodeJS.Timeout
 }
@@ -46,13 +46,16 @@ type RememberedRecord = ToldRecord & { bytes: number }
 
 type OkBatch = Extract<ConversationBatch<ToldRecord>, { status: 'ok' }>
 
-/** The reader itself, as it works in its thread. */
+/** Makes the reader itself, which works in a thread of its own. */
 export function createConversationReads(formats: ConversationFormats, logger: ScopedLogger): ConversationReader {
   const turns = createKeyedQueue()
   const recents = new LruMap<string, Recent>(rememberedConversations)
   /** The translators' states behind the places where reads have ended. */
   const states = new LruMap<string, TranslatorState>(rememberedStates)
-  /** What the last read of a conversation found at its end, while its files stay as they were. */
+  /**
+   * The last read that reached each conversation's end. It answers the same question again while the files stay as they
+   * were.
+   */
   const ends = new LruMap<string, { version: string; batch: OkBatch; request: ReadRequest }>(rememberedConversations)
 
   const formatOf = ({ adapterId, path, isSubagent }: ConversationRef): ConversationFormat => {
@@ -167,7 +170,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
       ...(only === 'words' && { hostBlockTags: format.hostBlockTags }),
     }
 
-    /** Nothing is looked at of rows that would tell nothing. */
+    /** Answers without records: the caller wants only notes, and the rows of this program tell none. */
     async function passOver(): Promise<OkBatch> {
       const { size, settled } = store
       const place = Math.max(from, settled)
@@ -181,7 +184,10 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
       return found.map((record) => translate(record, own, only)).filter(saysSomething)
     }
 
-    /** All followers get it with the last record. Who reads anew takes it from nobody. */
+    /**
+     * Hands on the updates that the translator still holds back. All followers get them with the last record; a
+     * follower that reads anew takes them from nobody.
+     */
     function holdNothingBack() {
       const held = format.flush?.(anew ? structuredClone(state) : state) ?? []
       if (held.length === 0) return
@@ -212,7 +218,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
 
   const inTurn = <Result>(ref: ConversationRef, work: () => Promise<Result>) => turns.run(ref.path, work)
 
-  /** Null when there is no such conversation. */
+  /** Opens a conversation for `use`; null when there is none. */
   const withStore = <Result>(ref: ConversationRef, use: (store: ConversationStore) => Result | Promise<Result>) =>
     inTurn(ref, async () => {
       await using store = await open(ref)
@@ -289,7 +295,7 @@ function findStart(store: ConversationStore, { after, bytesBefore, end, until }:
   return { place, isCut: place > 0, isTruncated: false }
 }
 
-/** As many as are handed on at once. */
+/** The records up to a number of bytes: as many as are handed on at once. */
 function firstOf(records: RememberedRecord[], bytes: number): RememberedRecord[] {
   let taken = 0
   const last = records.findIndex((record) => (taken += record.bytes) >= bytes)
@@ -305,7 +311,7 @@ function reduce(record: ToldRecord, only: 'words' | 'notes'): ToldRecord {
   return { start, end, at, updates: wordsIn(updates, facts?.notPrompt) }
 }
 
-/** Whether the same was asked before, and answered with the end of the conversation. */
+/** Whether the same question was answered before with the end of the conversation. */
 function isAtEnd(last: { batch: OkBatch; request: ReadRequest }, request: ReadRequest): boolean {
   const { after, bytesBefore, end, only, anew, isTurnOver } = request
   const { position } = last.batch
@@ -319,7 +325,7 @@ function beginsWithPrompt(records: readonly ToldRecord[]): boolean {
   return first !== undefined && first.updates.some(isPrompt)
 }
 
-/** Another one when the file, or the log of a database, was written to. */
+/** A text that changes whenever the file, or the log of a database, was written to. */
 async function versionOf(path: string): Promise<string | undefined> {
   const told = [path, `${path}-wal`].map((file) =>
     stat(file).then(

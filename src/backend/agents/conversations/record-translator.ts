@@ -8,11 +8,14 @@ import { isPrompt, timeOfRecord } from '../adapters/shared/turn-boundaries.ts'
 import type { StoredRecord } from './stores/conversation-store.ts'
 import type { RecordNotes, ToldRecord } from './told-record.ts'
 
-/** The translator's own, for one conversation up to one place. */
+/** What a translator remembers of one conversation up to one place. */
 export type TranslatorState = Record<string, unknown>
 
 export function createRecordTranslator(format: ConversationFormat, ref: ConversationRef, logger: ScopedLogger) {
-  /** Programs write records that no version of their reader knows yet; the rest of the conversation still counts. */
+  /**
+   * Reads a record; undefined when that fails. Programs write records that no version of their reader knows yet, and
+   * the rest of the conversation still counts.
+   */
   function attempt<Result>(read: () => Result): Result | undefined {
     try {
       return read()
@@ -57,7 +60,10 @@ export function createRecordTranslator(format: ConversationFormat, ref: Conversa
   }
 }
 
-/** What is nested far more deeply can't be copied, compared or handed to another thread, and would end the reader's. */
+/**
+ * How deeply a record may be nested. What lies far deeper can't be copied, compared or handed to another thread, and
+ * would end the reader's.
+ */
 const deepestNesting = 500
 
 function isNestedAtMost(levels: number, value: unknown): boolean {
@@ -65,7 +71,7 @@ function isNestedAtMost(levels: number, value: unknown): boolean {
   return levels > 0 && Object.values(value).every((member) => isNestedAtMost(levels - 1, member))
 }
 
-/** Programs write ISO times, milliseconds or seconds. */
+/** When a record was written, as an ISO time. Programs write ISO times, milliseconds or seconds. */
 function timeOf(format: ConversationFormat, record: unknown): string | null {
   const time = format.timeOf ? undefined : finiteNumberOf(recordOf(record)?.timestamp)
   if (time === undefined) return timeOfRecord(format, record)
@@ -80,7 +86,7 @@ const isSaid = (update: SessionUpdate) =>
   (update.type === 'session_update' &&
     ['user_message_chunk', 'agent_message_chunk'].includes(update.update.sessionUpdate))
 
-/** All else ends a message, and may be large. */
+/** The updates with words. Anything between them ends a message, but may be large, so a small update stands for it. */
 export function wordsIn(updates: readonly SessionUpdate[], notPrompt = false): SessionUpdate[] {
   const said = updates.filter((update) => !notPrompt || !isPrompt(update))
   return said.flatMap((update, index) => {

@@ -9,16 +9,16 @@ import type { ConversationReader, ToldRecord } from './told-record.ts'
 export interface TimedReplayOptions extends Pick<ReadRequest, 'after' | 'end' | 'anew'> {
   /** Gets what a record says beside the conversation, before the record's updates. */
   onFacts?: (facts: TurnFacts, at: string | null, place: number) => void
-  /** Where the records lie whose updates come next. */
+  /** Called with the place of the records whose updates come next. */
   onPlace?: (place: number) => void
 }
 
 export interface ReplayResult {
   status: 'ok' | 'not-found' | 'unreadable'
-  /** Of the updates that were emitted. */
+  /** How many updates were emitted. */
   count: number
   truncated: boolean
-  /** Null unless everything was read. */
+  /** Where the next read begins; null unless everything was read. */
   position: Position | null
 }
 

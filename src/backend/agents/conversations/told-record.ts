@@ -15,7 +15,7 @@ export interface RecordNotes {
   promptCache?: PromptCacheEvent
   /** The id under which the conversation goes on. */
   continuation?: string
-  /** For the fold that finds the title. */
+  /** What the fold gets that finds the title. */
   titled?: unknown
 }
 
@@ -23,7 +23,7 @@ export interface ToldRecord extends ConversationRecord {
   notes?: RecordNotes
 }
 
-/** The followers of this floor and above learn more of each record than those below. */
+/** Tells more of each record than the reader of lower floors does. */
 export interface ConversationReader extends Reader {
   read(conversation: ConversationRef, request: ReadRequest): Promise<ConversationBatch<ToldRecord>>
 }

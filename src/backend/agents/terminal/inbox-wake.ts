@@ -4,7 +4,7 @@ import { sendThroughExtension } from './input/extension-prompts.ts'
 import { typeTerminalPrompt } from './input/typed-send.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
-/** `terminal`: it can't be woken as it runs now. */
+/** How the inbox can wake the agent. `terminal`: not in the way it runs now. */
 export type InboxWakeStatus =
   | { status: 'idle'; via: 'typed' | 'helper' }
   | { status: 'busy' | 'terminal'; reason: string }

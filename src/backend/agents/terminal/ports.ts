@@ -14,7 +14,7 @@ import type { TerminalHooks } from './hooks/terminal-hooks.ts'
 import type { SessionFolders } from './session-folders.ts'
 import type { ChildRunRecorder } from './transcripts/child-runs.ts'
 
-/** What agents in terminals stand on. */
+/** The services that agents in terminals use. */
 export interface TerminalAgentPorts extends Pick<
   ChatSessionServices,
   'agentEnvironment' | 'preTrusts' | 'recordFact' | 'workspaceMcp'
@@ -38,7 +38,7 @@ export interface TerminalAgentPorts extends Pick<
     | 'startTerminal'
     | 'waitForTerminalExit'
   >
-  /** Undefined: agents end with the back end. */
+  /** Without it, agents end with the back end. */
   orbiters: Pick<OrbiterLifecycle, 'getExisting' | 'identityLiveness' | 'stopExisting'> | undefined
   hooks: TerminalHooks
   feeds: Pick<TranscriptFeeds, 'continuationSource' | 'endProcess' | 'poke' | 'readTitle' | 'stop'>
@@ -55,7 +55,7 @@ export interface TerminalAgentPorts extends Pick<
   attachments: { staging: string; ofTask: (taskId: string | null) => string }
   /** Whether changes of the worktree are announced by a watcher. */
   isWatched: (worktreePath: string) => boolean
-  /** A person can sign in and out inside the program. */
+  /** Reads an account's login again: a person can sign in and out inside the program. */
   refreshLogin: (adapterId: string, accountId: string | null) => void
   track: (event: UsageEventName, data: UsageEventData) => void
 }

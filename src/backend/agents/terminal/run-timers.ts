@@ -1,4 +1,4 @@
-/** The timers of one process, by name. None keeps the back end alive, and none fires after `stop`. */
+/** The timers of one program's run, by name. None keeps the back end alive, and none fires after `stop`. */
 export class RunTimers {
   readonly #timers = new Map<string, NodeJS.Timeout>()
   readonly #onError: (err: unknown, timer: string) => void
@@ -7,7 +7,7 @@ export class RunTimers {
     this.#onError = onError
   }
 
-  /** Takes the place of a timer with the same name. */
+  /** Sets a timer, in place of one with the same name. */
   set(name: string, ms: number, fire: () => unknown): void {
     this.clear(name)
     const timer = setTimeout(() => {
@@ -21,7 +21,7 @@ export class RunTimers {
     return this.#timers.has(name)
   }
 
-  /** False when there was no such timer. */
+  /** Stops a timer. False when there was none of this name. */
   clear(name: string): boolean {
     clearTimeout(this.#timers.get(name))
     return this.#timers.delete(name)

@@ -5,17 +5,17 @@ import { isAbsolute, join, resolve, sep } from 'node:path'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 
-/** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
+/** A private folder for each terminal session: for its staged prompt, and for files that its program is pointed at. */
 export interface SessionFolders {
   pathOf(sessionId: string, name: string): string
   /**
-   * Undefined only for a file that isn't there. Every listing of sessions asks, so that is found out once. Fails for one that
-   * can't be read: it may hold what a person wrote.
+   * Reads a file; undefined only when it isn't there. Every listing of sessions asks, so that much is remembered. Fails
+   * for a file that can't be read: it may hold what a person wrote.
    */
   read(sessionId: string, name: string): string | undefined
-  /** Whole or not at all; answers the path. */
+  /** Writes a file, whole or not at all, and answers its path. */
   write(sessionId: string, name: string, content: string): string
-  /** Replaces all that the folder `mcp` held. */
+  /** Writes the files of the folder `mcp`, in place of all that it held. */
   writeMcpFiles(sessionId: string, files: Readonly<Record<string, string>>): { dir: string }
   remove(sessionId: string, name?: string): void
   /** Removes the folders of sessions that are gone. */

@@ -94,7 +94,7 @@ export function describeStagedPrompt(
   }
 }
 
-/** Whoever cleans up has to know that there is one. */
+/** Stands for a staged prompt that can't be read: whoever cleans up must know that there is one. */
 export const unreadablePrompt: TerminalPromptDelivery = {
   ...uncertainDelivery,
   promptPreview: '',

@@ -20,7 +20,10 @@ import type { TerminalServices, TerminalSession } from './terminal-session.ts'
 
 const lastRecordsBytes = 16_384
 
-/** A session counts as stopped only when its process is proven gone: no second one may touch its conversation. */
+/**
+ * Ends the session's program. It counts as stopped only when its process is proven gone: no second process may touch
+ * the conversation.
+ */
 export async function closeOwnedTerminals(session: TerminalSession, options: { force: boolean }): Promise<void> {
   const { ownedTerminalIds, services } = session
   if (ownedTerminalIds.size === 0) await services.terminals.closeTerminalIfExited(session.terminalId)
@@ -48,14 +51,14 @@ export async function closeOwnedTerminals(session: TerminalSession, options: { f
   if (services.manager().isStopping(session.id) && !session.stoppingToSleep) commitTerminalState(session)
 }
 
-/** Its terminal is gone, which says nothing of its process. */
+/** Ends a program whose terminal is gone, which says nothing of its process. */
 async function endLostProgram({ id, run, services }: TerminalSession): Promise<void> {
   const isDead = async () => run.process !== undefined && (await livenessOf(services, run.process)) === 'dead'
   if (!(await isDead())) await services.orbiters?.stopExisting(id)
   if (!(await isDead())) throw new Error('The program of a lost terminal may still run')
 }
 
-/** Answers the error to raise. */
+/** Marks the session as not certainly stopped, and answers the error to raise. */
 export function markStopUnconfirmed(session: TerminalSession, terminalId: string, cause: unknown) {
   const { id, run, services } = session
   const pid = run.process?.pid ?? services.terminals.getTerminalPid(terminalId) ?? undefined
@@ -107,7 +110,7 @@ export async function livenessOf({ orbiters }: TerminalServices, identity: Proce
   return orbiters ? orbiters.identityLiveness(identity) : (await checkProcessLiveness(identity)).liveness
 }
 
-/** Its process is known to be gone. */
+/** Takes that mark away, because the process is known to be gone. */
 export function retireUnconfirmedStop(session: TerminalSession): void {
   session.unconfirmedStop = undefined
   session.services.db.updateSessionMetadata(session.id, { unconfirmedProcess: null, lastState: 'terminated' })
@@ -131,7 +134,7 @@ export function noteTerminalProcessEnded(
   commitTerminalState(session)
 }
 
-/** Nothing is typed or timed any more, and nothing waited for. */
+/** Ends all typing, timers and waits of the session. */
 function quiesce(session: TerminalSession): void {
   const { id, run, services, tracker } = session
   stopIdentitySearch(session)
@@ -152,7 +155,10 @@ function quiesce(session: TerminalSession): void {
   }
 }
 
-/** At the end of the back end, what the program's hooks wait for and its native hook run stay for the next one. */
+/**
+ * Lets go of the program at the end of the back end. The requests of its hooks and its native hook run stay for the
+ * next one.
+ */
 export function teardownTerminalRun(session: TerminalSession): void {
   const { id, adapter, run, services } = session
   if (run.resources.disposed) return
@@ -173,7 +179,10 @@ export function teardownTerminalRun(session: TerminalSession): void {
   services.hooks.endInboxWake(id)
 }
 
-/** A mode that was chosen by a key, some programs tell only with the next prompt, or as they end. */
+/**
+ * Reads the last mode from the transcript. A mode that was chosen by a key, some programs tell only with the next
+ * prompt, or as they end.
+ */
 function takeLastMode(session: TerminalSession): void {
   const { id, adapter, platformSessionId, services } = session
   const { observeTurnFacts } = adapter.externalTranscripts ?? {}
@@ -185,7 +194,7 @@ function takeLastMode(session: TerminalSession): void {
   if (last) noteModeOfProgram(session, last.id)
 }
 
-/** Programs write the title of a short conversation only as they end. */
+/** Reads the title once more: programs write that of a short conversation only as they end. */
 async function takeLastTitle(session: TerminalSession): Promise<void> {
   const { id: sessionId, services } = session
   try {

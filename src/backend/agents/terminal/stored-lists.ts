@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
-/** What a program tells only once outlives the back end, and the next one has to know it too. */
+/** Lists that outlive the back end: what a program tells only once, the next back end has to know too. */
 type StoringSession = Pick<TerminalSession, 'id' | 'services'>
 
 export function storeList(

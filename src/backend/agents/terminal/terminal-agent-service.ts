@@ -234,10 +234,10 @@ export function createTerminalAgentService(
   }
 }
 
-/** The manager knows sessions as less than they are; this service makes them all. */
+/** The manager knows only a part of what sessions are; this service has made all of them. */
 const own = (session: TerminalAgentSession) => session as TerminalSession
 
-/** What would be lost if the program were ended now and started again. */
+/** Names what would be lost if the program were ended now and started again. */
 function relaunchBlocker(session: TerminalSession) {
   const { adapter, run, tracker, retainedPrompt, heldUnattended } = session
   const isInFlight = session.inboxWakeInFlight() || run.timers.has('extension-prompt')

@@ -20,13 +20,13 @@ import type { FailureWatch } from './states/turn-failures.ts'
 /** A permission, a plan or a question that the program waits for. */
 export interface OpenRequest {
   shown: ExposedAttention
-  /** Its hook waits, so Orvane can answer it; otherwise only the program's own dialog can. */
+  /** A hook waits for the answer, so Orvane can give it; otherwise only the program's own dialog can. */
   isHeld: boolean
-  /** Milliseconds. */
+  /** When the program asked, in milliseconds. */
   openedAt: number
   agentId?: string
   deliveryId?: string
-  /** The tool and its input as one text, by which a request without a delivery is known again. */
+  /** The tool and its input as one text, by which a request without a delivery id is known again. */
   content: string
   tool?: { name: string; input: unknown }
   toolUseId?: string
@@ -34,7 +34,7 @@ export interface OpenRequest {
   endsOnlyByRequest?: boolean
 }
 
-/** A prompt that Orvane has handed to the program, until its turn begins. */
+/** A prompt that Orvane has handed to the program; kept until its turn begins. */
 export interface SentPrompt {
   text: string
   origin?: SessionOrigin
@@ -44,7 +44,7 @@ export interface SentPrompt {
 /** The search for a conversation that only the program's own list tells of. */
 export interface IdentitySearch {
   query: ProgramLaunch
-  /** The conversations that were there before the launch. */
+  /** The ids of the conversations that were there before the launch. */
   baseline: ReadonlySet<string>
   attempts: number
   candidate?: string
@@ -52,9 +52,9 @@ export interface IdentitySearch {
 }
 
 export interface RunStart {
-  /** The process carries it in its environment, and its hooks repeat it. */
+  /** The id of this run. The process carries it in its environment, and its hooks repeat it. */
   originRunId: string
-  /** It was started by this back end, not found again. */
+  /** This back end has started the process, and not found it again. */
   freshProcess: boolean
   timers: RunTimers
 }
@@ -66,13 +66,13 @@ export class TerminalRun {
   readonly timers: RunTimers
   readonly startedAt = Date.now()
   readonly inputQueue = new TerminalInputQueue()
-  /** Empty until the terminal has started. */
+  /** The id of the program's terminal; empty until that has started. */
   terminalId = ''
   process?: ProcessIdentity
   agentVersion?: string
-  /** The environment that it runs in. */
+  /** The environment that the program runs in. */
   env: ProgramLaunch['env'] = {}
-  /** What ends with the run. */
+  /** What has to end with the run. */
   readonly resources = new DisposableStack()
   hasWorkspaceMcp = false
 
@@ -82,7 +82,7 @@ export class TerminalRun {
   nativeHookLaunch?: NativeHookLaunch
   awaitsFirstIdOfRun = false
   terminalIdentity?: IdentitySearch
-  /** The conversation that it was to resume, until it shows that it has. */
+  /** The conversation that the program was to resume, until it shows that it has. */
   backgroundAttachCandidate?: string
 
   // What it does
@@ -92,9 +92,9 @@ export class TerminalRun {
   turnOpenedAt = Date.now()
   /** A hook has told of the open turn. */
   turnHooked = false
-  /** Only output suggests the open turn, so its end is no news. */
+  /** Only output suggests that there is a turn, so its end is no news. */
   turnGuessed = false
-  /** Typed into the open turn. The program has a queue for them, which ends with it. */
+  /** Prompts that were typed into the open turn. The program queues them, and forgets that queue with the turn. */
   promptsBehindTurn: RetainedPrompt[] = []
   notedFailure?: TurnFailure
   failureWatch?: FailureWatch
@@ -105,9 +105,9 @@ export class TerminalRun {
   hooksSilentLapsed = false
   programDriver?: ProgramStatusRecord
   programBlockedOn?: ProgramStatusRecord
-  /** It has fallen silent in a turn with a dialog on its screen. */
+  /** The program has fallen silent in a turn, with a dialog on its screen. */
   dialogOnScreen = false
-  /** Its input line was found on its screen, so it is known how that looks. */
+  /** The input line was found on the screen, so it is known how that looks there. */
   lineSeen = false
   programIgnoreBefore = 0
   interruptArmedAt?: number
@@ -116,14 +116,16 @@ export class TerminalRun {
 
   // What it waits for
   readonly openPrompts = new Map<string, OpenRequest>()
-  /** Those that were open before, by id. */
+  /** The ids of requests that were open before. */
   readonly closedRequests = new Set<string>()
-  /** Those of them that only a dialog can answer, as they were stored last. */
+  /** The open requests that only a dialog can answer, as they were stored last. */
   storedDialogs?: string
   readonly endedDeliveries = new Set<string>()
   recentToolUses: { id: string; content: string }[] = []
   promptsSettledAtSize?: number
-  /** What the program no longer waits for, by request id with the time: its next event tells what became of it. */
+  /**
+   * When requests ended that the program no longer waits for, by their ids. The next event tells what became of them.
+   */
   readonly endedRequests = new Map<string, number>()
   modeOutsidePlan?: string
 
@@ -133,28 +135,28 @@ export class TerminalRun {
   lineScan = emptyLineScan
   /** Orvane's own interrupt may have put the last prompt back on the line. */
   draftFromEscape = false
-  /** Has the next prompt tell again what the last one told beside its text. */
+  /** Makes the next prompt tell again what the last one told beside its text. */
   takeBackTold?: () => void
-  /** Enter was pressed on the line, and nothing was typed since. */
+  /** Enter was pressed on the line, and nothing has been typed since. */
   submitUnreported = false
-  /** Keys on a clean line of which the screen has yet to tell whether a dialog took them. */
+  /** How many keys were typed on a clean line of which the screen has yet to tell whether a dialog took them. */
   keysInDoubt = 0
   storedDraft?: InputDraft
   lastUserInputAt = 0
-  /** The program has read the Enter of the last prompt. */
+  /** Resolves when the program has read the Enter of the last prompt. */
   enterRead?: Promise<void>
-  /** What the person typed while the last prompt arrived has gone in. */
+  /** Resolves when the program has got what the person typed while the last prompt arrived. */
   keysReleased?: Promise<void>
-  /** Above 0 while Orvane itself types. */
+  /** How many texts Orvane itself is typing now; above 0, input isn't taken for the person's. */
   ownWrites = 0
   sentPrompt?: SentPrompt
-  /** Silence alone is no reason to type the first prompt. */
+  /** Why silence alone is no reason to type the first prompt. */
   unqualifiedReason?: 'readiness_unverified' | 'version_unreadable'
 
   // Its inbox
   inboxWakeHook = false
   helperUnarmedSince?: number
-  /** The helper did not wake the program for the inbox up to this item. */
+  /** The newest inbox item for which the helper did not wake the program. */
   helperMissedThrough?: number
 
   // What it says of itself
@@ -162,7 +164,7 @@ export class TerminalRun {
   launchReports: LaunchReports = {}
   folderPlacement?: FolderPlacement
   costReads = 0
-  /** What the insights were told of it last. */
+  /** What the insights were last told of the status line. */
   statusFact?: object
 
   constructor({ originRunId, freshProcess, timers }: RunStart) {

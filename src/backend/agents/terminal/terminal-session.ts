@@ -25,7 +25,7 @@ export interface TerminalServices extends TerminalAgentPorts {
   sessions: Map<string, TerminalSession>
   outputTimers: OutputActivityTimers
   bindTurns: BindTurns
-  /** Nothing is stored or announced any more. */
+  /** Whether the back end is ending: nothing is stored or announced any more. */
   isShuttingDown: () => boolean
   /** The ways from a session up to the modules that act on it. */
   upward: {
@@ -37,20 +37,20 @@ export interface TerminalServices extends TerminalAgentPorts {
   }
 }
 
-/** The prompt that the last turns went back to. */
+/** The prompt that the last turn is about; a turn that continues or retries one keeps the record of that. */
 export interface TurnRecord {
   worked: boolean
   promptText: string
   origin?: SessionOrigin
   /** The turn went on after a usage limit. */
   continuation: boolean
-  /** Its usage limit was handed on. */
+  /** The turn's usage limit was reported to the manager. */
   reported: boolean
 }
 
 export interface SessionStart {
   row: SessionMetadata
-  /** As its installed version works in a terminal. */
+  /** The adapter as its installed version works in a terminal. */
   adapter: AgentAdapter
   run: TerminalRun
   overrides: LaunchOverrides
@@ -72,7 +72,7 @@ export class TerminalSession implements TerminalAgentSession {
   readonly tracker: BackgroundWorkTracker
   readonly placeFolder: (folder: string) => Promise<FolderPlacement>
   label: string
-  /** No hooks come, so output alone tells what the program does. */
+  /** The session has no hooks, so output alone tells what its program does. */
   statusFromOutput = true
   /** Why an agent that has hooks goes without them. */
   hookRefusal?: string
@@ -86,7 +86,7 @@ export class TerminalSession implements TerminalAgentSession {
   priorPlatformIds: readonly string[]
   hookBoundPlatformId = false
   declinedStatusLineConversation?: string
-  /** The transcript says that the conversation goes on under `to`. */
+  /** The transcript says that the conversation `from` goes on as `to`. */
   pendingContinuation?: { from: string; to: string }
   readonly checkedContinuations = new Set<string>()
   transcriptPredatesLaunch = false
@@ -95,7 +95,7 @@ export class TerminalSession implements TerminalAgentSession {
   state: SessionState = 'spawning'
   publishedState?: SessionState
   lastMovedBy?: 'process' | 'program' | 'user'
-  /** What it shows whenever nothing goes on. */
+  /** The state that is shown whenever nothing goes on. */
   restState: 'idle' | 'unread' = 'idle'
   lastStateChangeAt = Date.now()
   lastActiveAt: string
@@ -107,15 +107,15 @@ export class TerminalSession implements TerminalAgentSession {
   activityUnconfirmed = false
   hadFirstTurn = false
   turn?: TurnRecord
-  /** A failure that the manager has not heard of. */
+  /** The last failure is one that the manager has not heard of yet. */
   isFailureNew = false
 
   retainedPrompt?: RetainedPrompt
   firstTurn: 'none' | 'delivered' | 'held' = 'none'
-  /** Its agent knows of the session that it goes on from. */
+  /** The agent has been told of the session that this one goes on from. */
   toldOfSource = false
   heldUnattended: HeldTerminalSend[] = []
-  /** A held send is on its way; `forced` when the person wants it sent past the input line. */
+  /** A held message is being sent; `forced` when the person wants it sent past the input line. */
   sendingHeld?: 'plain' | 'forced'
   readonly sentPromptIds = new Set<string>()
 
@@ -160,7 +160,7 @@ export class TerminalSession implements TerminalAgentSession {
     return this.adapter.name
   }
 
-  /** A session can be moved to another task while it runs. */
+  /** The session's task now: a session can be moved to another one while it runs. */
   get taskId(): string | undefined {
     return this.services.db.getSessionMetadata(this.id)?.taskId ?? undefined
   }
@@ -177,13 +177,13 @@ export class TerminalSession implements TerminalAgentSession {
     return this.run.process
   }
 
-  /** Ask after every wait. */
+  /** Whether this object still stands for the session. Ask after every wait. */
   get isCurrent(): boolean {
     const { sessions, manager, isShuttingDown } = this.services
     return sessions.get(this.id) === this && !isShuttingDown() && manager().owns(this)
   }
 
-  /** Its process runs, and what it reports counts. */
+  /** Whether the session's process runs, and what it reports counts. */
   get isRunning(): boolean {
     return this.isCurrent && !this.run.resources.disposed && !this.unconfirmedStop
   }

@@ -1,52 +1,55 @@
 /** Every wait of agents in terminals, in milliseconds. */
 export const defaultTerminalTimes = {
-  /** A program that has just started takes input after so much silence. */
+  /** How long a program that has just started must be silent to take input. */
   readyAfterMs: 2500,
-  /** A program that is to say when it has started is waited for so long: older versions say nothing. */
+  /** How long a program is waited for that is to say when it has started: older versions say nothing. */
   startStatusMs: 20_000,
-  /** Without hooks, a turn is over after so much silence. */
+  /** How long a program without hooks must be silent until its turn is over. */
   idleAfterMs: 20_000,
-  /** Without hooks, the screen of a program that is never silent is looked at so often. */
+  /** How often the screen is looked at of a program without hooks that is never silent. */
   dialogLookMs: 500,
-  /** Output that follows a key so soon is its echo. */
+  /** Output that comes within this time after a key is taken for its echo. */
   echoMs: 1500,
-  /** Before its line counts as gone, the screen is looked at again. */
+  /** After this time, the screen is looked at again before the input line counts as gone. */
   lineLookMs: 150,
-  /** For so long at most, an Enter waits until the program shows what it was pasted. */
+  /** How long at most an Enter waits until the program shows what was pasted. */
   pasteReadMs: 3000,
-  /** For so long at most, the person's keys wait until the program has taken the line. Some run their hooks before that. */
+  /**
+   * How long at most the person's keys wait until the program has taken the line. Some programs run their hooks before
+   * that.
+   */
   enterReadMs: 10_000,
-  /** A program that says it rests is believed after so much silence. */
+  /** How long a program must be silent until it is believed that it rests. */
   demotionQuietMs: 2500,
-  /** The hook that ends the turn tells more than the status does, so it is waited for. */
+  /** How long to wait for the hook that ends the turn: it tells more than the status does. */
   stopWaitMs: 5000,
-  /** A younger request belongs to the next dialog, not to the one that the program has closed. */
+  /** A request that is younger than this belongs to the next dialog, not to the one that the program has closed. */
   dialogAgeMs: 500,
   interruptQuietMs: 3000,
   interruptGiveUpMs: 15_000,
-  /** So often, a program that wants several interrupt keys is looked at until it has obeyed them. */
+  /** How often a program that wants several interrupt keys is looked at until it has obeyed them. */
   interruptLookMs: 1500,
-  /** What is typed sooner after the interrupt key would be read as part of it. */
+  /** The pause after the interrupt key: what is typed sooner would be read as a part of it. */
   afterInterruptMs: 400,
   hookSilenceMs: 20_000,
   childRunSilenceMs: 30 * 60_000,
   statusLineReleaseMs: 1000,
-  /** Programs take an Enter that follows a paste at once for a part of the paste. */
+  /** The pause between a paste and its Enter: programs take one that follows at once for a part of the paste. */
   enterAfterMs: 400,
-  /** Programs read what the person typed meanwhile together with an Enter that comes just before it. */
+  /** The pause between an Enter and what the person typed meanwhile: programs would read both together. */
   keysAfterEnterMs: 200,
-  /** Between keys and what is pasted behind them. */
+  /** The pause between keys and what is pasted after them. */
   pasteAfterMs: 400,
   submitConfirmMs: 20_000,
   cleanDraftMs: 500,
-  /** A wake or a prompt that was handed to a hook or an extension begins its turn within this time. */
+  /** How long a wake or a prompt that was handed to a hook or an extension may take to begin its turn. */
   inFlightMs: 30_000,
   helperUnarmedMs: 60_000,
   bindWaitMs: 15_000,
   identityListingMs: 1500,
-  /** For so long the events of a launch that is not registered yet are kept. */
+  /** How long the events of a launch are kept that is not registered yet. */
   openingWindowMs: 60_000,
-  /** A program that ends sooner after a resume has refused it. */
+  /** A resumed program that ends within this time has refused the conversation. */
   resumeConfirmMs: 15_000,
 }
 

@@ -5,7 +5,7 @@
 const kindsInOrder = ['action', 'prompt', 'wake', 'reset', 'automation'] as const
 
 export interface UnattendedWork {
-  /** The same id waits only once. */
+  /** Identifies the work: the same id waits only once. */
   id: string
   kind: (typeof kindsInOrder)[number]
 }
@@ -15,29 +15,35 @@ export interface UnattendedWork {
  * an unread inbox or a queued run, and so are the agents at work known there; after a restart all ask again.
  */
 export interface UnattendedQueue {
-  /** False while all places are taken: the work is in line, and `onTurn` is called when it may ask again. */
+  /**
+   * Asks for a place. False while all are taken: the work is then in line, and `onTurn` is called when it may ask
+   * again.
+   */
   enter(work: UnattendedWork, onTurn: () => unknown): boolean
-  /** The work has no use for a place any more. */
+  /** Takes the work out of the queue, because it needs no place any more. */
   leave(id: string): void
   /** Why the work waits, for the person. */
   waitsFor(id: string): string | undefined
   /**
-   * Whoever starts agents names those at work, also one that is only beginning. One that waits for a person, or for another
-   * agent, takes no place: it would keep out what it waits for. The result ends it.
+   * Counts the agents that a starter names as at work, also one that is only beginning. An agent that waits for a
+   * person, or for another agent, must not be named: it would keep out what it waits for. The result ends this.
    */
   follow(listAtWork: () => Iterable<string>): () => void
-  /** An agent may have come to rest. */
+  /** Looks for free places, because an agent may have come to rest. */
   look(): void
 }
 
 export const maxUnattendedAgents = 8
 
-/** Long turns that nobody waits for leave so many places free, or an agent that others wait for would stand in line behind them. */
+/**
+ * How many places long turns must leave free that nobody waits for. Otherwise an agent that others wait for would stand
+ * in line behind them.
+ */
 const keptFree: Partial<Record<UnattendedWork['kind'], number>> = { reset: 2, automation: 2 }
 
 interface Waiting extends UnattendedWork {
   onTurn: () => unknown
-  /** It was its turn, and it has not asked again yet. */
+  /** The work was told that it may begin, and has not asked again yet. */
   isCalled: boolean
 }
 

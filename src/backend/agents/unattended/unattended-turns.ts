@@ -8,13 +8,19 @@ import type { UnattendedQueue, UnattendedWork } from './unattended-queue.ts'
  * One that waits for a person, or for another agent, takes none: it would keep out what it waits for.
  */
 export interface UnattendedTurns {
-  /** False while there is no place: `onTurn` is called when the session may ask again. One at work by itself just goes on. */
+  /**
+   * Asks for a place for the session's next turn. False while there is none: `onTurn` is called when the session may
+   * ask again. A session that is at work by itself just goes on.
+   */
   begin(sessionId: string, kind: UnattendedWork['kind'], onTurn: () => unknown): boolean
-  /** The session has its place already, such as that of an automation's run. */
+  /** Follows a session that has its place already, such as that of an automation's run. */
   follow(sessionId: string): void
-  /** No turn came of it. */
+  /** Gives the place back, because no turn came of it. */
   giveUp(sessionId: string): void
-  /** A person goes on with the session, or has stopped it: it takes no place, and waits for none. */
+  /**
+   * Lets go of a session with which a person goes on, or which they have stopped: it takes no place, and waits for
+   * none.
+   */
   letGo(sessionId: string): void
   /** Why prompts of the session wait, for the person. */
   waitsFor(sessionId: string): string | undefined
@@ -29,11 +35,11 @@ export interface UnattendedTurnsOptions {
   queue: UnattendedQueue
   /** Whether the agent has asked to be told when something arrives. */
   waitsForItems: (sessionId: string) => boolean
-  /** As long as this, a session may take to begin its turn. */
+  /** How long a session may take to begin its turn. */
   turnGraceMs: number
 }
 
-/** What waits for these stands in the session's queue. */
+/** The kinds whose work waits as a prompt in the session's queue. */
 const promptKinds = ['prompt', 'reset'] as const satisfies UnattendedWork['kind'][]
 
 const noteOf = (sessionId: string) => `woken-turn ${sessionId}`
@@ -48,7 +54,7 @@ export function createUnattendedTurns({
   const turns = new Map<string, { begunAt: number; hasRun: boolean }>()
   let nextLook: NodeJS.Timeout | undefined
 
-  /** Also while it waits for somebody. */
+  /** Whether the session's turn is under way, also while it waits for somebody. */
   function isUnderWay(id: string): boolean {
     const turn = turns.get(id)
     if (!turn) return false
@@ -56,7 +62,7 @@ export function createUnattendedTurns({
   }
   const isAtWork = (id: string) => isUnderWay(id) && states.get(id) !== 'waiting' && !waitsForItems(id)
 
-  /** Its agent may outlive this back end, and is at work for the next one too. */
+  /** Stores that the session's agent is at work: it may outlive this back end, and must count for the next one too. */
   function noteRun(sessionId: string): void {
     const turn = turns.get(sessionId)
     if (!turn || turn.hasRun) return

@@ -18,7 +18,7 @@ import { observationOf, touchedPathsOf, turnFactsOf } from './event-facts.ts'
 
 /** Plain JSON, so that it can be stored between two reads of one file. */
 interface LineState {
-  /** Calls that have no result yet, by id. */
+  /** The tool calls that have no result yet, by id. */
   open?: Record<string, { name: string } | { skip: true }>
 }
 

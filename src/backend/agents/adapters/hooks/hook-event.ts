@@ -101,7 +101,7 @@ export type HookSignal =
   | { type: 'prompt_submitted'; prompt: string }
   /** The turn goes on. */
   | { type: 'activity'; toolName?: string; toolUse?: { phase: 'began' | 'ended'; id?: string; input?: unknown } }
-  /** The program lives; nothing else follows from it. */
+  /** The program is alive; nothing else follows from the event. */
   | { type: 'heartbeat' }
   /** The turn has ended. */
   | { type: 'idle'; failure?: TurnFailure; cancelled?: true; background?: BackgroundCensus }

@@ -10,7 +10,7 @@ import { refuseUntrustedLink } from './project-links.ts'
 
 /** How an agent keeps its MCP servers in JSON files. */
 export interface JsonMcpDefinition extends JsonFileOptions {
-  /** The member that holds the servers by name. */
+  /** The member of the file that holds the servers by name. */
   key?: string
   /** Undefined when the definition doesn't describe a server. */
   describe?: (definition: unknown) => ServerDescription | undefined
@@ -18,7 +18,7 @@ export interface JsonMcpDefinition extends JsonFileOptions {
   user: (env: Environment) => string
   /** The files of a project, the one that wins first. */
   project?: (cwd: string) => string[]
-  /** Where new servers of a project go; without it, there can be none. */
+  /** The file to which new servers of a project go; without it, a project can have none. */
   projectAdd?: (folder: string) => string
   /** Further members of the row of each listed server. */
   row?: (context: McpContext) => Partial<McpServer>
@@ -26,7 +26,7 @@ export interface JsonMcpDefinition extends JsonFileOptions {
   auth?: McpServerAuth
   /** Members that a file of the user's needs beside the servers. */
   userDefaults?: JsonRecord
-  /** Fails to refuse what is about to be written. */
+  /** Fails to refuse what is about to be written to the file. */
   validateEdit?: (file: JsonRecord) => void
 }
 

@@ -31,17 +31,17 @@ export interface McpServerRow {
 
 /** The MCP servers that an agent program keeps in its own configuration, which stays the truth about them. */
 export interface McpSupport {
-  /** False: not for this folder and account. */
+  /** Whether the agent has MCP settings for this folder and account. */
   available?: (context: McpContext) => boolean
   addScopes?: (context: McpContext) => McpScope[]
   list(context: McpContext): Promise<McpServerRow[]>
   /** Fails with `serverExists`. */
   add?: (context: McpContext, ref: McpServerRef, server: McpServerSpec) => Promise<void>
-  /** Leaves all else that the configuration says of the server. Fails with `noSuchServer`. */
+  /** Changes a server, and leaves all else that the configuration says of it. Fails with `noSuchServer`. */
   change?: (context: McpContext, ref: McpServerRef, change: McpServerChange) => Promise<void>
   /** Fails with `noSuchServer`. */
   remove?: (context: McpContext, ref: McpServerRef) => Promise<void>
-  /** Which the agent can run; without it, all. */
+  /** The transports that the agent can run; without it, all. */
   transports?: readonly McpTransport[]
   setEnabled?: (context: McpContext, ref: McpServerRef, enabled: boolean) => Promise<void>
   /** `tool` is the tool's name as `toolKey` makes it. */
@@ -50,7 +50,7 @@ export interface McpSupport {
   disabledTools?: (context: McpContext, ref: McpServerRef) => Promise<'all' | string[]>
   /** The name under which the agent's settings know a tool. */
   toolKey?: (tool: string) => string
-  /** What is written for one project counts for all. */
+  /** A server that is written for one project counts for all. */
   projectWritesShared?: boolean
   auth?: McpAuthSupport
   /** What Orvane can switch for its own sessions, through `overlay`. */
@@ -63,11 +63,11 @@ export interface McpSupport {
 
 /** The program's own commands for signing in to servers. The names that reach them obey `isSafeServerName`. */
 export interface McpAuthSupport {
-  /** When it is not the agent's terminal program. */
+  /** The program that has these commands, when it is not the agent's terminal program. */
   program?: string
   /** Arguments that are appended to every command. */
   extraArgs?: (context: McpContext) => string[]
-  /** One command for all servers, or one for each. */
+  /** Asks for the sign-in states: one command for all servers, or one for each. */
   status:
     | { per: 'context'; args: readonly string[]; parse(output: string): Record<string, McpAuthStatus> }
     | { per: 'server'; args(name: string): string[]; parse(output: string, name: string): McpAuthStatus }

@@ -18,7 +18,7 @@ export interface HomeLayout {
    * empty.
    */
   loginVariables?: readonly string[]
-  /** `config.json` names the last user who logged in, and an account's home is given the normal home's. */
+  /** `config.json` names the last user who logged in. Orvane copies that from the normal home's into an account's. */
   carriesLoginPointer?: boolean
   /** What else a named account's home needs before a launch. A failure is logged. */
   prepareHome?: (homes: { normalEnv: Environment; accountEnv: Environment; logger: ScopedLogger }) => Promise<void>

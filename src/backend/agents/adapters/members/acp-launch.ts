@@ -12,7 +12,7 @@ export interface AcpLaunchMembers {
   readonly args: readonly string[]
   /** Variables that are added to the environment of every launch. */
   env?: Environment
-  /** The variables of an agent of the person's own can't be opened, and it must not start without them. */
+  /** Says that the variables of a custom agent can't be decrypted. The agent must not start without them. */
   closedEnv?: ClosedSecrets
   /** The name to look for on the search path; without it, `command`. */
   pathBinaryName?: string
@@ -26,7 +26,10 @@ export interface AcpLaunchMembers {
   nativeBinary?: (installed: { entry: string; root: string }) => string[] | null
   /** The bundle that speaks the protocol for an agent which doesn't itself. */
   bridge?: string
-  /** The oldest program that the bridge was made for. An older one may work, and is blamed only when it fails. */
+  /**
+   * The oldest version of the program that the bridge was made for. An older one may work, and is blamed only when
+   * something fails.
+   */
   bridgeMadeFor?: string
   prepareBridgeEnv?: (adapter: AgentAdapter) => Environment
   /** Arguments that point the program at the account's home. */
@@ -34,7 +37,7 @@ export interface AcpLaunchMembers {
   acpLaunchConfigArgs?: (overrides: LaunchOverrides) => string[]
   /** Asked before every launch. When it fails, the launch is refused and the user reads its message. */
   prepareLaunch?: (launch: LaunchToPrepare) => PreparedLaunch | Promise<PreparedLaunch>
-  /** The last word on the environment of a chat, for an agent whose hooks come sealed. */
+  /** The last change of a chat's environment, for an agent whose hooks come sealed. */
   prepareAcpEnv?: TerminalMembers['prepareTerminalEnv']
   /** Fails when what `prepareLaunch` found no longer holds; asked right before the process starts. */
   assertLaunchCurrent?: (env: Environment) => void
@@ -58,7 +61,7 @@ export interface LaunchToPrepare {
 export interface PreparedLaunch {
   /** Takes the place of the resume source that the caller gave. */
   resumeSource?: ResumeSource
-  /** Added to the launch environment. */
+  /** Variables that are added to the launch environment. */
   env: Environment
   /** Members that take the place of the adapter's own for this launch. */
   config?: Pick<AcpLaunchMembers, 'acpUniformModelOptions' | 'acpLaunchConfigArgs'>

@@ -34,14 +34,14 @@ export interface CatalogueMembers {
 
 /** How to learn which reasoning effort an agent applies when none is picked. */
 export interface AppliedEffortReport {
-  /** Asked with `sessionId` and `models`. */
+  /** The method to ask by; its params are `sessionId` and `models`. */
   extMethod: string
   /** The effort of each model id, null where the model has none. Undefined when the answer is malformed. */
   parse(answer: unknown): Record<string, string | null> | undefined
   askedModels?: (modelIds: string[]) => string[]
   /** The files that `loginIdentity` reads: it isn't asked again while they stay as they are. */
   loginInputs?: (env: Environment) => string[]
-  /** Anything that can be written as JSON; only its hash is kept. */
+  /** Something that differs between logins and can be written as JSON; only its hash is kept. */
   loginIdentity(env: Environment): unknown
   /** The files and folders that decide the effort, beside the variables that begin with one of `envPrefixes`. */
   inputs(env: Environment, folder: string): { files: string[]; dirs: string[] }

@@ -18,7 +18,7 @@ export interface ChatMembers {
    * protocol.
    */
   acpClientMeta?: JsonMeta
-  /** Goes into the `_meta` of every request that opens a conversation. */
+  /** Members for the `_meta` of every request that opens a conversation. */
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
   /** The agent ignores the MCP servers that a conversation is opened with, so its chats have no workspace tools. */
   acpIgnoresMcpServers?: boolean
@@ -44,7 +44,7 @@ export interface ChatMembers {
   }) => string | null | Promise<string | null>
   /** The HTTP status behind the failure of a prompt since the time `since`, for an agent that doesn't tell it. */
   readFailureStatus?: (prompt: { env: Environment; acpSessionId: string; since: number }) => number | undefined
-  /** Why a prompt since then has failed, for an agent that ends such a turn like any other. */
+  /** Why a prompt since the time `since` has failed, for an agent that ends such a turn like any other. */
   readTurnFailure?: (turn: {
     env: Environment
     acpSessionId: string
@@ -53,7 +53,7 @@ export interface ChatMembers {
   }) => Promise<string | undefined>
   /** The labels that users read in place of the agent's own, by option id. */
   configOptionLabels?: Readonly<Record<string, string>>
-  /** The agent calls "always" what it forgets as it ends. */
+  /** The agent offers to allow something "always", but forgets it as it ends. */
   forgetsAlwaysAllowed?: boolean
   /** Without this member, nothing reaches a background sub-agent. */
   subagentRelay?: SubagentRelay
@@ -71,8 +71,8 @@ export interface ChatMembers {
   /** The plan's limits as the turn that has just ended left them, for an agent that doesn't send them. */
   readTurnRateLimits?: (turn: { env: Environment; acpSessionId: string }) => Promise<RateLimitReading[]>
   /**
-   * All that the turn that has just been cut off was told by the user, for an agent that forgets what it had not read
-   * yet. Null when that can't be known. `hasAgentEnded`: nobody writes down the end of the turn any more.
+   * All that the user told the agent in the turn that has just been cut off, for an agent that forgets what it had not
+   * read yet. Null when that can't be known. `hasAgentEnded`: nobody writes down the end of the turn any more.
    */
   readTurnPrompts?: (turn: {
     env: Environment
@@ -82,7 +82,7 @@ export interface ChatMembers {
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
   terminalFolderTrusted?: (env: Environment, folder: string) => boolean
-  /** What may be stopped together with a sleeping session; without it, nothing may. */
+  /** The processes that may be stopped together with a sleeping session; without it, none. */
   acpSleepHostProcesses?: readonly HostProcess[]
   terminalSleepHostProcesses?: readonly HostProcess[]
   /** How prompt answers count tokens: `turn-total` over the whole turn. */
@@ -110,7 +110,7 @@ export interface SessionQuestion<Reading> {
 
 /** Methods beyond the protocol, by their names. */
 export interface AcpExtensions {
-  /** Fails on params that it cannot read. */
+  /** Readers of notifications. They fail on params that they cannot read. */
   notifications: Readonly<Record<string, (params: unknown) => HostBeat[]>>
   requests: Readonly<Record<string, AcpExtensionRequest>>
   /**
@@ -177,7 +177,10 @@ export type AcpExtensionRequest =
 
 /** How a background sub-agent is reached, stopped and written to. */
 export interface SubagentRelay extends Partial<SubagentRelaySupport> {
-  /** `bridge-background`: the agent is asked for the address. `thread-path`: it is that of the linked session. */
+  /**
+   * How a sub-agent's address is found. `bridge-background`: the agent is asked for it. `thread-path`: it is that of
+   * the linked session.
+   */
   resolve: 'bridge-background' | 'thread-path'
   /** `bridge`: the agent is asked to stop it. `parent`: the agent is prompted to. */
   stop: 'bridge' | 'parent'
@@ -189,6 +192,6 @@ export interface PlanReview {
   planModeId?: string
   /** The mode that the session is in after an approval, by the id of the chosen option. */
   approveOptionModes?: Readonly<Record<string, { modeId: string; agentPublishesModeUpdate?: boolean }>>
-  /** Where a session goes on when it was in one of `fromModeIds` as its plan was approved. */
+  /** The mode in which a session goes on that was in one of `fromModeIds` as its plan was approved. */
   implementMode?: { fromModeIds: readonly string[]; modeId: string }
 }

@@ -10,7 +10,7 @@ import type { FeedObservation, PromptCacheEvent, SpendEntry } from './transcript
  * live state of the back end. A `record` is one parsed line, or what `open` makes of the program's own store.
  */
 export interface ConversationFormat {
-  /** For what is no file of lines. Undefined when there is no such conversation. */
+  /** Opens a conversation that is no file of lines. Undefined when there is none of this id. */
   open?: (path: string, conversationId: string) => Promise<ConversationStore | undefined>
   /** `state` is the translator's own, the same record for all of a conversation, and plain data. May throw. */
   translateLine(
@@ -37,7 +37,7 @@ export interface ConversationFormat {
   observePromptCache?: (record: unknown) => PromptCacheEvent | undefined
   /** The part of the record that its title is made from; nothing for most records. */
   titlePart?: (record: unknown) => unknown
-  /** What is read otherwise in a sub-agent's own conversation. */
+  /** Members that differ for a sub-agent's own conversation. */
   ofSubagents?: Partial<ConversationFormat>
   /** Which lines need not be looked at to find messages. */
   lineSkip?: LineSkip

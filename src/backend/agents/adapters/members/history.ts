@@ -4,7 +4,7 @@ import type { ExternalTranscripts } from './transcripts.ts'
 
 /** The accounts of the program, and the conversations that it stores itself. */
 export interface HistoryMembers {
-  /** Needed for several accounts, and for a home that the user chose in the settings. */
+  /** Where an account's files lie. Needed for several accounts, and for a home that the user chose in the settings. */
   homeLayout?: HomeLayout
   supportsMultiAccount?: boolean
   /** An account may share the conversations of the program's own login. */
@@ -48,7 +48,7 @@ export interface ForkRequest {
   conversationId: string | undefined
   /** The last message of the agent that the copy keeps. */
   messageId: string
-  /** Of the conversation; the copy is to have the same. */
+  /** The title of the conversation, which the copy is to have too. */
   title: string
   worktreePath: string
   accountId: string | null

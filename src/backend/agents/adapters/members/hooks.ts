@@ -12,7 +12,7 @@ export interface AgentHooks {
    * follows the program's output.
    */
   nativeHooks?: (launch: RelayLaunch) => RelayAdditions | Promise<RelayAdditions>
-  /** Without it, `convertHookEvent`. Null when the event doesn't matter. */
+  /** Reads a hook event; null when it doesn't matter. Without this member, `convertHookEvent` does. */
   parseNativeHookPayload?: (event: NativeHookEvent) => TerminalHookSignal | null | undefined
   /** Recognises a program that is made to send sealed events itself. Undefined for a launch that can't send any. */
   resolveProcessIdentity?: (launch: ProgramLaunch) => HookProcessIdentity | undefined

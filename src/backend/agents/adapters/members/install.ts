@@ -1,6 +1,6 @@
 /** How the program is installed and kept up to date. */
 export interface InstallMembers {
-  /** The best method first. */
+  /** The ways to install the program, the best first. */
   installers?: Installers
   /** Arguments with which an installed program updates itself. */
   updateArgs?: readonly string[]

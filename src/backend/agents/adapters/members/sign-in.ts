@@ -17,7 +17,7 @@ export interface SignInMembers {
   checkAuthenticated?: SignInCheck
   /** Looks at a sign-in that was just made; without it, `checkAuthenticated` does. */
   checkSignInLanded?: SignInCheck
-  /** The state that is shown; without it, signed out. */
+  /** Whether the account is shown as signed in; without it, it is shown as signed out. */
   isAuthenticated?: SignInCheck
   readAuthState?: (env: Environment, account: AccountOfCheck) => AuthState | Promise<AuthState>
   readIdentity?: (env: Environment, account: AccountOfCheck) => AgentIdentity | null | Promise<AgentIdentity | null>
@@ -38,11 +38,16 @@ export interface SignInMembers {
   ) => AdvertisedAuthMethod | Promise<AdvertisedAuthMethod>
   /** Makes the filter of one sign-in terminal, which decides what the user sees of each chunk of output. */
   createSignInOutputFilter?: () => (chunk: string) => string
-  /** After a sign-in program in a terminal ended; without it, its end is enough. */
+  /**
+   * Whether a sign-in has succeeded, asked after its program in a terminal has ended. Without it, that end is enough.
+   */
   verifyTerminalLogin?: (env: Environment) => Promise<boolean>
   /** A sign-in in a terminal counts only when the program said so in its output. */
   terminalAuthRequiresSuccessMarker?: boolean
-  /** May add methods too. The `args` of a terminal method go to the person's own program, or to its bridge if the agent advertised it. */
+  /**
+   * Chooses the sign-in methods to offer, and may add some. The `args` of a terminal method go to the person's own
+   * program, or to its bridge if the agent advertised the method.
+   */
   filterAuthMethods?: (methods: AdvertisedAuthMethod[], context: AuthMethodContext) => AdvertisedAuthMethod[]
   /** What the user is asked for, by the id of a method that the agent handles itself. */
   agentAuthInputs?: Readonly<Record<string, { vars: AdvertisedAuthVariable[] }>>
@@ -52,7 +57,10 @@ export interface SignInMembers {
    * without a form.
    */
   signInForm?: {
-    /** Fails with a sentence for the user. `local` is false for a form from another computer. */
+    /**
+     * Makes the environment to store. Fails with a sentence for the user. `local` is false for a form that was filled
+     * in on another computer.
+     */
     build(methodId: string, values: Environment, stored: Environment, local: boolean): Environment | null
     read(methodId: string, stored: Environment): { values: Environment; storedSecrets: string[] } | null
   }
@@ -70,18 +78,24 @@ export interface AuthState {
 
 /** How a sign-in runs unseen. Patterns are tested against the program's output without control sequences. */
 export interface SignInSpec {
-  /** `device-code`: it prints a code to enter in the browser. `typed-code`: it asks for one that the browser shows. */
+  /**
+   * `device-code`: the program prints a code to enter in the browser. `typed-code`: it asks for a code that the browser
+   * shows.
+   */
   kind: 'device-code' | 'browser' | 'typed-code'
   /** Arguments for the person's own program; `prepareAuthMethod` may replace them. */
   args: readonly string[]
   env?: Environment
   /** The program signs in only when it sees a terminal. */
   needsTerminal?: boolean
-  /** Its first group, else the whole match, is the address to open. Without it, the first `https` address. */
+  /**
+   * Finds the address to open: the first group of the pattern, else the whole match. Without it, the first `https`
+   * address.
+   */
   urlPattern?: RegExp
   /** Finds the code of a `device-code` sign-in in the output, in the way of `urlPattern`. */
   userCodePattern?: RegExp
-  /** The program has signed in, though it may not end by itself. */
+  /** Matches what the program prints once it has signed in, though it may not end by itself. */
   successPattern?: RegExp
   invalidCodePattern?: RegExp
 }

@@ -52,18 +52,27 @@ export interface TerminalMembers {
    * never an argument itself: every user of the machine can read those.
    */
   terminalPromptFileArgs?: (path: string) => string[]
-  /** With it, the first prompt is typed only when `typed` is a verified route; else it waits for the person. */
+  /**
+   * How the first prompt gets to the program. Where this is given, the prompt is typed only when `typed` is a verified
+   * route; else it waits for the person.
+   */
   terminalInitialPrompt?: TerminalInitialPrompt<TerminalPromptRoute>
   /** Later prompts go to the program's extension, and are typed only when that doesn't take them. */
   terminalPromptsByExtension?: boolean
-  /** What is pasted, part after part, to attach files. Undefined, or without it: their paths as `@"path"`. */
+  /**
+   * The texts that are pasted, one after the other, to attach files. Undefined, or without this member: their paths as
+   * `@"path"`.
+   */
   terminalAttachmentPaste?: (files: readonly { path: string; mimeType: string }[]) => string[] | undefined
   /**
    * Finds a dialog that no hook and no status tells of, such as a first-run tip or a permission of a program without hooks.
    * Nothing is typed meanwhile: a stray Enter would answer it.
    */
   terminalKeyFocus?: KeyFocusReader
-  /** Its dialogs are looked for as it draws: it goes on drawing while it asks, or has no hooks that tell. */
+  /**
+   * The program's dialogs are looked for while it draws, and not only once it is silent: it goes on drawing while it
+   * asks, or has no hooks that tell.
+   */
   redrawsDialogs?: boolean
   /**
    * Why the last turn has failed, by what stands above the input line. For a program that neither tells nor stores the
@@ -71,13 +80,16 @@ export interface TerminalMembers {
    */
   terminalShownFailure?: (screen: readonly string[]) => string | undefined
   /**
-   * What is typed earlier is lost, however long the program is silent. `line`: it takes input once its line is drawn.
-   * `status`: its line is there earlier, but takes no images, and it says in its output when it rests.
+   * What must be seen before anything is typed: this program loses earlier input, however long it is silent. `line`:
+   * its input line. `status`: its output says that it rests, since the line is drawn before it takes images.
    */
   terminalReadyBy?: 'line' | 'status'
   /** The keys that stop a turn, pressed one after the other; by default, one Escape. */
   terminalInterruptKeys?: readonly string[]
-  /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */
+  /**
+   * The input that clicks the stop button on this full screen, for a program that is not stopped by keys. Undefined
+   * while it shows none.
+   */
   terminalStopClick?: (screen: readonly string[]) => string | undefined
   /**
    * The keys that empty the input box, however many lines it has, and do nothing in an empty one; by default, one
@@ -119,7 +131,10 @@ export interface TerminalMembers {
    * Orvane.
    */
   markFolderTrusted?: (env: Environment, folder: string) => Promise<{ outcome: string }>
-  /** What an administrator lets a launch bring along; with `refusedBy`, not even settings. Without it, anything. */
+  /**
+   * What an administrator lets a launch bring along; with `refusedBy`, not even settings. Without this member,
+   * anything.
+   */
   readSideLoadPolicy?: (env: Environment) => Promise<{ refusedBy: string | null; hooks: boolean; plugins: boolean }>
 
   terminalAddDirArgs?: (folders: readonly string[]) => string[]
@@ -130,7 +145,7 @@ export interface TerminalMembers {
 
   /** What differs in this version. Each member replaces the declared one, also when its value is undefined. */
   terminalVersionGate?: (version: string | null) => Partial<TerminalMembers>
-  /** Laid over the terminal facts that pages get. */
+  /** Facts that replace those on the terminal that pages get. */
   terminalCapabilities?: (version: string | null) => Record<string, unknown>
   /** Lines that are typed one after the other before the terminal is closed. */
   terminalQuitInput?: readonly string[]

@@ -62,7 +62,7 @@ export interface TranscriptFold<Value> {
   toState(): unknown
   /** No later record can change the value. */
   complete?(): boolean
-  /** Makes it complete. */
+  /** Tells the fold that the transcript's beginning is over, so that the value is complete. */
   finishPrefix?(): void
 }
 
@@ -99,7 +99,7 @@ export type PromptCacheEvent =
 export interface SubagentLookup {
   /** What is known of compressed transcripts, so that they needn't be unpacked again. */
   links?: RolloutLinkCache
-  /** False spares reading the parents' transcripts for `spawnedAt` and `parentCallId`. */
+  /** With false, the parents' transcripts aren't read for `spawnedAt` and `parentCallId`. */
   spawns?: boolean
 }
 
@@ -111,7 +111,7 @@ export interface SubagentTranscript {
   parentRunKey?: string
   /** A prefix that keeps its tool calls apart from those of other threads. */
   callKeyPrefix?: string
-  /** Milliseconds. */
+  /** When it was spawned, in milliseconds. */
   spawnedAt?: number
 }
 

@@ -9,18 +9,24 @@ export interface UsageMembers {
   fetchUsage?: (env: Environment, request: UsageRequest) => Promise<FetchedUsage>
   /** False for an account that pays by use, such as with an API key. Asked often; without it, every account has a plan. */
   hasPlanUsage?: (env: Environment, account: AccountOfCheck) => boolean
-  /** The identity that several accounts may share. Asked often. */
+  /** The identity that several accounts may share, so that their usage is one. Asked often. */
   readUsageIdentity?: (env: Environment, account: AccountOfCheck) => string | null
   /** Whose usage it is, where that takes time to find out. */
   observeUsageOwnership?: (env: Environment, account: AccountOfCheck) => Promise<string | null>
-  /** When the person must sign in again, in milliseconds. Null: never, or signed out. Undefined: no answer now. */
+  /**
+   * When the person must sign in again, in milliseconds. Null when never, or when signed out; undefined when nobody can
+   * tell now.
+   */
   resolveLoginExpiry?: (env: Environment, nowMs: number) => Promise<number | null | undefined>
   /**
    * Asked after a `token-expired`: whether the program has yet to renew the token. It sends no request; without this
    * member, a fetch tells.
    */
   isCredentialExpired?: (env: Environment, nowMs: number) => Promise<boolean>
-  /** The same `requestId` again is the same redemption. Fails with a sentence for the user. */
+  /**
+   * Redeems a credit that resets the usage. The same `requestId` again is the same redemption. Fails with a sentence
+   * for the user.
+   */
   redeemUsageReset?: (env: Environment, creditId: string, requestId: string) => Promise<UsageResetOutcome>
 }
 

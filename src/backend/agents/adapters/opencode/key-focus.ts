@@ -2,7 +2,7 @@ import type { KeyFocusReader } from '../shared/key-focus.ts'
 
 /** The lower edge of OpenCode's input box. */
 const boxEdge = /^\s*╹▀{8}/
-/** Its pickers lie over the conversation, with the key that closes them at the end of their title. */
+/** The title of a picker. Pickers lie over the conversation, and their title ends with the key that closes them. */
 const pickerTitle = /\S {6,}esc$/
 const question = /Allow once\s+Allow always\s+Reject|⇆ select|\b(enter (confirm|submit)|esc dismiss)\b/
 const maxQuestionLines = 6

@@ -9,7 +9,7 @@ import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 export interface JsonFileOptions {
   /** The mode of a file that is written. */
   mode: number
-  /** The file may hold comments. */
+  /** The file may contain comments. */
   jsonc?: boolean
 }
 

@@ -10,7 +10,10 @@ export type KeyFocusReader = (screen: readonly string[], typed: string) => KeyFo
 export interface ScreenMarks {
   /** Matches the text in the input box, from the mark that begins the line. */
   line: RegExp
-  /** What the program says last while anything but its line takes the keys: mostly, how to close that. */
+  /**
+   * Matches the last words of the screen while anything but the input line takes the keys: mostly, they say how to
+   * close that.
+   */
   dialog: RegExp
 }
 

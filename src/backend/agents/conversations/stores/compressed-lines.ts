@@ -12,7 +12,7 @@ interface Line {
   end: number
 }
 
-/** What was decompressed up to a place, for whoever reads on from there. */
+/** A stream that was decompressed up to a place, kept for whoever reads on from there. */
 interface OpenStream {
   version: string
   next: number
@@ -22,12 +22,15 @@ interface OpenStream {
 
 const idleMs = 5000
 const streams = new Map<string, OpenStream>()
-/** By path and version. */
+/** The sizes of decompressed conversations, by path and version. */
 const sizes = new LruMap<string, number>(10_000)
 
 const versionOf = ({ ino, size, mtimeMs }: Stats) => [ino, size, mtimeMs].join(':')
 
-/** Programs compress what nobody continues. Places are offsets in what was compressed, so they stay those of the file before. */
+/**
+ * Opens a compressed conversation: programs compress what nobody continues. Places are offsets in the decompressed
+ * text, so they stay those of the file before.
+ */
 export async function openCompressedLines(path: string): Promise<ConversationStore> {
   const status = await stat(path)
   const version = versionOf(status)

@@ -3,38 +3,41 @@ export interface StoredRecord {
   start: number
   end: number
   record: unknown
-  /** About as many as it takes in the store. */
+  /** About how many bytes the record takes in the store. */
   bytes: number
 }
 
 export interface StoreRead {
-  /** Where the next record lies. */
+  /** The place of the next record. */
   next: number
   isDone: boolean
 }
 
 /** One conversation, opened for a read. */
 export interface ConversationStore extends AsyncDisposable {
-  /** Where the record after the last will lie. */
+  /** The place that the next new record will have. */
   readonly size: number
-  /** What lies from here on may still change. */
+  /** The place from which on records may still change. */
   readonly settled: number
   /** Milliseconds. */
   readonly changedAt: number
-  /** Another one when the records before the place are not those that they were. */
+  /** A text that changes when the records before the place are no longer those that they were. */
   digest(place: number): string | Promise<string>
-  /** Only a file of lines has proofs that cost less than a digest, or tell more. */
+  /** Proofs that cost less than a digest, or tell more. Only a file of lines has them. */
   readonly proofs?: {
-    /** Of what was read before the place, for as long as the back end lives. */
+    /** Proves what was read before the place. It holds for as long as the back end lives. */
     current(place: number): string
     holds(proof: string, place: number): Promise<boolean>
     seal(place: number): Promise<string>
   }
-  /** The place of the record that lies so many bytes before another place; 0 when there are less. */
+  /** The place of the record that lies this many bytes before another place; 0 when there are fewer. */
   back(place: number, bytes: number): number
-  /** Passes settled records until about so many bytes were read. Null when the conversation ended before its size. */
+  /**
+   * Passes settled records until about as many bytes were read as the options say. Null when the conversation turned
+   * out to be shorter than its size.
+   */
   read(from: number, options: StoreReadOptions, onRecord: (record: StoredRecord) => void): Promise<StoreRead | null>
-  /** What has come after the settled records. */
+  /** The records after the settled ones. */
   readOpen(from: number): StoredRecord[] | Promise<StoredRecord[]>
 }
 

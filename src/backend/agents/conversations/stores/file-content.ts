@@ -6,7 +6,10 @@ import { readChunks } from '#backend/foundation/files/read-chunks.ts'
 const keptBytes = 512
 const headBytes = 4096
 
-/** A conversation may end the thread that reads. The next one goes by the beginnings of the other files. */
+/**
+ * The thread that has read a file. Proofs from an earlier thread are checked by the beginning of the file: a
+ * conversation may have ended that thread.
+ */
 const threadId = randomUUID()
 
 const identityOf = ({ dev, ino }: Stats) => `${dev}:${ino}`
@@ -16,15 +19,15 @@ async function readAt(file: FileHandle, position: number, length: number): Promi
   return buffer.subarray(0, bytesRead)
 }
 
-/** What was read of a growing file, and whether that is still what the file begins with. */
+/** Remembers what was read of a growing file, to tell whether the file still begins with it. */
 export class FileContent {
-  /** Another one as soon as the file was rewritten. */
+  /** Identifies the known content: it changes as soon as the file was rewritten. */
   #revision: string = randomUUID()
-  /** All before it is known. */
+  /** The place before which the content is known. */
   #end = 0
-  /** Of all bytes before the end; undefined when the first read began in the middle. */
+  /** The hash of all bytes before the end; undefined when the first read began in the middle. */
   #hash: Hash | undefined = createHash('sha256')
-  /** The first and the last bytes that are known. */
+  /** The first of the known bytes; `#tail` has the last ones. */
   #head: Buffer = Buffer.alloc(0)
   #tail: Buffer = Buffer.alloc(0)
   #seen: Stats | undefined
@@ -34,7 +37,7 @@ export class FileContent {
     return [threadId, this.#revision, createHash('sha256').update(head).digest('hex')].join('/')
   }
 
-  /** Undefined for a proof from before this thread. */
+  /** Whether the file still holds what was proven; undefined for a proof from before this thread. */
   isProvenBy(proof: string): boolean | undefined {
     const [of, revision] = proof.split('/')
     return of === threadId ? revision === this.#revision : undefined
@@ -53,7 +56,7 @@ export class FileContent {
     this.#seen = undefined
   }
 
-  /** A read begins here. What lies before was read in another life of the back end. */
+  /** Begins to follow the file at a place. What lies before it was read in another life of the back end. */
   async startAt(file: FileHandle, status: Stats, place: number): Promise<void> {
     if (this.#end >= place) return
     this.#head = await readAt(file, 0, Math.min(place, keptBytes))
@@ -73,7 +76,10 @@ export class FileContent {
     this.#end += fresh.length
   }
 
-  /** Cheapest first. The whole file is hashed only when it was written to without growing. */
+  /**
+   * Whether the known content was replaced. The cheapest tests come first; the whole file is hashed only when it was
+   * written to without growing.
+   */
   async #isRewritten(file: FileHandle, status: Stats): Promise<boolean> {
     const end = this.#end
     if (!this.#seen || end === 0) return false
@@ -91,7 +97,7 @@ async function hashFile(file: FileHandle, size: number): Promise<string> {
   return hash.digest('hex')
 }
 
-/** Of the first bytes, at most up to the place: a file that grows keeps it, one that is rewritten does not. */
+/** A digest of the first bytes, at most up to the place. A file that grows keeps it, one that is rewritten does not. */
 export async function digestHead(file: FileHandle, place: number, length = headBytes): Promise<string> {
   const bytes = await readAt(file, 0, Math.min(length, place))
   return createHash('sha256').update(bytes).digest('hex')
@@ -101,8 +107,8 @@ const samples = 16
 const sampleBytes = 4096
 
 /**
- * Tells the file's content up to `lineEnd` from another without reading it all: by which file it is, by samples from
- * its first to its last bytes, and by when it had which size.
+ * A text that stands for the file's content up to `lineEnd` without reading it all: which file it is, samples from its
+ * first to its last bytes, and when it had which size.
  */
 export async function fingerprintOf(file: FileHandle, lineEnd: number): Promise<string> {
   const { ino, size, mtimeMs } = await file.stat()
@@ -115,14 +121,16 @@ export async function fingerprintOf(file: FileHandle, lineEnd: number): Promise<
   return [hash.digest('hex'), size, mtimeMs].join(':')
 }
 
-/** Whether the file goes on from what was proven by a thread that has ended, or by an earlier back end. */
+/** Whether the file still holds what was proven by a thread that has ended, or by an earlier back end. */
 export async function isStillProven(file: FileHandle, proof: string, place: number): Promise<boolean> {
   if (proof.includes(':')) return isSameContent(proof, await fingerprintOf(file, place))
   const ofThread = proof.split('/').at(2)
   return ofThread ? ofThread === (await digestHead(file, place, keptBytes)) : proof === (await digestHead(file, place))
 }
 
-/** A file that was written to and has not grown was not appended to. */
+/**
+ * Whether two fingerprints are of the same content. A file that was written to and has not grown was not appended to.
+ */
 function isSameContent(saved: string, found: string): boolean {
   const [[digest, size, time], [foundDigest, foundSize, foundTime]] = [saved.split(':'), found.split(':')]
   return digest === foundDigest && (size !== foundSize || time === foundTime)

@@ -10,10 +10,10 @@ import { digestHead, FileContent, fingerprintOf, isStillProven } from './file-co
 const followedFiles = 1024
 const contents = new LruMap<string, FileContent>(followedFiles)
 
-/** Somebody follows the file, and has found nothing new. */
+/** Keeps a file's content known: somebody follows the file, and has found nothing new. */
 export const keepFileKnown = (path: string): void => void contents.touch(path)
 
-/** A longer line without its end is not looked at before it has one. */
+/** The longest last line that is looked at before it has its end. */
 const longestOpenLine = 1024 * 1024
 
 /** A file to which the program appends one record a line. Places are byte offsets. */

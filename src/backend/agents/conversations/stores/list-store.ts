@@ -4,7 +4,7 @@ import type { ConversationStore, StoredRecord } from './conversation-store.ts'
 /** The records of a conversation in their order. Places are their numbers. */
 export interface RecordList {
   count: number
-  /** Another one for a record that was changed. */
+  /** Identifies a record's content: a record that was changed has another key. */
   keyOf(index: number): string | Promise<string>
   /** Milliseconds. */
   changedAt: number

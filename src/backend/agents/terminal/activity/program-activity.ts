@@ -3,14 +3,16 @@ import { readBoxText, type KeyFocus } from '#backend/agents/adapters/shared/key-
 import type { TerminalSession } from '../terminal-session.ts'
 
 /**
- * What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here.
- *
- * `asking`: a dialog of its own takes the keys. `unknown`: one may, because its hooks have told nothing since it was found
- * again at work, or because its input line isn't where it was.
+ * What the program in a terminal is doing. Whoever types, waits, wakes or shows a state asks here. `asking`: a dialog
+ * of the program takes the keys. `unknown`: a dialog may take them, because the program's hooks have told nothing since
+ * it was found again at work, or because its input line isn't where it was.
  */
 export type ProgramActivity = 'starting' | 'ready' | 'working' | 'asking' | 'unknown'
 
-/** By what is known so far: its hooks, then the status that it prints, then its screen, then whether it is silent. */
+/**
+ * What the program does by what is known already. The best source decides: its hooks, then the status that it prints,
+ * then its screen, then whether it is silent.
+ */
 export function activityOf(session: TerminalSession, hasDialog = session.run.dialogOnScreen): ProgramActivity {
   const { run, tracker } = session
   if (run.openPrompts.size > 0 || run.programBlockedOn || hasDialog) return 'asking'
@@ -22,7 +24,7 @@ export function activityOf(session: TerminalSession, hasDialog = session.run.dia
 const owesHookSinceReturn = ({ run, statusFromOutput }: TerminalSession) =>
   !run.freshProcess && !statusFromOutput && !run.hookSeenSinceSpawn && !run.hooksSilentLapsed
 
-/** Also by what its screen shows now. `typed` is text of ours that stands on its line. */
+/** What the program does, after a look at its screen. `typed` is text of ours that stands on its line. */
 export async function readActivity(session: TerminalSession, typed = ''): Promise<ProgramActivity> {
   const { run, services } = session
   let focus = await readKeyFocus(session, typed)
@@ -39,7 +41,7 @@ export async function readActivity(session: TerminalSession, typed = ''): Promis
   return known === 'unknown' && focus === 'line' ? 'working' : known
 }
 
-/** Enough for the tallest window. */
+/** How many lines are read of a screen: enough for the tallest window. */
 export const screenLines = 200
 const maxLooks = 4
 
@@ -51,7 +53,7 @@ export async function readKeyFocus(session: TerminalSession, typed = ''): Promis
   return terminalKeyFocus ? terminalKeyFocus(await readScreen(session), typed) : 'unknown'
 }
 
-/** What stands in the input box; undefined when it isn't found. */
+/** The text in the program's input box; undefined when the box isn't found. */
 export const readLine = (session: TerminalSession): Promise<string | undefined> =>
   readScreen(session).then(readBoxText, () => undefined)
 
@@ -66,7 +68,7 @@ export async function lineChanges(session: TerminalSession, before: string | und
 
 export const mayBeAsking = (activity: ProgramActivity): boolean => activity === 'asking' || activity === 'unknown'
 
-/** Never fails. Undefined while its screen can't be read. */
+/** Whether the program shows a dialog; undefined while its screen can't be read. Never fails. */
 export const isAsking = (session: TerminalSession): Promise<boolean | undefined> =>
   readActivity(session).then(
     (activity) => activity === 'asking',

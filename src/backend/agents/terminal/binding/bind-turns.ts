@@ -1,8 +1,14 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Launches that find their conversation as the one new in a folder start one after the other. */
+/**
+ * Turns for launches that find their conversation as the one that is new in a folder: two at once could not tell theirs
+ * apart.
+ */
 export interface BindTurns {
-  /** False: the wait took too long, and the launch goes on without looking for its conversation. */
+  /**
+   * Waits for the session's turn. False when that took too long: the launch goes on without looking for its
+   * conversation.
+   */
   awaitTerminalBindTurn(adapterId: string, folder: string, sessionId: string): Promise<boolean>
   release(sessionId: string): void
 }

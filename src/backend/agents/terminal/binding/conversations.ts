@@ -1,10 +1,13 @@
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 
-/** Ids come from programs, and go on to command lines and into file names. */
+/** Whether an id can be used. Ids come from programs, and go on to command lines and into file names. */
 export const isWellFormedId = (id: string): boolean => /^\w[\w.:-]{0,127}$/.test(id)
 
-/** A conversation is claimed by holding it, for as long as the holder's process may run. */
+/**
+ * The sessions that hold a conversation. Holding it is the only claim to it, and ends when the holder's process can no
+ * longer run.
+ */
 export function listHolders({ sessions }: TerminalServices, adapterId: string, conversationId: string) {
   return [...sessions.values()].filter(
     (session) =>
@@ -14,7 +17,7 @@ export function listHolders({ sessions }: TerminalServices, adapterId: string, c
   )
 }
 
-/** Two stores may hold a conversation of the same id. */
+/** Whether another session of the same store holds the conversation. Two stores may each have one of the same id. */
 export const isClaimedByAnother = (session: TerminalSession, conversationId: string): boolean =>
   listHolders(session.services, session.adapterId, conversationId).some(
     (holder) => holder !== session && holder.conversationScope === session.conversationScope,
@@ -39,7 +42,7 @@ export function stopIdentitySearch({ id, run, services }: TerminalSession): void
   services.bindTurns.release(id)
 }
 
-/** False when another session holds the conversation. */
+/** Gives the session its conversation. False when another session holds it. */
 export function bindConversation(session: TerminalSession, conversationId: string): boolean {
   const { id, platformSessionId: before, services } = session
   if (!isWellFormedId(conversationId) || isClaimedByAnother(session, conversationId)) return false
@@ -57,7 +60,7 @@ export function bindConversation(session: TerminalSession, conversationId: strin
   return true
 }
 
-/** The program goes on with the same conversation under a new id. */
+/** Notes that the program goes on with the same conversation under a new id. */
 export function continueInNewConversation(
   session: TerminalSession,
   toPlatformSessionId: string,
@@ -90,7 +93,10 @@ function holdConversation(session: TerminalSession, conversationId: string): voi
   startTranscriptFeed(session)
 }
 
-/** At rest, a status line may name a conversation that the person is only looking at. */
+/**
+ * Follows the conversation that a status line names, but only during a turn: at rest, the person may only be looking at
+ * it.
+ */
 export function takeStatusLineConversation(session: TerminalSession, named: { id: string; turnActive: boolean }): void {
   const { id: sessionId, adapter, platformSessionId: from, conversationScope, services } = session
   const { id: to, turnActive } = named

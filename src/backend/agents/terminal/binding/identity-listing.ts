@@ -4,11 +4,17 @@ import type { TerminalSession } from '../terminal-session.ts'
 import { bindConversation, isClaimedByAnother, isWellFormedId, stopIdentitySearch } from './conversations.ts'
 
 const maxAttempts = 6
-/** A turn can last for hours, and a listing can cost a process. */
+/**
+ * After this time, a turn is looked at less often for its conversation: it can last for hours, and a listing can cost a
+ * process.
+ */
 const longTurnMs = 30_000
 const longTurnPauses = 10
 
-/** Programs list a conversation only once it has been prompted, so the search begins with the first turn. */
+/**
+ * Begins to search for the session's conversation. Programs list one only once it has been prompted, so the search
+ * begins with the first turn.
+ */
 export function armIdentitySearch(session: TerminalSession): void {
   const { run, services } = session
   if (!run.terminalIdentity || run.terminalIdentity.resolution || run.timers.has('identity-listing')) return
@@ -46,7 +52,7 @@ async function list(session: TerminalSession, search: IdentitySearch): Promise<s
   return isSteady && bindConversation(session, candidate) ? candidate : undefined
 }
 
-/** Since this launch, another program in the folder has worked on a conversation that nobody knows either. */
+/** Whether another program in the folder has worked, since this launch, on a conversation that nobody knows either. */
 const isContended = (session: TerminalSession): boolean =>
   session.services.sessions
     .values()
@@ -61,6 +67,6 @@ const isContended = (session: TerminalSession): boolean =>
           Date.parse(other.lastReceivedAt ?? '') > session.run.startedAt),
     )
 
-/** One that was stopped in its turn has done nothing since. */
+/** Whether a session has worked since then. One that was stopped in its turn has done nothing since. */
 const isWorkingSince = ({ run, isRunning, lastStateChangeAt }: TerminalSession, startedAt: number) =>
   run.turnOpen && (isRunning || lastStateChangeAt > startedAt)

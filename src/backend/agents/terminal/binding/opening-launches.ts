@@ -9,7 +9,7 @@ export interface HeldEvent {
 
 /** A program can report before its launch has returned. Its events wait here until its session is registered. */
 export interface OpeningLaunches {
-  /** Answers what ends the opening, and gives what was held. */
+  /** Begins to keep the events of a launch. The result ends that, and answers the events that were kept. */
   open(session: TerminalSession): () => HeldEvent[]
   holdEarlyEvent(event: TerminalHookSignal, adapterId: string, options: HookEventOptions): boolean
 }

@@ -6,7 +6,10 @@ import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 import { bindConversation, continueInNewConversation, listHolders } from './conversations.ts'
 import { readFileTail } from './file-tail.ts'
 
-/** `own`: the event moves the session. `child`: it is of a program that the session's agent started. */
+/**
+ * The session of a hook event. `own`: the event moves that session. `child`: it comes from a program that the session's
+ * agent started. `handled`: it moves nobody.
+ */
 export type EventOwner = { kind: 'own' | 'child'; session: TerminalSession } | { kind: 'handled' }
 
 interface Arrival {
@@ -18,7 +21,7 @@ interface Arrival {
 const handled = { kind: 'handled' } as const
 const continuationTailBytes = 65_536
 
-/** They say nothing of which conversation the program is in now. */
+/** Whether the event says nothing of which conversation the program is in now. */
 const neverBinds = ({ type, agentId }: TerminalHookSignal) =>
   agentId !== undefined ||
   ['heartbeat', 'session_end', 'subagent_start', 'subagent_stop', 'teammate_idle'].includes(type)
@@ -125,7 +128,10 @@ function routeByOriginRun(services: TerminalServices, { event, adapterId, option
   return pid === undefined ? child : handled
 }
 
-/** The last resort, for hooks that tell no origin. A session whose launch has hooks of its own waits for those. */
+/**
+ * Finds the session by its folder: the last resort, for hooks that tell no origin. A session whose launch has hooks of
+ * its own waits for those.
+ */
 function routeByFolder({ logger }: TerminalServices, sessions: readonly TerminalSession[], arrival: Arrival) {
   const { event, adapterId, options } = arrival
   if (event.origin || options.seeded || options.unprovenNative || neverBinds(event) || !event.cwd) return undefined

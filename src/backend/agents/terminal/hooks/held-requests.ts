@@ -58,7 +58,7 @@ const denial = (permissionDecisionReason: string) => ({
 })
 
 interface HeldRequest {
-  /** Undefined while its event is being routed. */
+  /** The session that waits; undefined while the request's event is being routed. */
   sessionId?: string
   kind: HeldResponseKind
   responses: HeldResponses
@@ -87,8 +87,8 @@ export function createHeldRequests(onHangUp: (sessionId: string, requestId: stri
 
   return {
     /**
-     * Holds the request for the session that `route` answers, which may decide it at once. False when there is none:
-     * the reply is still the caller's then.
+     * Holds a request for the session that `route` answers; the session may decide it at once. False when there is no
+     * such session: the caller must then send the reply.
      */
     hold(requestId: string, request: HeldRequest, route: () => string | undefined): boolean {
       end(requestId)
@@ -121,7 +121,7 @@ export function createHeldRequests(onHangUp: (sessionId: string, requestId: stri
     },
     releaseHiddenDialogs: (sessionId: string) =>
       releaseWhere((request) => request.sessionId === sessionId && request.responses.hidesDialog === true),
-    /** Answers none: their hooks ask the next back end again. */
+    /** Forgets the requests without an answer: their hooks ask the next back end again. */
     forgetAll: () => requests.clear(),
   }
 }

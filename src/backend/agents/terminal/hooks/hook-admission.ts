@@ -10,7 +10,10 @@ import type { ExternalSessions } from './external/external-sessions.ts'
 import type { NativeHookRunStore } from './native-runs/run-store.ts'
 import type { HookEventOptions, HookRoute, TerminalHookReceiver } from './terminal-hooks.ts'
 
-/** The adapter's own reading of a posted event. Whatever that keeps, the event still says where it came from. */
+/**
+ * Reads a posted event as the agent's adapter does. Whatever the adapter keeps of it, the event still says where it
+ * came from.
+ */
 export function parsePostedEvent(adapter: AgentAdapter, posted: JsonRecord): TerminalHookSignal | undefined {
   const native = parseNativeHookEvent({ ...factsOfHookInput(recordOf(posted.hookInput) ?? {}), ...posted })!
   const signal = (adapter.hooks?.parseNativeHookPayload ?? convertHookEvent)(native)
@@ -31,7 +34,7 @@ export interface HookAdmissionOptions {
 }
 
 export interface AdmitOptions extends Omit<HookEventOptions, 'alive' | 'unprovenNative'> {
-  /** It came through Orvane's own relay, which only programs started by Orvane have. */
+  /** The event came through Orvane's own relay, which only programs started by Orvane have. */
   relayed: boolean
 }
 
@@ -58,7 +61,7 @@ export function createHookAdmission({ runs, external, terminals, chats }: HookAd
     return chats().claimsHookEvent(event, adapterId) !== undefined
   }
 
-  /** Undefined when the event reached no session of Orvane's. */
+  /** Finds the session of an event; undefined when it is none of Orvane's. */
   function admitHookEvent(
     adapter: AgentAdapter,
     event: TerminalHookSignal,

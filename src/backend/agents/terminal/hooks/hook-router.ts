@@ -6,11 +6,13 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** The open end of one request to the hook server. */
 export interface HookReply {
-  /** Without a body the hook prints nothing. */
+  /** Answers the request. Without a body, the hook prints nothing. */
   send(body?: JsonRecord): void
-  /** Tells the caller to wait, and to ask again should the back end go. `onHangUp`: the caller went first. */
+  /**
+   * Tells the caller to wait, and to ask again should the back end go. `onHangUp` is called when the caller goes first.
+   */
   hold(onHangUp: () => void): void
-  /** The session is not found again yet. */
+  /** Tells the caller to ask again, because the session is not found again yet. */
   askAgainLater(): void
 }
 
@@ -18,7 +20,7 @@ export type HookRoutes = Record<string, (body: JsonRecord, reply: HookReply) => 
 
 export const nativeHooksPath = '/agents/native-hooks'
 
-/** A hook gets a tool's whole input and output. */
+/** The largest request that is read. A hook gets a tool's whole input and output. */
 const maxBodyBytes = 32 * 1024 * 1024
 const maxSealedBodyBytes = 2 * 1024 * 1024
 

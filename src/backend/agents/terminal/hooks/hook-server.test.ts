@@ -15,7 +15,7 @@ async function requestOf({ events }: { events: object[] }, nth = 0) {
   return ((await until(() => events[nth])) as { requestId: string }).requestId
 }
 
-/** Somebody else listens where the back end did, and says yes to everything. */
+/** Lets somebody else listen where the back end did, and say yes to everything. */
 async function occupy(port: number) {
   const stranger = createServer((_request, response) => response.end('{"behavior":"allow"}')).listen(port, '127.0.0.1')
   onTestFinished(() => void stranger.close())

@@ -27,11 +27,11 @@ import { prepareTerminalHooks } from './terminal-launch.ts'
 
 /** Where agent programs report what they do: an HTTP server on the loopback interface. */
 export interface HookServer extends TerminalHooks {
-  /** Completes when the server is registered and, unless `atBoot`, its hooks are installed. */
+  /** Resolves when the server is registered and, unless `atBoot`, the agents' hooks are installed. */
   startHookServer(options?: { atBoot?: boolean }): Promise<void>
   /** Completes when the server listens and the relay is in place. */
   ensureServer(): Promise<void>
-  /** Hooks that are held get no answer, and ask the next back end. */
+  /** Stops the server. Hooks that are held get no answer, and ask the next back end. */
   stop(): Promise<void>
   deliverTo(receiver: TerminalHookReceiver): void
   repair(adapterId?: string): Promise<HookRepair>
@@ -48,7 +48,7 @@ export interface HookServerOptions {
   chats: () => OwnedHookEvents
   qm: QmTool | undefined
   dataFolderTargets: () => DataFolderHookTarget[]
-  /** The session may have outlived the last back end, and is not found again yet. */
+  /** Whether the session may have outlived the last back end and is not found again yet. */
   isRecovering: (sessionId: string) => boolean
 }
 
@@ -68,7 +68,7 @@ export function createHookServer(options: HookServerOptions): HookServer {
   const folder = join(options.dataDir, 'hooks')
   const files = createRelayFiles(folder)
   const inbox = createInboxWaiters()
-  /** The run of each session whose status line and waiters are accepted. */
+  /** For each session, the run whose status line and waiters are accepted. */
   const acceptedRuns = new Map<string, string>()
   let receiver: TerminalHookReceiver | undefined
   let server: Server | undefined
@@ -117,7 +117,7 @@ export function createHookServer(options: HookServerOptions): HookServer {
     isRelayStaged = true
   }
 
-  /** The session whose current run sent this. */
+  /** The session that sent this; undefined unless it comes from the session's current run. */
   function senderOf({ origin }: JsonRecord): string | undefined {
     const { originId = '', clientRunId } = readOrigin(origin) ?? {}
     return clientRunId && acceptedRuns.get(originId) === clientRunId ? originId : undefined
@@ -295,7 +295,7 @@ export function createHookServer(options: HookServerOptions): HookServer {
   }
 }
 
-/** Whatever is no port counts as 0. */
+/** Reads a port; anything else gives 0, for which the system chooses one. */
 function parsePort(text = ''): number {
   const port = Number.parseInt(text, 10)
   return port > 0 && port <= 65_535 ? port : 0

@@ -4,7 +4,7 @@ const everyTeammate = '*'
 
 /** Which members of an agent's team wait for something to do. The `note` and `wake` methods answer whether that changed. */
 export class IdleTeammates {
-  /** By id, oldest first. */
+  /** The names of the teammates that wait, by their ids, oldest first. */
   readonly #names = new Map<string, string | undefined>()
   readonly #active = new Set<string>()
 
@@ -29,7 +29,7 @@ export class IdleTeammates {
     return this.#active.delete(id)
   }
 
-  /** A message was sent to `target`. A teammate whose name is unknown may be the one. */
+  /** Notes that a message was sent to `target`. A teammate whose name is unknown may be the one. */
   wakeNamed(target: string): boolean {
     const before = this.#names.size
     for (const [id, name] of this.#names) {

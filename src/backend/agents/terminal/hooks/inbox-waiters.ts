@@ -51,7 +51,7 @@ export function createInboxWaiters() {
 
   return {
     routes,
-    /** The waiter before it ends without a word. */
+    /** Keeps a new waiter. The one before it ends without a word. */
     wait(via: WaiterKind, sessionId: string, reply: HookReply): void {
       release(via, sessionId)
       waiters[via].set(sessionId, reply)

@@ -9,9 +9,12 @@ import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 
-/** The files through which the relay and the back end find each other. Agents outlive a back end, and so do these. */
+/**
+ * The files through which the relay and the back end find each other. They stay when the back end ends, because agents
+ * do.
+ */
 export interface RelayFiles {
-  /** Copies the relay to where no rebuild removes it. */
+  /** Copies the relay to a place where no rebuild removes it. */
   stageRelay(): void
   readonly moduleUrl: string
   /** A shell command that runs the relay. */
@@ -20,7 +23,7 @@ export interface RelayFiles {
   writeEndpoint(endpoint: { port: number; token: string; proof: string }): void
   removeEndpoint(): void
   keepUndelivered(runId: string, event: JsonRecord): void
-  /** Oldest first; they are gone afterwards. */
+  /** Takes the events that could not be delivered, oldest first. They are gone afterwards. */
   takeUndelivered(runId: string): JsonRecord[]
   dropUndelivered(runId: string): void
   pruneUndelivered(now: number): void
@@ -96,7 +99,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** On Windows, double quotes and forward slashes are what both `cmd.exe` and a POSIX shell take. */
+/** Quotes a word for a shell. On Windows, both `cmd.exe` and a POSIX shell take double quotes and forward slashes. */
 export function shellWord(word: string, platform = process.platform): string {
   const plain = platform === 'win32' ? word.replaceAll('\\', '/') : word
   if (/^[\w./:-]+$/.test(plain)) return plain

@@ -12,11 +12,14 @@ import type { NativeHookRunPort } from '#backend/terminals/orbiter-host/native-h
 export interface TerminalHooks {
   /** Whether the agent can report through hooks at all. */
   hasAdapter(adapterId: string): boolean
-  /** What a launch must carry so that its hooks arrive. From here on its status line is accepted. Never fails. */
+  /**
+   * Prepares what a launch must carry so that its hooks arrive. From here on, the launch's status line is accepted.
+   * Never fails.
+   */
   prepareTerminalHooks(launch: TerminalHookRequest): Promise<TerminalHookLaunch>
   /**
-   * For a run that outlived a back end, once its session is registered: accepts its status line again, and routes as
-   * `seeded` what its hooks could not deliver meanwhile.
+   * Takes up a run that outlived a back end, once its session is registered: accepts its status line again, and routes
+   * as `seeded` what its hooks could not deliver meanwhile.
    */
   rejoinTerminalRun(sessionId: string, originRunId: string): void
   revokeStatusLineCredential(sessionId: string): void
@@ -26,7 +29,10 @@ export interface TerminalHooks {
   answerHeldRequest(sessionId: string, requestId: string, answer: HeldAnswer): boolean
   /** Lets the request's hook go without a decision. */
   retireTerminalPending(sessionId: string, requestId: string): void
-  /** The person typed in the terminal: lets go the hooks that keep a dialog from showing, and answers their ids. */
+  /**
+   * Lets go the hooks that keep a dialog from showing, because the person has typed in the terminal. Answers the ids of
+   * their requests.
+   */
   releaseHiddenDialogs(sessionId: string): string[]
 
   inboxWakeArmed(sessionId: string): boolean
@@ -48,18 +54,18 @@ export interface TerminalHooks {
 export interface TerminalHookRequest {
   adapter: AgentAdapter
   sessionId: string
-  /** New for every process; its events carry it as `origin.clientRunId`. */
+  /** The id of the process that is started. Its events carry it as `origin.clientRunId`. */
   originRunId: string
   program: ProgramLaunch
 }
 
 export interface TerminalHookLaunch {
-  /** False: no hooks will come, and the session follows its output. */
+  /** False when no hooks will come, so that the session follows its output. */
   hooked: boolean
   /** Why an agent that has hooks goes without them, as a sentence for the person. */
   refusal?: string
   args: string[]
-  /** To lay over the launch's environment. */
+  /** Variables to lay over the launch's environment. */
   env: Environment
   /* For `terminalSettingsArgs` */
   settings: JsonRecord
@@ -69,9 +75,9 @@ export interface TerminalHookLaunch {
 
 export type HeldAnswer =
   | { kind: 'permission'; allow: boolean; updatedPermissions?: PermissionSuggestion[]; message?: string }
-  /** Without `optionId` the plan is rejected. */
+  /** The answer to a plan; without `optionId` it is rejected. */
   | { kind: 'plan'; optionId?: string; message?: string }
-  /** By the text of the question. Without `answers` the person declined. */
+  /** The answer to questions, by the text of each. Without `answers`, the person declined. */
   | { kind: 'question'; answers?: Record<string, string> }
 
 export type InboxWakeRelease = { released: true; waiter: string; via: 'hook' } | { released: false; reason: string }
@@ -83,27 +89,33 @@ export interface InboxPrompt {
   hostSessionId?: string
 }
 
-/** Whom the hook server tells what arrives. */
+/** Gets what arrives at the hook server. */
 export interface TerminalHookReceiver {
-  /** Undefined: not the event of a terminal session. A `holdable` request is held when the route is `bound`. */
+  /**
+   * Passes an event to its terminal session; undefined when it belongs to none. A `holdable` request is held when the
+   * route is `bound`.
+   */
   routeHookEvent(event: TerminalHookSignal, adapterId: string, options: HookEventOptions): HookRoute | undefined
   recordObservation(sessionId: string, observation: ObservedSettings, options: { statusLine: true }): unknown
-  /** The program ended the hook itself: it was answered in its own dialog, or it gave up waiting. */
+  /**
+   * The program has ended the hook itself: the request was answered in the program's own dialog, or the hook gave up
+   * waiting.
+   */
   heldRequestEnded(sessionId: string, requestId: string): void
   noteNativeHookActivity(report: NativeHookActivity): void
 }
 
 export interface HookEventOptions {
-  /** It happened earlier, and is replayed. */
+  /** The event happened earlier, and is replayed. */
   seeded: boolean
   alive: boolean
-  /** Its hook waits for `answerHeldRequest`. */
+  /** The event's hook waits for `answerHeldRequest`. */
   holdable: boolean
-  /** The agent's events come sealed, and this one didn't. */
+  /** The event came unsealed, although the agent seals its events. */
   unprovenNative?: true
 }
 
-/** `child`: the event is of a program that the session's agent started. */
+/** Where an event went. `child`: it comes from a program that the session's agent started. */
 export type HookRoute = { kind: 'handled' } | { kind: 'bound' | 'child'; sessionId: string }
 
 export interface NativeHookOwner {
@@ -119,7 +131,7 @@ export type LiveReceiptRun = NativeHookOwner & { handle: string; hostPid: number
 
 export interface NativeHookRunInput extends NativeHookOwner {
   originalLaunchProof: string
-  /** `suppress`: the events only show that the program is Orvane's own, and move nothing. */
+  /** `suppress`: the run's events only show that the program is Orvane's own, and move nothing. */
   mode?: 'apply' | 'suppress'
   ephemeral?: boolean
 }
@@ -139,6 +151,6 @@ export interface OwnedNativeHooks extends NativeHookRunPort {
   observeRoot(runId: string, pid: number, options?: RootOptions): Promise<void>
   restoreOriginalRun(runId: string, original: OriginalRun): Promise<void>
   liveReceiptRun(event: object): LiveReceiptRun | undefined
-  /** The event begins or ends a turn of the session: after it, events that were lost before no longer matter. */
+  /** Notes that the event begins or ends a turn of the session. Events that were lost before it no longer matter. */
   admitBoundary(event: TerminalHookSignal, sessionId: string, isCurrent: () => boolean): boolean
 }

@@ -4,7 +4,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { RelayFiles } from './relay-files.ts'
 import type { TerminalHookLaunch, TerminalHookRequest } from './terminal-hooks.ts'
 
-/** Every process below the agent inherits these, so its hooks can say whose they are. */
+/** Variables by which hooks say whose they are. Every process below the agent inherits them. */
 export const originEnvironment = ({ originId, clientRunId }: Required<HookOrigin>) => ({
   ORVANE_HOOK_ORIGIN: originId,
   ORVANE_HOOK_RUN: clientRunId,

@@ -31,7 +31,7 @@ export async function attachmentWords(session: TerminalSession, attachments: rea
   return words
 }
 
-/** What is pasted, part after part, to attach the files. */
+/** The texts that are pasted, one after the other, to attach the files. */
 export async function attachmentParts(session: TerminalSession, attachments: readonly PromptAttachment[] = []) {
   if (attachments.length === 0) return []
   return (
@@ -41,7 +41,7 @@ export async function attachmentParts(session: TerminalSession, attachments: rea
   )
 }
 
-/** Files that the person points at become files of the task. */
+/** Copies files that the person points at into the task. */
 export function addAttachmentsToTask(session: TerminalSession, attachments: readonly PromptAttachment[]): void {
   const { taskId, services } = session
   const { db, events, logger, attachments: folders } = services

@@ -4,7 +4,7 @@ import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { stagedPromptAhead } from './staged-prompt.ts'
 
-/** Messages that nobody waits for give way to the person at the terminal, and then go in their order. */
+/** Messages that nobody waits for. They give way to the person at the terminal, and then go in their order. */
 
 export function isInputOccupied(session: TerminalSession): boolean {
   const { sendingHeld, heldUnattended } = session
@@ -28,7 +28,10 @@ export function dropHeldSends(session: TerminalSession): void {
   for (const held of session.heldUnattended.splice(0)) held.drop()
 }
 
-/** `forced`: the person wants them sent whatever stands on the line. False when none could go. */
+/**
+ * Sends the next held message, and then the others. `forced`: the person wants them sent whatever stands on the line.
+ * False when none could go.
+ */
 export async function drainHeldUnattendedSends(session: TerminalSession, forced = false): Promise<boolean> {
   if (!session.isRunning) dropHeldSends(session)
   const isBlocked =

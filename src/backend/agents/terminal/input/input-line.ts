@@ -8,10 +8,10 @@ import { armInterruptGrace, disarmInterrupt, notePromptTurn, openTurn } from '..
 import type { TerminalSession } from '../terminal-session.ts'
 import { emptyLineScan, scanTypedInput } from './typed-text.ts'
 
-/** What stands on a program's input line, as far as the keys that went in tell. */
+/** Follows the program's input line by the keys that went in. */
 
 export const escapeKey = '\x1b'
-/** Escape and Ctrl+C, each also as terminals send it that tell keys apart. */
+/** Escape and Ctrl+C, each also in the form of terminals that tell more keys apart. */
 const interruptKeys = new Set([escapeKey, '\x1b[27u', '\x1b[27;1u', '\x03', '\x1b[99;5u'])
 
 export function createTerminalInputObserver(session: TerminalSession): TerminalInputRecorder {
@@ -26,7 +26,7 @@ export function createTerminalInputObserver(session: TerminalSession): TerminalI
   }
 }
 
-/** Types what is not the person's. */
+/** Types text that is not the person's, so that it doesn't count as a draft of theirs. */
 export function writeOwnInput(session: TerminalSession, data: string): void {
   const endSuppression = session.suppressInputObserver()
   try {
@@ -67,7 +67,10 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   if (before.dirty && !line.dirty) services.upward.afterCommit(session)
 }
 
-/** A key that answers a dialog of which only the screen tells leaves the line as clean as it was. */
+/**
+ * Takes back what a key has told of the input line, if it answered a dialog that only the screen shows: such a key
+ * leaves the line as clean as it was.
+ */
 async function forgetKeyOfDialog(session: TerminalSession): Promise<void> {
   const { run } = session
   if (!session.adapter.terminalKeyFocus || run.terminalId === '') return
@@ -81,7 +84,7 @@ async function forgetKeyOfDialog(session: TerminalSession): Promise<void> {
   session.services.upward.afterCommit(session)
 }
 
-/** Without hooks, the Enter is all that tells of a new turn. */
+/** Begins a turn with the Enter that a program without hooks got: nothing else tells of it. */
 export function noteSubmittedPrompt(session: TerminalSession): void {
   const { id, run, services } = session
   if (!session.isRunning) return
@@ -93,7 +96,7 @@ export function noteSubmittedPrompt(session: TerminalSession): void {
   settleState(session, 'user')
 }
 
-/** The program says that it has taken the line. What the person has typed since its Enter stays theirs. */
+/** Notes that the program has taken the line. What the person has typed since its Enter stays theirs. */
 export function noteLineTaken(session: TerminalSession): void {
   const { run } = session
   if (run.draftLine.dirty && (run.submitUnreported || run.lineScan.line === 'empty')) resetInputLine(session)
@@ -107,7 +110,10 @@ export function resetInputLine(session: TerminalSession): void {
   scheduleCleanDraftRecord(session)
 }
 
-/** At once, and before the input: the next back end must never take a line for clean that isn't. */
+/**
+ * Stores that the person's text stands on the line. This happens at once, and before the input: the next back end must
+ * never take a line for clean that isn't.
+ */
 function recordDirtyLine({ run, services, terminalId }: TerminalSession): void {
   run.timers.clear('clean-draft')
   if (run.storedDraft === 'dirty' || terminalId === '') return

@@ -11,7 +11,7 @@ export class TerminalInputQueue {
   #isTyping = false
   #isReleased = false
 
-  /** The start gate: the program is known to take input. */
+  /** Whether the program is known to take input. Until then, everything waits. */
   get isOpen(): boolean {
     return this.#isOpen
   }
@@ -20,7 +20,7 @@ export class TerminalInputQueue {
     return this.#isTyping || this.#waiting.length > 0
   }
 
-  /** Answers undefined when the input was withdrawn before its turn. */
+  /** Types in its turn. Answers undefined when the input was withdrawn before that. */
   enqueue<Outcome>(type: () => Promise<Outcome> | Outcome, tag?: string): Promise<Outcome | undefined> {
     const { promise, resolve, reject } = Promise.withResolvers<Outcome | undefined>()
     const entry = { tag, run: () => Promise.try(type).then(resolve, reject), cancel: () => resolve(undefined) }
@@ -40,7 +40,7 @@ export class TerminalInputQueue {
     this.#waiting = this.#waiting.filter((entry) => entry.tag !== tag)
   }
 
-  /** Nothing more is typed. */
+  /** Ends the queue: nothing more is typed. */
   release(): void {
     this.#isReleased = true
     for (const entry of this.#waiting.splice(0)) entry.cancel()

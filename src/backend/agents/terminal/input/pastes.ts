@@ -13,7 +13,7 @@ import { atRest, dropRetainedPrompt, retainPrompt } from './staged-prompt.ts'
 import { releaseStartGate } from './start-gate.ts'
 import { toTypedText } from './typed-text.ts'
 
-/** What pages put on a program's input line for the person, and the keys that they press for them. */
+/** What pages put on a program's input line for the person, and the keys that pages press for them. */
 
 export async function attachToTerminal(session: TerminalSession, attachments: PromptAttachment[]): Promise<boolean> {
   const { id: sessionId, services } = session
@@ -31,7 +31,7 @@ export async function attachToTerminal(session: TerminalSession, attachments: Pr
   return isPasted
 }
 
-/** Submits nothing. While the program starts, it is staged. */
+/** Puts a text on the input line without submitting it. While the program starts, the text is staged. */
 export async function pasteIntoTerminal(session: TerminalSession, payload: PromptPayload): Promise<boolean> {
   const { inputQueue } = session.run
   if (!session.takesInput) return false
@@ -69,7 +69,10 @@ function stageTerminalPaste(session: TerminalSession, payload: PromptPayload): v
   commitTerminalState(session)
 }
 
-/** The person was told that it waits. What the program never takes is offered to them again. */
+/**
+ * Pastes a text behind a prompt that is being typed. The person was told that it waits, so what the program never takes
+ * is offered to them again.
+ */
 async function pasteBehindPrompt(session: TerminalSession, payload: PromptPayload): Promise<void> {
   const { id, run, services } = session
   if (await run.inputQueue.enqueue(() => paste(session, payload))) return
@@ -146,10 +149,16 @@ export async function interruptTurn(session: TerminalSession): Promise<void> {
   await (run.inputQueue.isOpen ? run.inputQueue.enqueue(finish) : finish())
 }
 
-/** So many looks in a row that find new output show that it is still at work, and doesn't just draw how it has stopped. */
+/**
+ * After this many looks in a row that find new output, the program is still at work, and doesn't just draw how it has
+ * stopped.
+ */
 const looksAtWork = 3
 
-/** Several keys that a busy machine hands over at once, or too far apart, stop nothing. */
+/**
+ * Presses the interrupt keys again until the program has stopped. Several keys stop nothing when a busy machine hands
+ * them over at once, or too far apart.
+ */
 function pressAgainWhileAtWork(session: TerminalSession, mayInterrupt: () => boolean, looks = 0): void {
   const { run, services } = session
   const { interruptLookMs } = services.times

@@ -5,7 +5,7 @@ import { sourceSessionBlock } from '#backend/agents/sessions/context/source-sess
 import type { SentPrompt } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
-/** Programs know a command only at the very start of the line. */
+/** Whether a prompt is a command. Programs know one only at the very start of the line. */
 export const isCommandPrompt = (text: string): boolean => /^(\/[\w:.-]+(\s|$)|!)/.test(text)
 
 /** The prompt with all that its agent is to be told beside it. Call `written` once the program has it. */

@@ -12,29 +12,29 @@ export interface PromptPayload {
 
 /** A prompt that has not reached its program for certain. A session has at most one, and it outlives the back end. */
 export interface RetainedPrompt {
-  /** Another one after every change. */
+  /** Identifies this state of the prompt: every change gives it another id. */
   deliveryId: string
   payload: PromptPayload
   state: StagedPromptState
-  /** It is only put on the input line, never submitted. */
+  /** The prompt is only put on the input line, never submitted. */
   pasteOnly: boolean
   /** Who wrote the text from which offset on, where that was not the person. */
   senders: { offset: number; origin: SessionOrigin }[]
   /** The prompts that it consists of, each with the review comments that go with it. */
   reviewItems: readonly { promptId: string; ids: readonly string[] }[]
-  /** Some of it may be in the terminal. */
+  /** Some of the prompt may be in the terminal. */
   written?: boolean
-  /** It is typed as soon as the program is known to take input, without the person. */
+  /** The prompt is typed without the person, as soon as the program is known to take input. */
   typesItself?: boolean
-  /** Its program has not been started since, and gets it first of all. */
+  /** The program has not been started since, and gets the prompt first of all. */
   awaitsStart?: boolean
 
   // Of this back end only
-  /** The tag of the input that waits for it in the input queue. */
+  /** The tag by which its input waits in the input queue. */
   writeTag?: string
   submitting?: boolean
   submitted?: boolean
-  /** Its Enter is still to come, so whatever the program reports is about an earlier prompt. */
+  /** The prompt's Enter is still to come, so whatever the program reports is about an earlier one. */
   isTyping?: boolean
   /** The program is expected to say any moment that it is ready, so there is nothing to tell the person yet. */
   awaitingSignal?: boolean
@@ -42,7 +42,7 @@ export interface RetainedPrompt {
 
 export const uncertainDelivery: StagedPromptState = { status: 'uncertain', reason: 'confirmation_missing' }
 
-/** One prompt with the words of all. Where some of it may have arrived, that holds for the whole. */
+/** Joins prompts to one with the words of all. When a part may have arrived, the whole counts as such. */
 export function joinPrompts(prompts: readonly (RetainedPrompt | undefined)[]): RetainedPrompt | undefined {
   return prompts.reduce<RetainedPrompt | undefined>((before, next) => {
     if (!before || !next) return before ?? next

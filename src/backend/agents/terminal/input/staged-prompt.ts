@@ -7,7 +7,7 @@ import { readRetainedPrompt, storeRetainedPrompt, uncertainDelivery, type Retain
 import { releaseStartGate } from './start-gate.ts'
 import { stripControlCharacters } from './typed-text.ts'
 
-/** Takes the place of the session's staged prompt. Fails when it can't be stored. */
+/** Stores a prompt in place of the session's staged one. Fails when it can't be stored. */
 export function retainPrompt(session: TerminalSession, prompt: Omit<RetainedPrompt, 'deliveryId'>): RetainedPrompt {
   const retained = { ...prompt, deliveryId: randomUUID() }
   storeRetainedPrompt(session.services.folders, session.id, retained)
@@ -16,7 +16,10 @@ export function retainPrompt(session: TerminalSession, prompt: Omit<RetainedProm
   return retained
 }
 
-/** It is this prompt and no other, or all wait for the start; and its program never got any of it. */
+/**
+ * Whether this prompt, and no other with it, was kept back from the program entirely. While all wait for the start,
+ * others may be with it.
+ */
 export function isUnsentPrompt(retained: RetainedPrompt | undefined, promptId: string): boolean {
   if (!retained || retained.written || retained.state.status !== 'waiting_for_user') return false
   const isAlone = retained.reviewItems.length === 1
@@ -32,7 +35,7 @@ export function dropRetainedPrompt(session: TerminalSession): void {
   storeRetainedPrompt(services.folders, id)
 }
 
-/** The prompt without what this back end had under way for it. */
+/** The prompt as it is, without what this back end had begun for it. */
 export const atRest = ({ payload, state, pasteOnly, senders, reviewItems }: RetainedPrompt) => ({
   payload,
   state,
@@ -41,7 +44,10 @@ export const atRest = ({ payload, state, pasteOnly, senders, reviewItems }: Reta
   reviewItems,
 })
 
-/** A turn has begun, so the prompt that was submitted has arrived; so has one in doubt that the program quotes. */
+/**
+ * Settles a submitted prompt as arrived, because a turn has begun. One that was in doubt has arrived if the program
+ * quotes it.
+ */
 export function confirmSubmission(session: TerminalSession, reportedText?: string): void {
   const { retainedPrompt: retained } = session
   if (!retained || retained.isTyping) return
@@ -68,7 +74,7 @@ export function failInitialPromptDelivery(session: TerminalSession): void {
   doubtDelivery(session)
 }
 
-/** Nobody can tell whether the program has the prompt. */
+/** Marks the prompt as uncertain: nobody can tell whether the program has it. */
 export function doubtDelivery(session: TerminalSession): void {
   const { retainedPrompt } = session
   session.run.sentPrompt = undefined
@@ -81,7 +87,7 @@ export function stagedPromptAhead({ retainedPrompt }: TerminalSession): 'none' |
   return retainedPrompt.pasteOnly ? 'paste' : 'blocking'
 }
 
-/** The prompt still types itself, as soon as the dialog is answered. */
+/** Shows that the prompt waits for a dialog. It still types itself, as soon as that is answered. */
 export function showWaitForDialog(session: TerminalSession): void {
   const { retainedPrompt: retained } = session
   if (!retained?.writeTag || retained.state.reason === 'dialog_open') return
@@ -160,14 +166,17 @@ export function handOverStagedPrompt(
 }
 
 /**
- * When a back end ends while it types, both the prompt and its page's attempt are left. Once the fate of the one is known, the
- * other must not be offered any more: it would be sent twice.
+ * Withdraws the page's attempts to send these prompts. When a back end ends while it types, both the staged prompt and
+ * the attempt are left; once the fate of the prompt is known, an attempt that is still offered would be sent again.
  */
 function settleAttempts({ submissions }: TerminalServices, sessionId: string, { reviewItems }: RetainedPrompt): void {
   for (const { promptId } of reviewItems) submissions.settle(sessionId, promptId, 'delivered')
 }
 
-/** Comments go where their prompt goes. What becomes of the prompt never depends on their record. */
+/**
+ * Settles review comments with the prompt that carries them. A failure here is only logged: what becomes of the prompt
+ * never depends on it.
+ */
 export function settleReviewItems(
   { reviewItems, logger }: TerminalServices,
   sessionId: string,

@@ -2,7 +2,7 @@ import { readKeyFocus } from '../activity/program-activity.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
-/** The program takes input: what has waited for that is typed. */
+/** Opens the start gate: the program takes input, and what has waited for that is typed. */
 export function releaseStartGate(session: TerminalSession): void {
   const { run } = session
   if (!session.takesInput || run.inputQueue.isOpen) return
@@ -11,7 +11,9 @@ export function releaseStartGate(session: TerminalSession): void {
   commitTerminalState(session)
 }
 
-/** Programs tell of their start a moment before they read their input. Where their line is known, it shows that they do. */
+/**
+ * Opens the start gate once the input line shows. Programs tell of their start a moment before they read their input.
+ */
 export function releaseStartGateSoon(session: TerminalSession): void {
   const { adapter, run, services } = session
   const { statusLineReleaseMs, startStatusMs } = services.times
@@ -26,7 +28,7 @@ export function releaseStartGateSoon(session: TerminalSession): void {
   run.timers.set('start-gate', statusLineReleaseMs, look)
 }
 
-/** The program has fallen silent. While it is still starting, its screen is looked at again after each silence. */
+/** Looks at the screen of a program that has fallen silent, and again after each silence while it is still starting. */
 export function releaseStartGateWhenDrawn(session: TerminalSession): void {
   const { adapter, run, services } = session
   const { terminalReadyBy } = adapter

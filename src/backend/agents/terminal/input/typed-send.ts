@@ -24,7 +24,7 @@ import { releaseStartGate } from './start-gate.ts'
 import { toTypedText } from './typed-text.ts'
 
 type Obstacle = 'dialog_open' | 'input_line_not_empty'
-/** `dropped`: the text is on the line, but the Enter was held back. */
+/** How typing has ended. `dropped`: the text is on the line, but the Enter was held back. */
 type TypingOutcome = 'submitted' | 'dropped' | Obstacle
 
 const clearLineKey = '\x15'
@@ -69,7 +69,7 @@ const notRunning = ({ adapterName }: TerminalSession) =>
 
 type PromptMarks = Pick<TerminalSendOptions, 'attachments' | 'origin' | 'promptId' | 'reviewItems'>
 
-/** What was pasted for the line while the program started goes with the prompt. */
+/** The prompt as it is staged. What was pasted for the line while the program started goes with it. */
 export function draftOf(
   session: TerminalSession,
   text: string,
@@ -97,14 +97,14 @@ export function stageUntilReady(session: TerminalSession, text: string, marks: P
   stage(session, { ...draftOf(session, text, marks), typesItself: !session.run.unqualifiedReason })
 }
 
-/** The same for the first prompt, which was kept before the program was started. */
+/** Stages the first prompt, which was kept before the program was started. */
 export function stageFirstPrompt(session: TerminalSession, kept: RetainedPrompt): void {
   const { unqualifiedReason } = session.run
   const state = { status: 'waiting_for_user', reason: unqualifiedReason ?? 'readiness_unverified' } as const
   stage(session, { ...kept, state, typesItself: !unqualifiedReason })
 }
 
-/** The last back end ended before it could type the prompt, and the program has outlived it. */
+/** Stages the prompt that the last back end could not type before it ended, for a program that has outlived it. */
 export function stageAgain(session: TerminalSession): void {
   const { retainedPrompt: retained } = session
   if (retained?.typesItself && retained.state.status === 'waiting_for_user') stage(session, retained)
@@ -167,7 +167,9 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
   return outcome
 }
 
-/** Only a hook can confirm a prompt, and none does for a command or for what the program queues behind its turn. */
+/**
+ * Waits for the hook that confirms the prompt. No hook confirms a command, or what the program queues behind its turn.
+ */
 function awaitConfirmation(session: TerminalSession, text: string, isFirst: boolean): void {
   const { run, services, statusFromOutput, retainedPrompt } = session
   const isOfOrvane = retainedPrompt?.senders.some(({ origin }) => origin.kind === 'orvane')
@@ -214,7 +216,10 @@ export async function typeTerminalPrompt(
   }
 }
 
-/** Programs overlook keys that they read together with a paste, such as the one that has just cleared the line. */
+/**
+ * Waits a moment after the last keys. Programs overlook a key that they read together with a paste, such as the one
+ * that has just cleared the line.
+ */
 async function settleKeys({ run, services }: TerminalSession): Promise<void> {
   const restMs = run.lastUserInputAt + services.times.pasteAfterMs - Date.now()
   if (restMs > 0) await sleep(restMs)

@@ -1,7 +1,10 @@
 const pasteStart = '\x1b[200~'
 const pasteEnd = '\x1b[201~'
 
-/** Text may come from anybody: a control character in it would be a key, and could end the paste or answer a dialog. */
+/**
+ * Removes control characters from a text, which may come from anybody: in a terminal, such a character would be a key,
+ * and could end the paste or answer a dialog.
+ */
 export const stripControlCharacters = (text: string): string =>
   text.replace(/\r\n?/g, '\n').replace(/[^\P{Cc}\n\t]/gu, '')
 

@@ -15,13 +15,14 @@ import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 export interface FirstPrompt {
   /** The arguments that name the file with the prompt; none when it has to be typed. */
   writeFile(version: string | null): Promise<string[]>
-  /** The program runs. */
+  /** Called once the program runs. */
   handOver(): void
 }
 
 /**
- * Stores what a program is to get first of all, before anybody knows when it can start: neither a failure of the launch nor a stop
- * loses it. It joins what waits there already, and where that waits for the person, both do.
+ * Stores what a program is to get first of all, before anybody knows when it can start, so that neither a failure of
+ * the launch nor a stop loses it. It joins the prompt that waits there already; if that one waits for the person, both
+ * do.
  */
 export function keepForStart({ folders }: TerminalServices, sessionId: string, outgoing: OutgoingPrompt): void {
   const { text: prompt, attachments, origin, promptId = randomUUID(), reviewItems: ids = [] } = outgoing
@@ -46,7 +47,10 @@ export function keepForStart({ folders }: TerminalServices, sessionId: string, o
   storeRetainedPrompt(folders, sessionId, { ...joined, awaitsStart })
 }
 
-/** Takes what was kept for the program until now. None when nothing was, or when the person took it back meanwhile. */
+/**
+ * Takes the prompt that was kept for the program's start. Undefined when there is none, or when the person took it back
+ * meanwhile.
+ */
 export function takeFirstPrompt(session: TerminalSession, outgoing?: OutgoingPrompt): FirstPrompt | undefined {
   const { id: sessionId, adapter, run, services } = session
   const { inboxOnly = false, limitContinue = false } = outgoing ?? {}

@@ -18,7 +18,10 @@ import { isWellFormedId } from '../binding/conversations.ts'
 import { attachmentReachOf } from '../input/attachments.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
-/** The arguments that say which conversation the program is to hold; the session knows it from here on where they do. */
+/**
+ * The arguments that say which conversation the program is to hold. Where they name its id, the session knows it from
+ * here on.
+ */
 export async function conversationArgs(session: TerminalSession, launch: TerminalLaunch): Promise<string[]> {
   const { id, adapter, run, services } = session
   const { kind, resumeHandle = '', attachHandle } = launch
@@ -109,8 +112,9 @@ const mergeSettings = (base: JsonRecord, later: JsonRecord): JsonRecord => ({
 })
 
 /**
- * Spares the person the program's own question about folders that they trust in Orvane, and about the worktrees of such
- * repositories. Answers those of the task's further folders that the program can be given without a question.
+ * Marks folders as trusted, so that the program doesn't ask about those that the person trusts in Orvane, and about the
+ * worktrees of such repositories. Answers those of the task's further folders that the program can be given without a
+ * question.
  */
 async function preTrustFolders(session: TerminalSession, env: Environment): Promise<string[]> {
   const { id: sessionId, adapter, taskId, worktreePath, services } = session

@@ -128,7 +128,7 @@ export async function launchTerminalAgent(
   return session
 }
 
-/** No second process is ever started for a session whose first still runs. */
+/** Finds the program of a session if it still runs: no second process is ever started beside it. */
 async function findRunningProgram(services: TerminalServices, id: string, isRequired: boolean) {
   const record = services.orbiters?.getExisting(id)
   const stored: OrbiterTerminalRecord | undefined = parseOrbiterTerminalRecord(record?.recovery.state)
@@ -189,7 +189,7 @@ function stampTerminalAgentVersion(session: TerminalSession): void {
   if (version) apply(version)
 }
 
-/** The program has been running: it is taken to do what it did last, until it tells more. */
+/** Gives a session whose program has been running the state that it was last in, until the program tells more. */
 function resumeState(session: TerminalSession, state: SessionState | undefined): void {
   const { id, run, services } = session
   session.restState = state === 'unread' ? 'unread' : 'idle'

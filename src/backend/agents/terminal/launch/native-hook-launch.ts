@@ -8,7 +8,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 export interface NativeHookTerminalLaunch {
   env: Environment
   recovery: AgentTerminalRecovery
-  /** Asked right before the process starts. */
+  /** Called right before the process starts; fails when the launch is no longer the one that was prepared. */
   assertLaunch(final: ProgramLaunch): void
 }
 
@@ -19,7 +19,7 @@ const ownerOf = ({ id: sessionId, adapterId, accountId, conversationScope }: Ter
   conversationScope,
 })
 
-/** The adapter's last word on the environment; for a program that sends sealed events, with a run of its own. */
+/** Makes the last changes to a launch's environment. A program that sends sealed events gets a run of its own. */
 export async function prepareNativeHookTerminalLaunch(
   session: TerminalSession,
   program: ProgramLaunch,
@@ -69,7 +69,7 @@ export function closeNativeHookLaunch({ id: sessionId, run, services }: Terminal
   }
 }
 
-/** Ties the run to its process. Without that its events are refused, and the session follows its output. */
+/** Ties the run to its process. If that fails, the run's events are refused, and the session follows its output. */
 export async function rootNativeHookRun(session: TerminalSession, restored?: AgentTerminalRecovery): Promise<void> {
   const { id: sessionId, run, services } = session
   const { nativeHookRunId: runId, process: rootIdentity } = run

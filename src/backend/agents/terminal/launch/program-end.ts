@@ -7,7 +7,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 
 const lastWordLines = 6
 
-/** Waits for the end of the session's terminal. One that a stop has asked for is that stop's to tell. */
+/** Waits for the end of the session's terminal. If a stop has asked for that end, the stop reports it. */
 export async function followProgramEnd(session: TerminalSession): Promise<void> {
   const { adapterName, run, services } = session
   const { exitCode, signal, stopped } = await services.terminals.waitForTerminalExit(run.terminalId)
@@ -39,7 +39,10 @@ async function describeExit(session: TerminalSession, { exitCode, signal }: Term
   return { code: 'program_error', message: [`${adapterName} ${how}.`, ...lastWords].join('\n') }
 }
 
-/** A program refuses to resume a conversation that it runs in the background. True when that is shown in its place. */
+/**
+ * Asks for the background worker of a conversation: a program refuses to resume what it runs in the background. True
+ * when that worker is offered in place of a failure.
+ */
 async function offerBackgroundAttach(session: TerminalSession, candidate: string): Promise<boolean> {
   const { id: sessionId, adapter, run, services } = session
   run.backgroundAttachCandidate = undefined

@@ -17,7 +17,7 @@ import { conversationArgs, equipLaunch } from './launch-plan.ts'
 import { prepareNativeHookTerminalLaunch } from './native-hook-launch.ts'
 import { mayHaveWorkspaceTools, openWorkspaceTools } from './workspace-tools.ts'
 
-/** Until a page shows it. Programs fold their dialogs in a smaller one. */
+/** The size of a terminal until a page shows it. In a smaller one, programs fold their dialogs. */
 const size = { cols: 120, rows: 36 }
 
 function placeOf({ id, worktreePath, worktreeId, repoId, taskId, adapterName }: TerminalSession) {
@@ -132,7 +132,10 @@ export async function startProgram(
   return terminalId
 }
 
-/** A terminal has the environment of the back end already, without what says how the back end itself was started. */
+/**
+ * The variables in which the launch differs from the back end. A terminal inherits the others, except those that say
+ * how the back end itself was started.
+ */
 function changedVariables(env: Environment): Record<string, string | undefined> {
   const names = new Set([...Object.keys(process.env), ...Object.keys(env)])
   return Object.fromEntries(
@@ -140,7 +143,10 @@ function changedVariables(env: Environment): Record<string, string | undefined> 
   )
 }
 
-/** For a program that neither takes the id of its conversation nor tells it. */
+/**
+ * Lists the conversations that are there before the launch, for a program that neither takes the id of its conversation
+ * nor tells it.
+ */
 async function prepareIdentitySearch(session: TerminalSession, query: ProgramLaunch): Promise<void> {
   const { id, adapter, run, services, platformSessionId, statusFromOutput } = session
   if (platformSessionId || !statusFromOutput || !adapter.terminalListSessionIds) return

@@ -6,9 +6,9 @@ import { entryFile } from '#backend/foundation/entries.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
 export interface WorkspaceTools {
-  /** For the terminal, whose Orbiter passes the program's calls on to this back end. */
+  /** What the terminal's Orbiter needs to pass the program's calls on to this back end. */
   forwarding: { token: string; callerId: string; port: () => number }
-  /** What tells the program of the tools at this address. */
+  /** The arguments and variables that tell the program of the tools at this address. */
   additionsFor(url: string, env: Environment): { args: string[]; env: Environment }
 }
 
@@ -63,7 +63,10 @@ export async function openWorkspaceTools(
   }
 }
 
-/** For programs that don't pass a server's own instructions on to their model. */
+/**
+ * Tells the workspace's instructions as a system prompt, to programs that don't pass a server's own instructions on to
+ * their model.
+ */
 function instructionArgs({ id, adapter, services }: TerminalSession, server: WorkspaceMcpServer, isResume: boolean) {
   const { instructionsReachModel, terminalSystemPromptFileArgs, terminalResumeSystemPrompt } = adapter
   if (instructionsReachModel || !terminalSystemPromptFileArgs || (isResume && !terminalResumeSystemPrompt)) return []

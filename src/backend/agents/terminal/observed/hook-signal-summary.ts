@@ -4,7 +4,10 @@ import { commandShape } from '#backend/storage/insights/commands/command-shape.t
 
 export type HookSignalSummary = { type: TerminalHookSignal['type']; subagent?: true } & Record<string, unknown>
 
-/** An event without anything that a person or an agent wrote, fit for a log. Undefined for the frequent ones. */
+/**
+ * Describes an event for a log, without anything that a person or an agent wrote. Undefined for events that come too
+ * often to log.
+ */
 export function summarizeHookSignal(signal: TerminalHookSignal): HookSignalSummary | undefined {
   const { type } = signal
   const marked = { type, ...(signal.agentId !== undefined && { subagent: true as const }) }

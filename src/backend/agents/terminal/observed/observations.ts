@@ -14,7 +14,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 import { noteStatusFact } from './session-facts.ts'
 import { decideCliSettingAdoption, type CliSetting } from './setting-adoption.ts'
 
-/** What the program says of itself, in its status line or its transcript. */
+/** Takes what the program says of itself, in its status line or its transcript. */
 export function recordObservation(session: TerminalSession, observation: FeedObservation, isStatusLine = false): void {
   const { adapter, accountId, run, services } = session
   const { agentsKilledAt, conversation, ...reading } = observation
@@ -71,7 +71,10 @@ export function noteModeOfProgram(session: TerminalSession, modeId: string): voi
   adoptCliSetting(session, 'mode', modeId)
 }
 
-/** A mode or an effort that the person changed inside the program holds for the session's next launches too. */
+/**
+ * Notes a mode or an effort that the person has changed inside the program, so that it holds for the session's next
+ * launches too.
+ */
 export function adoptCliSetting(session: TerminalSession, setting: CliSetting, value: string | undefined): void {
   const { id: sessionId, adapter, accountId, run, services, overrides, appliedOverrides: applied } = session
   if (setting === 'mode' && value && value !== adapter.planReview?.planModeId) run.modeOutsidePlan = value
@@ -106,7 +109,7 @@ export function adoptCliSetting(session: TerminalSession, setting: CliSetting, v
   if (decision.persist) storeOverrides(session, decision.overrides)
 }
 
-/** They apply from the next launch on. */
+/** Stores the session's choices. They apply from the next launch on. */
 export function storeOverrides(session: TerminalSession, overrides: LaunchOverrides): void {
   session.overrides = overrides
   session.services.db.updateSessionMetadata(session.id, { overrides: compactLaunchOverrides(overrides) ?? null })

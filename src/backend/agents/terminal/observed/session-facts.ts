@@ -26,7 +26,10 @@ export type RequestEnd =
   | 'transcript'
   | 'turn_ended'
 
-/** Ends that say what became of the request. After any other one, the agent's next event does. */
+/**
+ * For each way in which a request ends, the event that says what became of it. After any other end, the agent's next
+ * event does.
+ */
 const clearings: Partial<Record<RequestEnd, string>> = {
   activity: 'activity',
   answered: 'answered',
@@ -49,7 +52,10 @@ function noteHook({ id, services }: TerminalSession, value: JsonRecord, at = Dat
   services.recordFact(id, { kind: 'hook', at, value })
 }
 
-/** Call it before the event moves the session. One that is replayed says nothing of when it happened. */
+/**
+ * Notes what a hook event tells of turns and requests. Call it before the event moves the session. A replayed event is
+ * left out, because it says nothing of when it happened.
+ */
 export function noteHookFact(session: TerminalSession, event: TerminalHookSignal, seeded: boolean): void {
   const { run } = session
   if (event.agentId !== undefined || seeded) return
@@ -78,7 +84,7 @@ export function noteHookFact(session: TerminalSession, event: TerminalHookSignal
   }
 }
 
-/** For a turn that was stopped without a word of the program's hooks. */
+/** Notes that a turn was stopped, when the program's hooks don't say so. */
 export function noteInterruptFact(session: TerminalSession): void {
   if (session.run.turnHooked) noteHook(session, { type: 'turn_interrupted' })
 }
@@ -109,8 +115,8 @@ export function noteRequestEndFact(session: TerminalSession, requestId: string, 
 }
 
 /**
- * The last one of a turn counts, which may come a moment after its end. Until a run has ended a turn, what it says of its
- * cost would be taken for that of a turn before it.
+ * Notes what the status line says at the end of a turn; the last one counts, which may come a moment after that end.
+ * Before a run has ended its first turn, its cost would be taken for that of a turn before it.
  */
 export function noteStatusFact(session: TerminalSession, { turnEnded = false } = {}): void {
   const { id, run, services } = session

@@ -10,7 +10,10 @@ export type LaunchReports = Partial<Record<CliSetting, string>>
 
 export type CliSettingAdoption =
   | { kind: 'none' }
-  /** The program's first word of the setting; a change that no launch could repeat; a value that Orvane doesn't know. */
+  /**
+   * What was reported changes no setting. `baseline`: it is the program's first word on the setting.
+   * `indistinguishable`: no launch could repeat the change. `dropped`: Orvane doesn't know the value.
+   */
   | { kind: 'baseline' | 'indistinguishable' | 'dropped'; reports: LaunchReports }
   | { kind: 'adopted'; reports: LaunchReports; applied: LaunchOverrides; overrides: LaunchOverrides; persist: boolean }
 
@@ -19,7 +22,7 @@ export interface CliSettingChange {
   value: string | undefined
   effortOption: SessionConfigOption | undefined
   reports: LaunchReports
-  /** As they were chosen for the session, and as the running program has them. */
+  /** `overrides` are the choices for the session, `applied` those that the running program has. */
   overrides: LaunchOverrides
   applied: LaunchOverrides
   sanitize: (overrides: LaunchOverrides) => LaunchOverrides

@@ -76,7 +76,7 @@ function toHeldAnswer({ shown, suggestions }: OpenRequest, answer: TerminalReque
   return { kind: 'question', answers: Object.fromEntries(given) }
 }
 
-/** A request that was answered in the program's own dialog shows in its transcript. */
+/** Settles requests that were answered in the program's own dialog, which shows in its transcript. */
 export function settleOpenPrompts(session: TerminalSession, { path, size }: TranscriptPass): void {
   const { run, adapter } = session
   const answerStateOf = adapter.externalTranscripts?.toolCallAnswerState

@@ -5,7 +5,7 @@ import type { OpenRequest } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { buildPendingPermission, buildPendingQuestion } from './shown-request.ts'
 
-/** The permissions and questions that a program waits for. Nothing here commits. */
+/** Keeps the permissions and questions that a program waits for. No function here commits the session. */
 
 const maxRecentToolUses = 32
 const maxEndedDeliveries = 256
@@ -15,7 +15,7 @@ const contentOf = (agentId: string | undefined, toolName: string | undefined, in
 
 export type RequestEvent = HookEventFacts & (PermissionRequestSignal | AgentQuestionSignal)
 
-/** Undefined for a request that has ended already. One that is sent again stays one request. */
+/** Notes a new request; undefined when it has ended already. A request that is sent again stays one. */
 export function openRequest(session: TerminalSession, event: RequestEvent, isHeld: boolean): OpenRequest | undefined {
   const { run, adapter, worktreePath: cwd } = session
   const { requestId, agentId, delivery } = event
@@ -52,13 +52,13 @@ export function openRequest(session: TerminalSession, event: RequestEvent, isHel
   return request
 }
 
-/** No hook waits for it, so there is nothing to offer. */
+/** Shows the request without options, because no hook waits for an answer: only the program's dialog can take one. */
 export function leaveToDialog(request: OpenRequest): void {
   request.isHeld = false
   request.shown = { ...request.shown, options: [], answerInTerminal: true }
 }
 
-/** Lets their hooks go without a decision. False when there was none. */
+/** Closes requests and lets their hooks go without a decision. False when there was none. */
 export function retirePendingRequests(
   session: TerminalSession,
   reason: RequestEnd,
@@ -79,7 +79,10 @@ export function retirePendingRequests(
   return closed.length > 0
 }
 
-/** A tool that has run was allowed. Programs name the call in its own events, but not always in its request. */
+/**
+ * Closes the request for a tool that has run: it was allowed. Programs name the call in the tool's events, but not
+ * always in its request.
+ */
 export function noteHeldToolUse(
   session: TerminalSession,
   { agentId, toolName }: { agentId?: string; toolName?: string },

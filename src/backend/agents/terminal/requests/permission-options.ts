@@ -6,7 +6,10 @@ const denyId = 'deny'
 const destinationPrefix = 'allow-always:'
 const indexPrefix = 'allow-suggestion:'
 
-/** Rules that allow are offered by where they would be kept; every other suggestion by itself. */
+/**
+ * Whether a suggestion is offered by the place where it would be kept, as rules that allow are. Every other suggestion
+ * is offered by itself.
+ */
 const namesDestination = ({ type, behavior }: PermissionSuggestion) => type === 'addRules' && behavior === 'allow'
 
 function listAlwaysOptions(suggestions: readonly PermissionSuggestion[]) {
@@ -36,7 +39,7 @@ export function terminalPermissionOptions(suggestions: readonly PermissionSugges
   ]
 }
 
-/** Undefined for an option that was not offered. */
+/** The answer for a chosen option; undefined when the option was not offered. */
 export function answerTerminalPermission(
   suggestions: readonly PermissionSuggestion[] | undefined,
   optionId: string,

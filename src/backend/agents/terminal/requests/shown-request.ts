@@ -10,7 +10,7 @@ import { terminalPermissionOptions } from './permission-options.ts'
 
 const planExitTool = 'ExitPlanMode'
 const maxSummaryLength = 300
-/** Of a file that is written anew. It goes out with each change of the session's record. */
+/** How much is shown of a file that is written anew. It goes out with each change of the session's record. */
 const maxShownBytes = 32 * 1024
 
 export function buildPendingQuestion({ requestId, questions }: AgentQuestionSignal): ExposedAttention {

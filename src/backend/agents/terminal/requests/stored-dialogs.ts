@@ -6,7 +6,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 
 type DialogsOfSession = Pick<TerminalSession, 'id' | 'run' | 'services'>
 
-/** Where no hook waits for the answer, a program tells of its dialog only once. */
+/** Keeps dialogs for the next back end. Where no hook waits for the answer, a program tells of its dialog only once. */
 const fileName = 'open-dialogs.json'
 const storedDialogs = z.array(
   z.custom<OpenRequest>((value) => typeof recordOf(recordOf(value)?.shown)?.requestId === 'string'),

@@ -8,13 +8,13 @@ import { shownFailureCode } from './turn-failures.ts'
 
 export type Mover = NonNullable<TerminalSession['lastMovedBy']>
 
-/** Only changes fields: `commitTerminalState` makes it visible. */
+/** Changes only the session's fields. `commitTerminalState` stores and announces the change. */
 export function move(session: TerminalSession, state: SessionState, by: Mover): void {
   session.state = state
   session.lastMovedBy = by
 }
 
-/** Moves a running session to the state that follows from what is known of its program, and commits. */
+/** Gives a running session the state that follows from what is known of its program, and commits. */
 export function settleState(session: TerminalSession, by: Mover, landed = false): void {
   if (!session.isRunning) return
   const doing = activityOf(session)

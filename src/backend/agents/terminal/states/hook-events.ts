@@ -40,7 +40,7 @@ export function applyHookEvent(session: TerminalSession, event: TerminalHookSign
   services.feeds.poke(sessionId, session.state, agentId === undefined ? event.transcriptPath : undefined)
 }
 
-/** True when it has committed. */
+/** Changes the session as the event says. True when that was committed already. */
 function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { holdable }: HookEventOptions): boolean {
   const { run, idleTeammates } = session
   const { agentId } = event
@@ -148,7 +148,7 @@ function takeRequest(session: TerminalSession, event: RequestEvent, holdable: bo
   }
 }
 
-/** The program has ended the hook itself. */
+/** Closes a request whose hook the program has ended itself. */
 export function noteHeldRequestEnded(session: TerminalSession, requestId: string): void {
   if (retirePendingRequests(session, 'hook_ended', ({ shown }) => shown.requestId === requestId))
     settleState(session, 'program')
@@ -174,7 +174,7 @@ const isOwnNativeRun = (session: TerminalSession, report: Omit<NativeHookActivit
   report.hostPid === session.process?.pid &&
   report.conversationScope === session.conversationScope
 
-/** Sealed events were lost, or a later one has made up for them. */
+/** Notes that sealed events were lost, or that a later one has made up for them. */
 export function noteNativeHookActivity(session: TerminalSession, report: NativeHookActivity): void {
   if (!isOwnNativeRun(session, report) || session.activityUnconfirmed === report.unconfirmed) return
   session.activityUnconfirmed = report.unconfirmed

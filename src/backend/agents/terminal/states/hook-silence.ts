@@ -4,7 +4,10 @@ import { commitTerminalState } from './commit.ts'
 const owesHook = ({ statusFromOutput, run, isRunning }: TerminalSession) =>
   !statusFromOutput && !run.hookSeenSinceSpawn && isRunning
 
-/** A hook is due. `qualifies`: the program is known to be past its dialogs, so silence means that hooks are broken. */
+/**
+ * Expects a hook, and notes when none comes. `qualifies`: the program is known to be past its dialogs, so silence means
+ * that its hooks are broken.
+ */
 export function armHookSilenceWatch(session: TerminalSession, qualifies = false): void {
   const { run, services } = session
   if (!owesHook(session) || (run.hookOwed && (!qualifies || run.hooksSilentQualified))) return

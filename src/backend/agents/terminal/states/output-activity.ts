@@ -1,9 +1,12 @@
 /** Tells from a program's output alone whether it is at work. */
 export interface OutputActivityTimers {
   noteOutput(sessionId: string): void
-  /** The session is known to be at work. */
+  /** Takes a session for active and past its start, because it is known to be at work. */
   resume(sessionId: string): void
-  /** What has fallen silent was still starting. So its next silence counts as the first one, also if this one goes on. */
+  /**
+   * Takes the silence of a session for one during its start. Its next silence then counts as the first one, also if
+   * this one goes on.
+   */
   restart(sessionId: string): void
   release(sessionId: string): void
 }
@@ -15,7 +18,7 @@ export function createOutputActivityTimers({
   onActive,
   onIdle,
 }: {
-  /** The silence that counts until a session has been idle once. */
+  /** How long a session must be silent to count as idle for the first time. */
   readyAfterMs: number
   idleAfterMs: number
   now?: () => number
@@ -37,7 +40,7 @@ export function createOutputActivityTimers({
     onIdle(id)
   }
 
-  /** True when a spell of activity begins. */
+  /** Notes output. True when a spell of activity begins. */
   function touch(id: string): boolean {
     const spell = active.get(id)
     if (spell) spell.lastOutputAt = now()

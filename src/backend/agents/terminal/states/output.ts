@@ -8,7 +8,7 @@ import { settleState } from './commit.ts'
 import { readShownFailure } from './turn-failures.ts'
 import { landOnTranscriptFailure, landTurn, openTurn } from './turns.ts'
 
-/** Such as those that draw and delete pictures. */
+/** Sequences that speak to the terminal itself, such as those that draw and delete pictures. */
 // oxlint-disable-next-line no-control-regex -- they lie between control characters
 const applicationCommands = /\x1b_[^\x1b]*\x1b\\/g
 
@@ -36,7 +36,10 @@ export function noteTerminalOutput(session: TerminalSession, chunk: string): voi
 const followsOutput = ({ statusFromOutput, run }: TerminalSession) =>
   statusFromOutput && !run.programDriver && !run.hookSeenSinceSpawn
 
-/** It may go on with a turn that was taken for ended, or only draw its screen anew. */
+/**
+ * Opens a turn because the program draws. It may go on with a turn that was taken for ended, or only draw its screen
+ * anew.
+ */
 export function noteOutputActive(session: TerminalSession): void {
   const { run, services } = session
   const isEcho = Date.now() - run.lastUserInputAt < services.times.echoMs
@@ -70,7 +73,10 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   else landTurn(session, 'process', { failure, cancelled: run.interruptArmedAt !== undefined })
 }
 
-/** A program that asks for trust or a sign-in draws again once it has its answer, and then falls silent again. */
+/**
+ * Lets prompts go to a program that shows no dialog. One that asks for trust or a sign-in draws again once it has its
+ * answer, and then falls silent again.
+ */
 async function releaseWithoutDialog(session: TerminalSession): Promise<void> {
   // A screen that can't be read may show one.
   if ((await isAsking(session)) === false) releaseStartGateWhenDrawn(session)

@@ -6,7 +6,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
 import { landTurn, openTurn } from './turns.ts'
 
-/** The program says in its output what it does; without a status it has stopped saying so. */
+/** Takes the status that the program tells in its output. Without one, it has stopped telling. */
 export function applyProgramStatus(session: TerminalSession, status: ProgramStatusRecord | undefined): void {
   const { run, tracker } = session
   const before = run.programDriver
@@ -35,7 +35,7 @@ export function applyProgramStatus(session: TerminalSession, status: ProgramStat
   settleState(session, 'program')
 }
 
-/** Programs say that they rest between two steps of a turn, too. */
+/** Ends the turn some time after the program says that it rests: it says so between two steps of a turn, too. */
 function scheduleDemotion(session: TerminalSession, status: ProgramStatusRecord): void {
   const { run, services } = session
   const { demotionQuietMs, stopWaitMs } = services.times

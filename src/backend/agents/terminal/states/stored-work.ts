@@ -4,7 +4,10 @@ import type { TerminalSession } from '../terminal-session.ts'
 
 type WorkOfSession = Pick<TerminalSession, 'id' | 'services' | 'tracker'>
 
-/** A program tells of its commands in the background only as a turn ends. */
+/**
+ * Keeps the list of background work for the next back end: a program tells of its commands in the background only as a
+ * turn ends.
+ */
 const fileName = 'background-work.json'
 const storedTasks = z.array(z.object({ taskId: z.string(), description: z.string() }))
 

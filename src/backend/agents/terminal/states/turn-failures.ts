@@ -5,10 +5,10 @@ import type { LastTurn } from '#backend/agents/adapters/members/transcripts.ts'
 import { screenLines } from '../activity/program-activity.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
-/** Some programs run no hook when a turn fails, and tell why only in their transcript. */
+/** Finds out why a turn has failed. Some programs run no hook then, and tell the reason only in their transcript. */
 
 export interface FailureWatch {
-  /** Milliseconds. */
+  /** When the prompt was sent, in milliseconds. */
   promptedAt: number
   /** How far the transcript had grown by then; undefined when that is unknown. */
   startStep: Promise<number | undefined>
@@ -16,7 +16,7 @@ export interface FailureWatch {
   probedAtSize?: number
 }
 
-/** Some programs keep times in whole seconds. */
+/** How much earlier than its prompt a failure may seem to be: some programs keep times in whole seconds. */
 const clockSlackMs = 1000
 
 async function readLastTurn(session: TerminalSession, positionOnly: boolean): Promise<LastTurn | undefined> {
@@ -55,7 +55,9 @@ export async function takeTranscriptFailure(session: TerminalSession): Promise<T
   return { hostCode: hostCodeOf(data), message, data }
 }
 
-/** The person is told of a failure that only words on the screen tell of, and nothing else follows from it. */
+/**
+ * The code of a failure that only words on the screen tell of. The person is told, and nothing else follows from it.
+ */
 export const shownFailureCode = 'shown_in_terminal'
 
 export async function readShownFailure({ adapter, services, terminalId }: TerminalSession) {

@@ -9,7 +9,7 @@ import { settleState, type Mover } from './commit.ts'
 import { storeBackgroundWork } from './stored-work.ts'
 import { takeTranscriptFailure, watchForTurnFailure } from './turn-failures.ts'
 
-/** The program is at work. Does not commit. */
+/** Opens a turn: the program is at work. Does not commit. */
 export function openTurn(session: TerminalSession, { guessed = false } = {}): void {
   const { run } = session
   run.timers.clear('demotion')
@@ -29,7 +29,7 @@ export function openTurn(session: TerminalSession, { guessed = false } = {}): vo
   run.timers.clear('extension-prompt')
 }
 
-/** A prompt has begun a turn: one that Orvane sent, or else one that the person typed. */
+/** Opens the turn of a prompt: the one that Orvane sent, or else one that the person typed. */
 export function notePromptTurn(session: TerminalSession, reportedText: string): void {
   const { id, run, services } = session
   const sent = run.sentPrompt
@@ -56,11 +56,11 @@ export function notePromptTurn(session: TerminalSession, reportedText: string): 
 export interface TurnEnd {
   failure?: TurnFailure
   cancelled?: boolean
-  /** Nothing says that there is anything new to read. */
+  /** The turn has ended without anything that would be new to read. */
   quiet?: boolean
 }
 
-/** The turn has ended. Work that it started may keep the session running until that has ended too. */
+/** Ends the turn. Work that the turn has started may keep the session running until that has ended too. */
 export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {}): void {
   const { id, run, services, tracker } = session
   const { failure = run.notedFailure, cancelled = false, quiet = run.turnGuessed } = end
@@ -90,7 +90,10 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   settleState(session, by, !tracker.unreadHeld)
 }
 
-/** What becomes of the session depends on when the limit resets, so the usage is read before the turn lands. */
+/**
+ * Ends a turn at a usage limit. The usage is read first, because what becomes of the session depends on when the limit
+ * resets.
+ */
 export async function landAtLimit(session: TerminalSession, failure: TurnFailure): Promise<void> {
   const { id: sessionId, adapterId, accountId, run, services } = session
   openTurn(session)
@@ -133,7 +136,10 @@ export function disarmInterrupt({ run }: TerminalSession): void {
   run.interruptTyped = false
 }
 
-/** The interrupt key was sent. Most programs tell nobody that they obeyed, so their silence has to. */
+/**
+ * Ends the turn some time after the interrupt key was sent. Most programs don't say that they obeyed, so their silence
+ * has to tell.
+ */
 export function armInterruptGrace(session: TerminalSession): void {
   const { run, services } = session
   const { interruptQuietMs, interruptGiveUpMs } = services.times

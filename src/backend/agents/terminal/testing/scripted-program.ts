@@ -23,7 +23,7 @@ if (!process.stdin.isTTY) {
   process.exit()
 }
 
-/** As a chat it says what it can do, and nothing else. */
+/** Answers a chat client: says what the program can do, and nothing else. */
 async function answerQuestions(): Promise<never> {
   const abilities = {
     commands: [],
@@ -67,7 +67,7 @@ async function hook(event: string, input: object = {}): Promise<string> {
   return text(child.stdout)
 }
 
-/** Each turn has cost half a dollar. */
+/** Prints the status line. Each turn has cost half a dollar. */
 function showStatusLine() {
   turnsEnded += 1
   if (statusLine) drawStatusLine(statusLine.command, turnsEnded)
@@ -131,7 +131,7 @@ function addToTranscript(record: object) {
   appendFileSync(join(folder, `${conversationId}.jsonl`), `${line}\n`)
 }
 
-/** Adds to the transcript what somebody said. */
+/** Adds to the transcript what user or agent said. */
 const keep = (role: 'user' | 'assistant', words: string) =>
   addToTranscript({
     type: role,

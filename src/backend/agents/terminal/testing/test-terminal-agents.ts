@@ -13,7 +13,7 @@ import type { TerminalAgentPorts } from '../ports.ts'
 import { createSessionFolders } from '../session-folders.ts'
 import { createTerminalAgentService } from '../terminal-agent-service.ts'
 
-/** Every member that isn't given is a spy that answers nothing. */
+/** Makes an object in which every member that isn't given is a spy that answers nothing. */
 // oxlint-disable-next-line typescript/no-unnecessary-type-parameters -- the place of the call says which port it is
 const spies = <Port>(given: Record<PropertyKey, unknown> = {}) =>
   new Proxy(given, { get: (known, name) => (known[name] ??= vi.fn<() => void>()) }) as Port

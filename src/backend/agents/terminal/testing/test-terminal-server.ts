@@ -72,7 +72,7 @@ export async function startTerminalServer() {
     }
 
     const type = async (keys: string) => client.terminal.sendInput((await record()).terminalId!, keys)
-    /** Until its nth turn is over, and Orvane knows. */
+    /** Waits until the session's nth turn is over, and Orvane knows. */
     const rests = (turns: number) => until(({ state }) => noted('done').length === turns && state === 'unread')
     return { id, result, record, until, noted, type, rests }
   }

@@ -2,12 +2,12 @@ import type { SubagentRunStart } from '#backend/agents/sessions/chat/hooks/owned
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { SubagentRunStore } from '#backend/storage/tables/subagent-runs.ts'
 
-/** Writes down the runs of agent programs that a session's agent started. Nothing here fails. */
+/** Notes the runs of agent programs that a session's agent started. Its functions never fail. */
 export interface ChildRunRecorder {
   started(sessionId: string, run: SubagentRunStart): void
-  /** `at` is in milliseconds. */
+  /** Notes the end of a run; `at` is in milliseconds. */
   ended(sessionId: string, adapterId: string, conversationId: string, at?: number): void
-  /** The start proved wrong. */
+  /** Takes back a run whose start has proved wrong. */
   retracted(sessionId: string, adapterId: string, conversationId: string): void
   closeAll(sessionId: string): void
 }

@@ -82,21 +82,24 @@ export function createTerminalSessionListing({ db, reader, logger, getAdapterMap
   }
 }
 
-/** A call that the person refused or stopped has not failed. */
+/** How a call ended that has not really failed: the person refused or stopped it. */
 function toolErrorKind({ rawOutput }: JsonRecord): string | undefined {
   const kind = classifyToolError(textOf(rawOutput) ?? textOf(recordOf(rawOutput)?.error) ?? '')
   return kind === 'rejected' ? kind : kind === 'interrupted' ? 'cancelled' : undefined
 }
 
 const cachedRuns = 256
-/** A longer pause is waiting, not work. */
+/** The longest pause that counts as work; a longer one is waiting. */
 const longestActiveGapMs = 5 * 60_000
 
 export function createSubagentReader(
   neighbours: Neighbours & { files: Pick<TranscriptFiles, 'locate'>; links: RolloutLinkCache },
 ): SubagentReader {
   const { db, getAdapterMap, files, links } = neighbours
-  /** The reader is asked after every turn, and the runs of earlier turns have not changed. */
+  /**
+   * The events of runs that were read. They are asked for after every turn, and the runs of earlier turns have not
+   * changed.
+   */
   const cache = new LruMap<string, InsightsEvent[]>(cachedRuns)
 
   return async (sessionId) => {

@@ -17,9 +17,9 @@ export interface KeptTranscripts {
 }
 
 /**
- * Some programs delete a conversation that nobody has continued for weeks, and one that was held in a terminal is nowhere
- * else. So its file gets a second name, in the folder that goes when its session goes. That takes no room, and what the
- * program adds is there at once.
+ * Keeps transcripts that programs would delete: some do so with a conversation that nobody has continued for weeks, and
+ * one that was held in a terminal is nowhere else. The file gets a second name in the folder that goes when its session
+ * goes. That takes no room, and what the program adds is there at once.
  */
 export function createKeptTranscripts({
   db,

@@ -29,7 +29,7 @@ const preferenceMs = 6 * 3_600_000
 const mostPreferences = 64
 /** Failures from the least telling to the most: when both endpoints fail, the later in this list is reported. */
 const failureRanks: UsageErrorCode[] = ['unknown', 'network', 'parse', 'endpoint-refused', 'unauthenticated']
-/** By the digest of a session: until when its tenant is asked at the secondary endpoint first. */
+/** Until when a tenant is asked at the secondary endpoint first, by the digest of the session. */
 const preferences = new Map<string, number>()
 
 const numberOf = (value: unknown) =>

@@ -14,7 +14,7 @@ import { observationOf, turnFactsOf } from './turn-facts.ts'
 
 /** Plain JSON, so that it can be stored between two reads of one file. */
 interface LineState {
-  /** Calls that have no result yet. */
+  /** The tool calls that have no result yet. */
   open?: ToolUse[]
   tasks?: PlannedTask[]
   /**

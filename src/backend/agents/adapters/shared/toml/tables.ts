@@ -3,11 +3,11 @@ import { findOutside, formatTomlKey, parseTomlPath } from './values.ts'
 export interface TomlTable {
   /** The names on the way to the table; empty for the root table. */
   path: string[]
-  /** Key to raw value, which `tomlString` and its kin decode. A dotted key is joined by dots. */
+  /** The raw value of each key, which `tomlString` and its kin decode. The parts of a dotted key are joined by dots. */
   entries: Map<string, string>
-  /** Offsets in the text: of each key's line and what follows its value's last line, */
+  /** For each key: where its line begins in the text, and where its value's last line ends. */
   spans: Map<string, { start: number; end: number }>
-  /** and of the header's line and what follows the last key. */
+  /** Where the header's line begins, and where the last key's ends. */
   start: number
   end: number
 }

@@ -11,16 +11,16 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 /** A conversation that the person runs outside of Orvane, known only by its hooks. */
 export interface ExternalSession extends ObservedConversation {
   adapterName: string
-  /** Empty when the folder belongs to no repository. */
+  /** The repository of the folder; empty when there is none. */
   repoId: string
   createdAt: string
   lastActiveAt: string
   label?: string
   taskId: string | null
   worktreeId: string | null
-  /** The person has deleted or archived it: it is neither stored nor listed again. */
+  /** The person has deleted or archived the session: it is neither stored nor listed again. */
   detached?: boolean
-  /** Something was said in it, so it is worth resuming. */
+  /** Something was said in the conversation, so it is worth resuming. */
   hasMessages: boolean
   observed?: ObservedSettings
   promptCache?: PromptCacheReading

@@ -22,10 +22,10 @@ export interface ExternalSessionsOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   getAdapterMap: GetAdapterMap
-  /** Both empty for a folder that belongs nowhere. */
+  /** The repository and worktree of a folder; both are empty for a folder that belongs nowhere. */
   placeOf: (folder: string) => { repoId: string; worktreeId: string }
   conversationScope: (adapterId: string, accountId: string | null) => string | undefined
-  /** The manager runs the session, or is about to. */
+  /** Whether the manager runs the session, or is about to. */
   drives: (sessionId: string) => boolean
   announceSessions: () => void
   onCreated: (session: ExternalSession) => void
@@ -35,15 +35,17 @@ export interface ExternalSessionsOptions {
 
 const idleLimitMs = 12 * 60 * 60_000
 const terminatedLimitMs = 5 * 60_000
-/** A session without a known process that has said nothing for so long was killed in the middle of its turn. */
+/** After this time without a word, a session without a known process counts as killed in the middle of its turn. */
 const silentTurnMs = 60 * 60_000
-/** The last hooks of an agent that was stopped come within this time. */
+/** Within this time come the last hooks of an agent that was stopped. */
 const suppressionMs = 60_000
 
-/** The conversations that run outside of Orvane: kept from their hooks, stored, and retired when they end. */
+/**
+ * The conversations that run outside of Orvane. Their hooks tell of them; they are stored, and retired when they end.
+ */
 export class ExternalSessions implements ObservedConversations {
   readonly #options: ExternalSessionsOptions
-  /** By `conversationKey`. */
+  /** The sessions by `conversationKey`. */
   readonly #live = new Map<string, ExternalSession>()
   readonly #suppressed = new Set<{ keys: string[]; until: number }>()
 
@@ -73,7 +75,7 @@ export class ExternalSessions implements ObservedConversations {
     )
   }
 
-  /** Takes up those that were running when the last back end ended. */
+  /** Takes up the conversations that were running when the last back end ended. */
   restore(): void {
     for (const row of this.#options.db.listOutsideSessions()) {
       const { adapterId, platformSessionId } = row
@@ -127,7 +129,7 @@ export class ExternalSessions implements ObservedConversations {
     this.#options.events.emit('state-changed', this.recordOf(session))
   }
 
-  /** The folder's repository was found only after its sessions were made. */
+  /** Places sessions again whose folder's repository was found only after they were made. */
   placeAgain(folder: string): void {
     for (const session of this.#live.values().filter(({ cwd, repoId }) => cwd === folder && repoId === '')) {
       session.repoId = this.#options.placeOf(folder).repoId
@@ -230,7 +232,7 @@ export class ExternalSessions implements ObservedConversations {
     return this.recordOf(session)
   }
 
-  /** The task is being deleted, and its conversations go on without it. */
+  /** Takes the conversations out of a task that is being deleted. They go on without it. */
   unbindTask(taskId: string): void {
     const sessions = this.#live
       .values()
@@ -263,7 +265,10 @@ export class ExternalSessions implements ObservedConversations {
     this.#options.onChanged(session)
   }
 
-  /** The stored session that the conversation belongs to. Without a task, only one that was made of it when it ran before. */
+  /**
+   * The stored session that the conversation belongs to. A session without a task counts only if it was made of this
+   * conversation when that ran outside before.
+   */
   #adoptOwnedConversation(adapter: AgentAdapter, conversationId: string): SessionMetadata | undefined {
     const { db, drives } = this.#options
     if (adapter.hooks?.resolveProcessIdentity) return undefined

@@ -7,7 +7,10 @@ import { trackNativeHookLaunch } from '#backend/terminals/orbiter-host/native-ho
 import type { HookServer } from '../hook-server.ts'
 import { originEnvironment } from '../terminal-launch.ts'
 
-/** A chat tells all that it does over the protocol, so its run only proves that the program's events are Orvane's own. */
+/**
+ * Hooks for chats. A chat tells all that it does over the protocol, so its run only proves that the program's events
+ * are Orvane's own.
+ */
 export function createChatNativeHooks({
   hooks,
   logger,

@@ -2,7 +2,10 @@ import { createHmac, hash, timingSafeEqual } from 'node:crypto'
 import { isText } from '#common/json/checks.ts'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 
-/** The token's digest is the key of every seal, so it is as secret as the token. */
+/**
+ * What events of a run are sealed with. The key is made of the token's digest, so that digest is as secret as the
+ * token.
+ */
 export interface RunKey {
   runId: string
   epoch: string
@@ -16,7 +19,7 @@ export interface RunDescriptor extends RunKey {
 /** Seals what passes between a program with native hooks and the hook server. The relay's `sealed-events.ts` is its other side. */
 export interface EnvelopeCodec {
   signDescriptor(descriptor: RunDescriptor): JsonRecord
-  /** Fails for a body that was not sealed for this run. */
+  /** Opens a request. Fails for a body that was not sealed for this run. */
   openRequest(descriptor: RunDescriptor, body: JsonRecord): JsonRecord
   sealAck(descriptor: RunDescriptor, body: JsonRecord): JsonRecord
   openRetainedLoss(key: RunKey, content: unknown): JsonRecord | undefined

@@ -78,6 +78,6 @@ export function receiveEvent(run: NativeHookRun, seq: number, digest: string): '
   return 'new'
 }
 
-/** Events were lost since a turn last began or ended, so nobody knows what the program does. */
+/** Whether events were lost since a turn last began or ended, so that nobody knows what the program does. */
 export const isActivityUnconfirmed = ({ loss, gaps, confirmedSeq = 0 }: NativeHookRun) =>
   Math.max(loss?.to ?? 0, gaps.at(-1)?.to ?? 0) > confirmedSeq

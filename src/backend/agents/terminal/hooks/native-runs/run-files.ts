@@ -10,8 +10,8 @@ import { digestOf } from './envelope-codec.ts'
 const maxLossBytes = 8192
 
 /**
- * For each run, the descriptor that tells its program where to post, and the loss file that the program leaves.
- * `onLossFile` gets a test for the runs whose loss file may have changed.
+ * The files of each run: the descriptor that tells its program where to post, and the loss file in which the program
+ * notes events that it could not send. `onLossFile` gets a test for the runs whose loss file may have changed.
  */
 export function createRunFiles(
   directory: string,
@@ -56,7 +56,7 @@ export function createRunFiles(
         logger.warn('native hook files could not be removed', { runId, err })
       }
     },
-    /** Undefined when there is none that counts. */
+    /** Reads a run's loss file; undefined when there is none, or none that can be used. */
     readLoss(runId: string): unknown {
       try {
         const file = openSync(lossPath(runId), 'r')

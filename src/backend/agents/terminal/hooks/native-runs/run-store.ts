@@ -34,9 +34,9 @@ export interface NativeHookRunStoreOptions {
   logger: ScopedLogger
   directory: string
   codec: EnvelopeCodec
-  /** Undefined while the hook server is stopped. */
+  /** The hook server's port; undefined while it is stopped. */
   port: () => number | undefined
-  /** Makes sure that the sending side is there, and answers its address. */
+  /** Makes sure that the module is there by which programs send events, and answers its address. */
   relayModuleUrl: () => string
   parseEvent: (adapterId: string, sealed: SealedEvent) => TerminalHookSignal | null | undefined
   onEvent: (adapterId: string, event: TerminalHookSignal) => void
@@ -46,10 +46,10 @@ export interface NativeHookRunStoreOptions {
 /** A run with what this back end knows of it. */
 interface KeptRun {
   run: NativeHookRun
-  /** Prepared or restored by this back end. */
+  /** This back end has prepared or restored the run. */
   active: boolean
   deferred: boolean
-  /** Of two looks at the root process, the later one wins. */
+  /** Identifies the latest look at the root process: when two overlap, only the later one counts. */
   observation?: object
   readingLoss?: boolean
 }
@@ -175,7 +175,7 @@ export class NativeHookRunStore implements OwnedNativeHooks {
     if (run && !this.#shutDown) this.#change(run, { suspended: true })
   }
 
-  /** The sealed answer; undefined refuses the request. */
+  /** Answers a sealed request with a sealed answer. Undefined refuses it. */
   async handleRequest(body: unknown): Promise<JsonRecord | undefined> {
     const { codec, port } = this.#options
     const portBefore = port()
@@ -243,7 +243,7 @@ export class NativeHookRunStore implements OwnedNativeHooks {
     return active && !deferred && isOpen(run) && !this.#shutDown ? run.root?.pid : undefined
   }
 
-  /** A program may post before its launch has told which process it is. */
+  /** Waits for the run's root process: a program may post before its launch has told which process it is. */
   async #awaitRoot(kept: KeptRun): Promise<number | undefined> {
     const isEligible = () => (kept.active || kept.deferred) && isOpen(kept.run) && !this.#shutDown
     for (let waited = 0; waited < rootWaitMs && isEligible() && !this.#livePid(kept); waited += rootWaitStepMs) {
@@ -252,7 +252,7 @@ export class NativeHookRunStore implements OwnedNativeHooks {
     return this.#livePid(kept)
   }
 
-  /** Undefined too when the look was overtaken. */
+  /** Looks at the root process. Undefined when it isn't found, and when a later look has overtaken this one. */
   async #readRoot(kept: KeptRun, pid: number): Promise<ProcessIdentity | undefined> {
     const observation = (kept.observation = {})
     const probe = await probeProcessIdentity(pid)
@@ -333,7 +333,7 @@ export class NativeHookRunStore implements OwnedNativeHooks {
     db.transaction(() => db.setSetting(keyOf(run.runId), JSON.stringify(run)))
   }
 
-  /** The run changes only once the change is stored. */
+  /** Changes a run, in memory only once the change is stored. */
   #change(run: NativeHookRun, changes: Partial<NativeHookRun>): void {
     this.#store({ ...run, ...changes })
     Object.assign(run, changes)
@@ -362,7 +362,7 @@ const keyOf = (runId: string) => nativeHookRunPrefix + digestOf(runId)
 const isOpen = ({ sealed, suspended }: NativeHookRun) => !sealed && !suspended
 const isPid = (pid: number) => Number.isSafeInteger(pid) && pid > 0
 
-/** What is not known yet fits everything. */
+/** Whether two facts can be of the same run: one that is not known yet fits everything. */
 const fits = (known: string | undefined, found: string | undefined) => known === undefined || known === found
 const isProcess = (known: ProcessIdentity | undefined, found: ProcessIdentity) =>
   !known || (known.pid === found.pid && known.startIdentity === found.startIdentity)

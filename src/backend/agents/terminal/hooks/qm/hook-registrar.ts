@@ -22,10 +22,10 @@ export interface DataFolderHookTarget {
 }
 
 export interface HookRegistrarOptions {
-  /** Undefined: nothing is run, and there is no record that could be lost. */
+  /** The tool; without it nothing is run, and there is no record that could be lost. */
   qm: QmTool | undefined
   logger: ScopedLogger
-  /** Undefined while the hook server is stopped. */
+  /** Where the hook server listens; undefined while it is stopped. */
   endpoint: () => { serverUrl: string; token: string } | undefined
   defaultClients: () => string[]
   dataFolderTargets: () => DataFolderHookTarget[]
@@ -115,7 +115,10 @@ export class HookRegistrar {
     return allInstalled
   }
 
-  /** The clients' own hooks, then the hooks in data folders. With `force`, only hooks of `clients` are forced there. */
+  /**
+   * Installs the clients' own hooks, and then those in data folders. With `force`, only the hooks of `clients` are
+   * forced there.
+   */
   async installHooks(clients = this.#options.defaultClients(), options: InstallOptions = {}): Promise<boolean> {
     if (!this.#options.qm) return false
     const batch = clients.length > 1 ? await this.installForClients(clients, options) : 'unreadable'
@@ -139,7 +142,7 @@ export class HookRegistrar {
     if (this.#options.qm) this.#timer ??= setInterval(() => void this.checkDiscovery(), checkEveryMs).unref()
   }
 
-  /** Takes the record away, so that the tool's relay sends the token to nobody else. */
+  /** Removes the record of the hook server, so that the tool's relay sends the token to nobody else. */
   async stop(): Promise<void> {
     const { qm, logger } = this.#options
     clearInterval(this.#timer)

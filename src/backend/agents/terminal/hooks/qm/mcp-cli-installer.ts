@@ -8,7 +8,7 @@ export interface McpCliInstallerOptions {
   events: BackendEventEmitter
   settings: Pick<SettingsStore, 'getSettingParsed'>
   logger: ScopedLogger
-  /** By the number of failures in a row. */
+  /** The pauses before a retry, by the number of failures in a row. */
   retryDelaysMs?: readonly number[]
 }
 
@@ -21,7 +21,7 @@ export class McpCliInstaller {
   #installed = false
   #isInstalling = false
   #failures = 0
-  /** The result of an install counts only in the generation that began it. */
+  /** Counts the installs that were begun: the result of an earlier one no longer counts. */
   #generation = 0
   #retryTimer: NodeJS.Timeout | undefined
   #shutDown = false

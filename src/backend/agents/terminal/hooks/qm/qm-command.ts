@@ -12,7 +12,7 @@ export interface QmRun {
   source: string
   timeoutMs?: number
   env?: Readonly<Record<string, string>>
-  /** Stands among the arguments, and must stand in no log. */
+  /** A word among the arguments that must not stand in a log. */
   secret?: string
 }
 
@@ -23,7 +23,7 @@ export interface QmOutcome {
 
 const standardTimeoutMs = 60_000
 
-/** Never fails. */
+/** Runs the tool. Never fails. */
 export async function runQm(tool: QmTool, args: string[], run: QmRun, logger: ScopedLogger): Promise<QmOutcome> {
   const { source, secret, timeoutMs = standardTimeoutMs } = run
   const redact = (text: string) => (secret ? text.replaceAll(secret, '[redacted]') : text)

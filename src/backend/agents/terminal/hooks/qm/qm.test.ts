@@ -7,7 +7,10 @@ import { openHookGround } from '../testing/test-hook-server.ts'
 import { HookRegistrar } from './hook-registrar.ts'
 import { McpCliInstaller } from './mcp-cli-installer.ts'
 
-/** Writes down its arguments; prints the file `output` and fails while the file `fails` is there. */
+/**
+ * A script in place of the tool. It writes down its arguments, prints the file `output`, and fails while the file
+ * `fails` is there.
+ */
 const standIn = `#!/bin/sh
 cd "$(dirname "$0")"; echo "$*" >> calls
 [ -f output ] && cat output

@@ -2,7 +2,7 @@ import { isText } from '#common/json/checks.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { AnnouncedChild, SubagentEnd } from '#backend/agents/sessions/acp/session-announcement.ts'
 
-/** How agents tell, beyond the protocol, that something is a child's. */
+/** Reads the marks by which agents tell, beyond the protocol, that something is a child's. */
 
 export function childOfMarks(value: unknown): { marked?: { id: string; parentId?: string }; agentId?: string } {
   const meta = recordOf(value)

@@ -29,13 +29,13 @@ const agentKey = (id: string) => `agent:${id}`
  */
 export class SubagentLinkRegistry {
   readonly #logger: ScopedLogger
-  /** Drops what a child session says before it has a card. */
+  /** Whether to drop what a child session says before it has a card. */
   readonly #standardSubagents: boolean
-  /** The card of each child key. */
+  /** The tool call that is each child's card, by the child's key. */
   readonly #parents = new Map<string, string | null>()
   readonly #cards = new Set<string>()
   readonly #live = new Set<string>()
-  /** The session or child that made each spawning call; the order is that of the calls. */
+  /** The session or child that made each spawning call, in the order of the calls. */
   readonly #spawnScope = new Map<string, string>()
   /** The child key that each spawning call was tied to. */
   readonly #claimedBy = new Map<string, string>()
@@ -49,7 +49,7 @@ export class SubagentLinkRegistry {
     this.#standardSubagents = standardSubagents
   }
 
-  /** What is malformed is skipped. */
+  /** Restores a registry. Malformed entries are skipped. */
   static restore(value: unknown, logger: ScopedLogger, options: { standardSubagents: boolean }): SubagentLinkRegistry {
     const registry = new SubagentLinkRegistry(logger, options)
     const state = recordOf(value) ?? {}
@@ -83,7 +83,10 @@ export class SubagentLinkRegistry {
     }
   }
 
-  /** `before` is to be emitted first; a null `update` is dropped. */
+  /**
+   * Finds the place of an update in the transcript. `before` is to be emitted first; an `update` that is null is
+   * dropped.
+   */
   ingest(
     { sessionId, update }: { sessionId: string; update: AcpSessionUpdate },
     context: LinkContext,
@@ -115,7 +118,7 @@ export class SubagentLinkRegistry {
     return { before, params: { ...request, toolCall } }
   }
 
-  /** Answers what the transcript shows of it. */
+  /** Takes what the agent says of a child, and answers what the transcript shows of it. */
   link(signal: SubagentLinkSignal): AcpSessionUpdate[] {
     switch (signal.kind) {
       case 'session-spawned':
@@ -189,7 +192,7 @@ export class SubagentLinkRegistry {
     }
   }
 
-  /** The spawning call itself names its child, which settles a guess. */
+  /** Ties a spawning call to the child that it names itself, which settles an earlier guess. */
   confirmSpawn(toolCallId: string, childSessionId: string): void {
     const key = markedKey(childSessionId)
     const guess = this.#parents.get(key) ?? null
@@ -207,7 +210,7 @@ export class SubagentLinkRegistry {
     return Boolean(this.#parents.get(sessionKey(childSessionId)))
   }
 
-  /** Where a message for the sub-agent of this tool call goes. */
+  /** The address to which messages for the sub-agent of this tool call go. */
   relayAddressOf(toolCallId: string): string | undefined {
     return this.#threads.entries().find(([, card]) => card === toolCallId)?.[0]
   }
@@ -217,7 +220,7 @@ export class SubagentLinkRegistry {
     return this.#cancellable.values().find((child) => this.#parents.get(sessionKey(child)) === toolCallId)
   }
 
-  /** Which child an update is of: the one that its marks name, else the child session that sent it. */
+  /** The child that an update belongs to: the one that its marks name, else the child session that sent it. */
   #childOf(child: string | undefined, sessionId: string, meta: unknown) {
     const { marked: named, agentId } = childOfMarks(meta)
     const before = named ? this.#claimMarkedChild(named.id, named.parentId ?? sessionId) : []
@@ -225,7 +228,7 @@ export class SubagentLinkRegistry {
     return { before, key, markedId: named?.id }
   }
 
-  /** A request may come through the parent's session, and name a running call of a child. */
+  /** The child whose running call a request names: it may come through the parent's session. */
   #childNamedBy(toolCallId: string): string | undefined {
     if (this.#live.has(toolCallId) && !toolCallId.includes(':')) return undefined
     const children = this.#parents
@@ -234,7 +237,10 @@ export class SubagentLinkRegistry {
     return children.find((child) => toolCallId.startsWith(`${child}:`) || this.#live.has(`${child}:${toolCallId}`))
   }
 
-  /** Children begin in the order of their calls, so a new one is taken for that of the oldest call without one. */
+  /**
+   * The oldest spawning call that has no child yet. Children begin in the order of their calls, so a new one is taken
+   * for that call's.
+   */
   #unclaimedSpawn(scope: string): string | undefined {
     return this.#spawnScope.entries().find(([call, made]) => made === scope && !this.#claimedBy.has(call))?.[0]
   }
@@ -256,7 +262,10 @@ export class SubagentLinkRegistry {
     return this.announceSessionChild(parentSessionId, childSessionId, { title: undefined, description: undefined })
   }
 
-  /** Answers the update that makes a card of the call, when the transcript has that call and no card of it yet. */
+  /**
+   * Ties a child to its call. Answers the update that makes a card of the call, when the transcript has that call and
+   * no card of it yet.
+   */
   #tie(key: string, toolCallId: string): AcpSessionUpdate[] {
     const isNews = this.#live.has(toolCallId) && !this.#cards.has(toolCallId)
     put(this.#parents, key, toolCallId)
@@ -286,7 +295,10 @@ export class SubagentLinkRegistry {
     this.#claimedBy.delete(toolCallId)
   }
 
-  /** Threads are addressed like files: answers the card of the thread above the one that the call is about. */
+  /**
+   * Notes the thread that the call is about, and answers the card of the thread above it: threads are addressed like
+   * files.
+   */
   #noteCodexThreads(call: ToolUpdate): string | undefined {
     const thread = readSubagentThreadLink(call)
     if (!thread) return undefined

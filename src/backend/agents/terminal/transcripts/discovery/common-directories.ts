@@ -3,16 +3,18 @@ import { LruMap } from '#common/collections/lru-map.ts'
 import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
 
-/** Remembers to which git directory a folder belongs. Null: to none. */
+/** Remembers to which git directory each folder belongs. Null stands for none. */
 export interface CommonDirectoryCache {
-  /** Undefined when it is not known. */
+  /** The git directory of a folder; undefined when it is not known. */
   peek(path: string): string | null | undefined
   resolve(path: string): Promise<string | null>
   onResolved(listener: (path: string, commondir: string | null) => void): () => void
   forgetNegatives(): void
 }
 
-/** Read from git's files: the folders are anybody's, and git runs only in trusted ones. */
+/**
+ * Finds the git directory from git's files, because git itself runs only in trusted folders, and these are anybody's.
+ */
 async function readCommonDirectory(path: string): Promise<string> {
   const found = await resolveGitDirUris(path)
   if (found) return commonGitDirOf(found)
@@ -74,7 +76,7 @@ export function innermostHolding<Place extends { path: string | null }>(
     .toSorted((a, b) => b.path!.length - a.path!.length)[0]
 }
 
-/** Empty for a path that belongs to no known repository. */
+/** The repository that a path belongs to; empty when it is none that Orvane knows. */
 export function repoIdForPath({ repos, worktrees, commonDirectories }: KnownPlaces, path: string): string {
   if (!path) return ''
   const present = worktrees.filter(({ goneAt }) => goneAt === null)

@@ -23,12 +23,15 @@ export type DiscoveryLookup =
 
 /** Finds the conversations that agent programs stored themselves. */
 export interface ConversationDiscovery {
-  /** All that are stored for the folder, whoever holds them. */
+  /** All conversations that are stored for the folder, whoever holds them. */
   listFolderConversations(
     folder: string,
     options?: { includeSpawnScanners?: boolean },
   ): Promise<DiscoveredConversation[]>
-  /** Conversations that no session holds, newest first. With `forSessionId`, the copies of that session's own. */
+  /**
+   * The conversations that no session holds, newest first. With `forSessionId`, the copies of that session's own
+   * conversation.
+   */
   listDiscoveredSessions(
     folder: string | null,
     includeSpawnScanners?: boolean,
@@ -39,13 +42,16 @@ export interface ConversationDiscovery {
   ): Promise<{ sessions: DiscoveredConversation[]; truncated: boolean }>
   findDiscoveredSession(adapterId: string, conversationId: string, folder?: string): Promise<DiscoveryLookup>
   getDiscoveredSessionHistory(identity: ConversationIdentity): Promise<SessionHistoryPage>
-  /** Whoever holds it, and whether or not detection is on. With an account, only in that one's store. */
+  /**
+   * Finds a conversation whoever holds it, and whether or not detection is on. With an account, only in that account's
+   * store.
+   */
   findStoredConversation(
     adapterId: string,
     conversationId: string,
     where?: { folder?: string; accountId?: string | null },
   ): Promise<DiscoveredConversation | undefined>
-  /** Whether or not detection is on. */
+  /** The conversations in a folder, whether or not detection is on. */
   scanFolder(adapter: AgentAdapter, folder: string): Promise<DiscoveredConversation[]>
 }
 
@@ -55,13 +61,13 @@ export interface DiscoveryOptions {
   getAdapterMap: GetAdapterMap
   storesOf: (adapterId: string) => ConversationStore[]
   files: TranscriptFiles
-  /** It runs outside of Orvane, and is listed as a session already. */
+  /** Whether the conversation runs outside of Orvane, and is listed as a session already. */
   isFollowed: (adapterId: string, conversationId: string) => boolean
 }
 
 interface StoreRead {
   found: DiscoveredConversation[]
-  /** Fails when the stores are others now. */
+  /** Fails when the stores have changed since the read. */
   assertCurrent(): void
 }
 
@@ -98,7 +104,10 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
     return { found: [...found.values()], assertCurrent }
   }
 
-  /** An agent whose read fails is left out; stores that changed while the others were read fail all. */
+  /**
+   * Reads the stores of several agents. One whose read fails is left out; if stores changed while the others were read,
+   * all fail.
+   */
   async function readAll(adapters: AgentAdapter[], read: (adapter: AgentAdapter) => Promise<StoreRead>) {
     const reads = await Promise.all(
       adapters.map((adapter) =>
@@ -117,7 +126,7 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
   const readFolder = (adapter: AgentAdapter, folder: string) =>
     readStores(adapter, async (stores) => (await adapter.listExternalSessions?.(folder, stores)) ?? [])
 
-  /** Answers whether no session holds a conversation, or held it before. */
+  /** Makes a test for conversations that no session holds now or held before. */
   function unownedTest(): (conversation: ConversationIdentity) => boolean {
     const adapters = getAdapterMap()
     const keyOf = (adapterId: string, id: string, scope = '') => `${adapterId}\0${id}\0${scope}`
@@ -156,7 +165,7 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
     return readAll([...getAdapterMap().values()].filter(scans), (adapter) => readFolder(adapter, folder))
   }
 
-  /** Scripts leave such conversations behind by the hundred, and nobody goes on with one. */
+  /** Whether a script left the conversation behind. There may be hundreds of those, and nobody goes on with one. */
   async function isOneShot({ adapterId, filePath }: DiscoveredConversation & { filePath?: unknown }) {
     const test = getAdapterMap().get(adapterId)?.isOneShotTranscript
     return test !== undefined && isText(filePath) && test(filePath)

@@ -9,7 +9,10 @@ export function createFolderPlaces(db: AppDatabase, onPlaced: (folder: string) =
 
   return {
     forgetNegatives: () => commonDirectories.forgetNegatives(),
-    /** Both ids are empty for a folder that belongs nowhere, as far as is known. */
+    /**
+     * The ids of a folder's repository and worktree; both are empty for a folder that belongs nowhere, as far as is
+     * known.
+     */
     placeOf: (folder: string): { repoId: string; worktreeId: string } => {
       const worktrees = db.listLiveWorktrees()
       const repoId = repoIdForPath({ repos: db.getRepos(), worktrees, commonDirectories }, folder)

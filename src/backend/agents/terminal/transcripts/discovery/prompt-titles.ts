@@ -5,7 +5,10 @@ import { promptTitleOf } from '#backend/agents/adapters/shared/prompt-title.ts'
 import { collectFrom } from '#backend/agents/adapters/shared/stored-files.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 
-/** Their transcripts are read, so that a folder with years of them is listed all the same. */
+/**
+ * How many conversations are named at most. Their transcripts are read for that, and a folder with years of them must
+ * be listed all the same.
+ */
 const mostNamed = 50
 const mostRemembered = 1000
 
@@ -26,7 +29,7 @@ export function createPromptTitles(files: TranscriptFiles) {
     return title
   }
 
-  /** The newest come first, and keep their order. */
+  /** Names the newest conversations, which come first, and keeps the order of all. */
   return async (conversations: readonly DiscoveredConversation[]): Promise<DiscoveredConversation[]> => {
     const unnamed = conversations.filter(({ previewAvailable, title }) => !title && previewAvailable)
     const found = await collectFrom(unnamed.slice(0, mostNamed), async (conversation) => {

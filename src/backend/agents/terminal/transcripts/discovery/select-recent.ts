@@ -1,4 +1,4 @@
-/** The newest, but so that an agent with many conversations doesn't push out those of the others. */
+/** Selects the newest sessions, but so that an agent with many doesn't push out those of the others. */
 export function selectRecentFairly<Session extends { adapterId: string; lastActiveAt: number }>(
   sessions: readonly Session[],
   cap: number,

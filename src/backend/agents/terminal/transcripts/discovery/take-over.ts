@@ -21,12 +21,15 @@ import { folderOfTaskPlace } from './task-place.ts'
 
 /** Makes sessions of Orvane out of conversations that were begun elsewhere. */
 export interface ConversationTakeOver {
-  /** A session whose agent failed to start is answered too: its record tells why, and it can be discarded. */
+  /**
+   * Resumes a conversation as a session. A session whose agent failed to start is answered too: its record tells why,
+   * and it can be discarded.
+   */
   resumeDiscoveredSession(input: DiscoveredResume): Promise<SessionRecord>
   adoptExternalSession(move: ExternalSessionMove): Promise<SessionRecord>
   /**
-   * Stores a conversation as a session of a task, and starts no agent. False when another session has it, or when it is
-   * open outside of Orvane.
+   * Stores a conversation as a session of a task, and starts no agent. False when another session has the conversation,
+   * or when it is open outside of Orvane.
    */
   keepInTask(conversation: StoredChat, place: Place): boolean
   /** Points stored sessions at the newest copy that their program made of their conversation. Never fails. */
@@ -52,14 +55,16 @@ export type Place = Pick<SessionMetadata, 'taskId' | 'repoId' | 'worktreeId' | '
 
 export interface StoredChat extends ConversationIdentity {
   title?: string | null
-  /** Milliseconds. */
+  /** When the conversation was last active, in milliseconds. */
   lastActiveAt?: number
 }
 
 export function createConversationTakeOver(options: TakeOverOptions): ConversationTakeOver {
   const { db, logger, getAdapterMap, discovery, external, placeOf, sessions } = options
   const queue = createKeyedQueue()
-  /** Two pages may ask for one conversation at once, and only one session may come of it. */
+  /**
+   * The key of a resume under way. Two pages may ask for one conversation at once, and only one session may come of it.
+   */
   const resumeKey = (adapterId: string, conversationId: string) => `${adapterId}/${conversationId}`
 
   function placeFor({
@@ -117,7 +122,7 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
     return record
   }
 
-  /** One that has ended is let go of. */
+  /** Whether the conversation runs outside of Orvane. If it has ended there, its outside session is released. */
   function isOpenOutside(adapterId: string, conversationId: string): boolean {
     const outside = external.getExternalSession(adapterId, conversationId)
     if (outside && outside.state !== 'terminated') return true

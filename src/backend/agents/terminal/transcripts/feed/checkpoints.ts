@@ -7,12 +7,12 @@ import type { FeedSetting } from './feed-options.ts'
 
 /** How far one conversation was read, and what was made of it. It is replaced whole when the conversation is. */
 export interface Reading {
-  /** Undefined before the first read. */
+  /** How far the conversation was read; undefined before the first read. */
   position: Position | undefined
-  /** What came after it when it was last read, and may still change. */
+  /** The records after that place when it was last read. They may still change. */
   open: readonly ToldRecord[]
   size: number
-  /** What lies from here on may still change. */
+  /** The place from which on the conversation may still change. */
   settled: number
   folds: TranscriptFolds
   savedLineEnd: number
@@ -35,7 +35,10 @@ interface Resumed {
   reading?: Reading
 }
 
-/** Without a `reading`, the file is read from its start. `isSuperseded` is asked after the waits. */
+/**
+ * Restores how far a conversation was read. Without a `reading` in the answer, it is read from its start.
+ * `isSuperseded` is asked after each wait.
+ */
 export async function restoreCheckpoint(
   feed: FeedSetting,
   knownPath: string | undefined,

@@ -18,11 +18,11 @@ import { ExternalTranscriptFeed } from './transcript-feed.ts'
 
 /** Keeps one feed for each session that has a transcript to follow. */
 export interface TranscriptFeedManager extends TranscriptFeeds {
-  /** A chat's feed reads only what its agent doesn't tell over the protocol. */
+  /** Follows changes of chats. A chat's feed reads only what its agent doesn't tell over the protocol. */
   onChatChanged: (record: SessionRecord) => void
-  /** A chat that is deleted or archived only leaves the list. */
+  /** Ends the feeds of chats whose agents no longer run. No other event tells of a chat that is deleted or archived. */
   onSessionsChanged: (records: readonly SessionRecord[]) => void
-  /** A conversation that runs outside has a feed only while a page shows it. */
+  /** Follows changes of conversations that run outside. They have a feed only while a page shows them. */
   onOutsideChanged(session: ExternalSession): void
   stopOutside(sessionId: string): void
   promptCacheOf(record: SessionRecord): PromptCacheReading | undefined
@@ -36,7 +36,7 @@ export interface FeedManagerOptions {
   logger: ScopedLogger
   getAdapterMap: GetAdapterMap
   files: Pick<TranscriptFiles, 'locate'>
-  /** The transcript of a session in a terminal. */
+  /** Keeps the transcript of a session in a terminal. */
   keepTranscript: (sessionId: string, conversation: TranscriptKey, path: string) => void
   lookUpTitle: (conversation: Conversation) => Promise<string | null>
   watchKind: (sessionId: string) => WatchKind
@@ -57,9 +57,9 @@ interface Followed extends Conversation {
   kind: 'terminal' | 'chat' | 'outside'
   feed: ExternalTranscriptFeed
   ended?: true
-  /** Of a session in a terminal. */
+  /** Called for a session in a terminal. */
   onProcessEnded?: () => void
-  /** Of a chat. */
+  /** Read for a chat. */
   promptCache?: PromptCacheReading
 }
 
@@ -69,9 +69,9 @@ const phaseOf = (state: SessionState): FeedPhase =>
 export function createTranscriptFeedManager(options: FeedManagerOptions): TranscriptFeedManager {
   const { db, events, logger, getAdapterMap, files, outside, reader, announceSession } = options
   const followed = new Map<string, Followed>()
-  /** Stopped, but still reading what their program wrote last. */
+  /** Feeds that are stopped, but still read what their program wrote last. */
   const ending = new Set<ExternalTranscriptFeed>()
-  /** By account slot. */
+  /** The lifetime of the prompt cache, by account slot. */
   const lifetimes = new Map<string, CacheLifetime | undefined>()
   let isDisposed = false
 

@@ -14,7 +14,10 @@ export type FeedPhase = 'running' | 'idle' | 'terminated'
 /** `legacy`: a page that gets every stream, and doesn't say which it shows. */
 export type WatchKind = 'watched' | 'legacy' | 'unwatched' | 'unknown'
 
-/** Each is for a feed that has a use for it: a chat's wants no title, and only a terminal's has open prompts. */
+/**
+ * What a feed reports. Each callback is for those that have a use for it: a chat's feed wants no title, and only a
+ * terminal's has open prompts.
+ */
 export interface FeedReports {
   onTitle?: (title: string) => void
   onObservation?: (observation: FeedObservation) => void
@@ -22,7 +25,7 @@ export interface FeedReports {
   onPromptCacheObservations?: (observations: PromptCacheObservation[]) => void
   onContinuation?: (conversationId: string) => void
   onTouchedPaths?: (paths: string[]) => void
-  /** What the program writes while it is followed, whether or not a page shows it. */
+  /** Called with what the program writes while it is followed, whether or not a page shows it. */
   onLiveUpdate?: (update: SessionUpdate, at: string) => void
   onPass?: (pass: TranscriptPass) => void
   onUnwatched?: () => void
@@ -37,7 +40,7 @@ export interface FeedOptions extends FeedReports {
   phase: FeedPhase
   transcriptPath?: string
   locate: () => string | undefined | Promise<string | undefined>
-  /** For an agent whose conversations have no title fold. */
+  /** Finds the title, for an agent whose conversations have no title fold. */
   lookUpTitle: () => Promise<string | null>
   checkpoints: { load(): TranscriptCheckpoint | null; save(checkpoint: TranscriptCheckpoint): void }
   /** The session's stream, as pages get it. */
@@ -47,7 +50,7 @@ export interface FeedOptions extends FeedReports {
     reset(): void
     watchKind(): WatchKind
   }
-  /** No history and no updates. */
+  /** The feed reads only facts: it keeps no history and emits no updates. */
   statsOnly: boolean
   continuationsBeforeAttach: 'history' | 'current'
   logger: ScopedLogger
@@ -56,7 +59,7 @@ export interface FeedOptions extends FeedReports {
 }
 
 export const feedLimits = {
-  /** Of a longer transcript, the history shows only the window at its end. */
+  /** The size from which on the history shows only a window at the transcript's end. */
   historyLimitBytes: 8 * 1024 * 1024,
   historyWindowBytes: 2 * 1024 * 1024,
   runningPollMs: 250,

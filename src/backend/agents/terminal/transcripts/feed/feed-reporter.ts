@@ -54,7 +54,10 @@ export class FeedReporter {
     if (title !== null) this.guard('external transcript title observation failed', () => this.#feed.onTitle?.(title))
   }
 
-  /** A last line without its line end counts too, but only for a copy: the fold gets it when it is finished. */
+  /**
+   * The title with what stands in a last line without its line end. That is given to a copy of the fold only: the fold
+   * itself gets it when the line is finished.
+   */
   #previewTitle({ folds: { title }, open }: Reading): string | null {
     const named = title?.complete?.() ? undefined : open.findLast(({ notes }) => notes?.titled)?.notes?.titled
     const copy = named === undefined ? undefined : this.#feed.transcripts.title?.fromState(title?.toState())

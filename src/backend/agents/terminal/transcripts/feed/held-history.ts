@@ -10,7 +10,10 @@ import { readToEnd } from '#backend/storage/conversations/read-to-end.ts'
 import type { FeedSetting } from './feed-options.ts'
 import { OpenRecords } from './open-records.ts'
 
-/** A conversation in memory while somebody wants it. It is seeded in silence, and emits once it was handed out. */
+/**
+ * A conversation that is held in memory while somebody wants it. It is filled in silence, and emits updates once it was
+ * handed out.
+ */
 export class HeldHistory {
   readonly log: SessionUpdateLog
   readonly turns: TurnBoundaries
@@ -30,7 +33,7 @@ export class HeldHistory {
     })
   }
 
-  /** False when the conversation says no longer what was shown of it. */
+  /** Takes the next records. False when the conversation no longer says what was shown of it. */
   take(records: readonly ToldRecord[], open: readonly ToldRecord[]): boolean {
     const news = this.#shown.take(records, open)
     for (const { record, updates } of news ?? []) this.turns.pass(updates, record.at, record.stopReason)
@@ -41,7 +44,7 @@ export class HeldHistory {
     this.#isLive = true
   }
 
-  /** Ends what a turn or a process left open. */
+  /** Ends what a turn or a process has left open. */
   close(scope: TurnClosedUpdate['scope']): void {
     const last = this.#last
     if (
@@ -54,7 +57,7 @@ export class HeldHistory {
   }
 }
 
-/** The conversation up to a place. Undefined when it fails or is stopped. */
+/** Reads the conversation up to a place. Undefined when that fails or is stopped. */
 export async function backfill(
   feed: FeedSetting,
   conversation: ConversationRef,

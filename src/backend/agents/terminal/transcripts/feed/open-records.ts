@@ -7,12 +7,12 @@ export interface News {
   updates: SessionUpdate[]
 }
 
-/** What was shown of records that their program may still change. */
+/** Remembers what was shown of records that their program may still change. */
 export class OpenRecords {
-  /** By place. */
+  /** The updates that were shown, by the place of their record. */
   #shown = new Map<number, readonly SessionUpdate[]>()
 
-  /** What is to be shown now. Null when what was shown is not what the conversation says any more. */
+  /** The updates that are to be shown now. Null when the conversation no longer says what was shown of it. */
   take(records: readonly ToldRecord[], open: readonly ToldRecord[]): News[] | null {
     const before = this.#shown
     this.#shown = new Map(open.map(({ start, updates }) => [start, updates]))
@@ -29,7 +29,9 @@ export class OpenRecords {
   }
 }
 
-/** What a page that has the updates of before still needs. */
+/**
+ * The updates that a page still needs which has those of `before`. Null when the change isn't one that adds to them.
+ */
 function growthOf(before: readonly SessionUpdate[], now: readonly SessionUpdate[]): SessionUpdate[] | null {
   const growth: SessionUpdate[] = []
   for (const [index, update] of now.entries()) {

@@ -25,7 +25,7 @@ function transcript(content?: string, options?: Partial<FeedOptions>) {
   }
 }
 
-/** Answers how many bytes were read from files since it was last asked. */
+/** Counts the bytes that are read from files. The result answers how many there were since it was last asked. */
 async function countBytesRead(path: string) {
   await using file = await openFile(path)
   const read = vi.spyOn(Object.getPrototypeOf(file) as typeof file, 'read')
@@ -208,7 +208,7 @@ test.each([
   expect(heard.continuations).toEqual(reported)
 })
 
-/** As of a program that keeps its conversations in a database. */
+/** A feed on the conversation of a program that keeps them in a database. */
 function openCodeTranscript(options: Partial<FeedOptions> = {}) {
   const folder = temporaryFolder()
   const path = join(folder.path, 'opencode.db')

@@ -22,14 +22,17 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
   #phase: FeedPhase
   #phaseRevision = 0
   #status: 'ok' | 'not-found' | 'unreadable' = 'not-found'
-  /** The file was read to its end once: what comes now is news. */
+  /** The file was read to its end once, so what comes now is news. */
   #attached = false
   #reading: Reading
   #history: HeldHistory | undefined
   /** What `onLiveUpdate` was told of records that may still change. */
   readonly #told = new OpenRecords()
   #pendingClosure: 'hook' | 'history' | undefined
-  /** Pages may show another history than the file has: at once after a refusal, or with the next change after a drop. */
+  /**
+   * Pages may show another history than the file has, and must read it again: as soon as it can be read, or with its
+   * next change.
+   */
   #resetOwed: 'when-readable' | 'when-changed' | undefined
   #restoreTried = false
   #locatedAt = -Infinity
@@ -50,7 +53,7 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     this.transcriptPath = options.transcriptPath
   }
 
-  /** Continuations from this offset on are the running program's. */
+  /** The place from which on continuations are the running program's, and not history. */
   get continuationBaseline(): number | undefined {
     return this.#reading.folds.continuation.baseline
   }
@@ -112,12 +115,12 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     return this.#titleRead
   }
 
-  /** Completes when the reads that were asked for until now have ended. */
+  /** Resolves when the reads have ended that were asked for until now. */
   settled(): Promise<unknown> {
     return this.#reads
   }
 
-  /** Reads in flight end without reporting. */
+  /** Ends the feed. Reads in flight end without reporting. */
   dispose(): void {
     this.#disposing = true
     clearTimeout(this.#timer?.handle)
@@ -165,7 +168,7 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     }
   }
 
-  /** All that a conversation holds which appears later is news. */
+  /** Notes that there is no conversation yet: whatever one holds that appears later is news. */
   #noteMissing(): void {
     this.#status = 'not-found'
     this.#reading.folds.continuation.baseline ??= 0
@@ -243,7 +246,7 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     }
   }
 
-  /** Where no fold tells the title, the agent's store is asked whenever a turn begins or ends. */
+  /** Looks up the title where no fold tells it: the agent's store is asked whenever a turn begins or ends. */
   async #lookUpTitle(): Promise<void> {
     const { transcripts, onTitle, lookUpTitle } = this.#feed
     if (!onTitle || transcripts.title || this.#titleRevision === this.#phaseRevision) return

@@ -6,7 +6,7 @@ import type { PromptCacheObservation } from '#backend/storage/tables/prompt-cach
 
 /** A request wrote the cache anew although it should still have been there. */
 export interface CacheBreak {
-  /** Milliseconds. */
+  /** When the request was sent, in milliseconds. */
   at: number
   requestId: string
   gapMs: number
@@ -25,16 +25,19 @@ const stateSchema = z.object({
   lastTurn: counts.optional(),
   turnTotal: counts.optional(),
   lifetime: z.object({ minutes: z.number(), maxMinutes: z.number().optional() }).optional(),
-  /** Of the last request, and of the next. */
+  /** The settings of the last request, and those of the next one. */
   usedSettings: settings.optional(),
   settings: settings.optional(),
-  /** What came since the last request. After a compaction the next has another beginning, and can't be compared. */
+  /**
+   * What has happened since the last request. After a compaction, the next request begins differently and can't be
+   * compared.
+   */
   since: z.enum(['prompt', 'compaction']).optional(),
 })
 
-/** Services cache no shorter prompt. */
+/** How many tokens a context needs at least: services cache no shorter prompt. */
 const smallestCachedContext = 1024
-/** Shorter gaps say nothing of a lifetime. */
+/** Gaps that are shorter than this say nothing of a lifetime. */
 const shortestTellingGapMs = 60_000
 const mostUndrained = 500
 
@@ -120,7 +123,10 @@ function keep<Item>(newest: Item[], item: Item): void {
 
 const fewestSamples = 3
 
-/** For agents that don't tell a lifetime: the longest gap that was still a hit, of those up to which most were. */
+/**
+ * Guesses the lifetime of a cache for agents that don't tell it: the longest gap that was still a hit, of those up to
+ * which most were.
+ */
 export function likelyLifetime(samples: readonly { gapMs: number; hit: boolean }[]): CacheLifetime | undefined {
   let [balance, bestBalance, bestGapMs] = [0, 0, 0]
   for (const { gapMs, hit } of samples.toSorted((a, b) => a.gapMs - b.gapMs)) {

@@ -15,7 +15,7 @@ const stateSchema = z.object({
   seen: z.array(z.string()),
 })
 
-/** What a conversation has cost. It tells no sum that is known to be wrong. */
+/** Sums up what a conversation has cost. Answers no sum that is known to be wrong. */
 export class SpendFold {
   #sum = { amount: 0, currency: null as string | null, counted: false, partial: false, mixed: false }
   #seen = new Set<string>()

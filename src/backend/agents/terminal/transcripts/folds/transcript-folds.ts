@@ -25,7 +25,7 @@ const observedSchema = z.object({
   settingsObservedAt: amount.optional(),
 })
 
-/** For an observation that comes back from storage: all of it or nothing. */
+/** Reads an observation that comes back from storage: all of it, or null. */
 export const parseObservedSettings = (value: unknown): ObservedSettings | null =>
   observedSchema.safeParse(value).data ?? null
 
@@ -39,7 +39,7 @@ export interface ContinuationFold {
   /** The id under which the conversation goes on. */
   pending: string | null
   reported: string | null
-  /** Continuations before this offset are history. Undefined until the file was first looked at. */
+  /** The offset before which continuations are history. Undefined until the file was first looked at. */
   baseline: number | undefined
 }
 
@@ -50,11 +50,11 @@ export class TranscriptFolds {
   promptCache: PromptCacheFold | undefined
   spend: SpendFold | undefined
   observed: FeedObservation = {}
-  /** What was observed since it was last taken. */
+  /** The observations since they were last taken. */
   news: FeedObservation | undefined
   readonly touchedPaths = new Set<string>()
   continuation: ContinuationFold
-  /** The title fold was restored, and has seen the file up to here. */
+  /** How far a restored title fold has seen the file: records before this place aren't given to it again. */
   titlePrefixEnd = 0
 
   constructor(rules: ExternalTranscripts, baseline: number | undefined) {
@@ -65,7 +65,7 @@ export class TranscriptFolds {
     this.continuation = { pending: null, reported: null, baseline }
   }
 
-  /** Null unless every part that the agent uses reads back. */
+  /** Restores the folds. Null unless every part that the agent uses can be read. */
   static fromState(rules: ExternalTranscripts, value: unknown): TranscriptFolds | null {
     const state = recordOf(value)
     if (state?.v !== 1) return null
@@ -84,7 +84,7 @@ export class TranscriptFolds {
     return folds
   }
 
-  /** Takes what the record at this place tells. */
+  /** Gives each fold what the record at this place tells. */
   accept({ titled, continuation: next, observed, touchedPaths = [], promptCache, spent }: RecordNotes, place: number) {
     const { title, continuation } = this
     if (titled !== undefined && place >= this.titlePrefixEnd && !title?.complete?.()) title?.accept(titled)

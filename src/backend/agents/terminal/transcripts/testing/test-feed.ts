@@ -31,7 +31,7 @@ export const answer = (text: string, second = 0) => ({
   message: { id: `${second}`, model: 'opus', content: [{ type: 'text', text }], usage: { input_tokens: 10 } },
 })
 
-/** Makes feeds on one file and one checkpoint, as back ends do one after the other. They poll only when told to. */
+/** Makes feeds on one file and one checkpoint, as successive back ends do. They poll only when told to. */
 export function feedsOn(path: string, shared: Partial<FeedOptions> = {}) {
   const world = { checkpoint: null as TranscriptCheckpoint | null, saves: 0, now: 0, watch: 'watched' as WatchKind }
 
