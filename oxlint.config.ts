@@ -16,8 +16,32 @@ const backendFloors = [
   ['tools', 'onboarding'],
   ['server'],
 ]
-/** Every other folder of the pages is a screen, and stands above these. */
-const pageFloors = ['foundation', 'components', 'shell']
+/**
+ * Lowest first, as above. `work` holds what every screen knows of tasks, sessions, agents, links and places. A screen opens
+ * a higher one by name: see `src/ui/slots.ts`.
+ */
+const pageFloors = [
+  'foundation',
+  'components',
+  'shell',
+  'work',
+  'voice',
+  'providers',
+  'agents',
+  'session',
+  'changes',
+  'tasks',
+  'remote',
+  'insights',
+  'automations',
+  'onboarding',
+  'dashboard',
+  'help',
+  'settings',
+  'palette',
+  'assistant',
+  'notices',
+]
 
 const programs = ['#main/**', '#orbiter/**', '#helpers/**', '#server/**']
 const testHelpers: Ban = { group: ['**/testing/**', '#test/**'], message: 'Product code imports no test helpers.' }

@@ -5,7 +5,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageNames } from '#ui/foundation/routes/page-names.ts'
 import { taskIdOfHash } from '#ui/foundation/routes/window-kind.ts'
 import { useShownSessionIds } from '#ui/foundation/shown-sessions.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
 
 /** What the person is looking at. */
 export interface PanelLocation {

@@ -1,5 +1,5 @@
 import { late } from '#ui/foundation/start/lazy-module.tsx'
-import type { ChangesViews } from '#ui/tasks/resources/changes-views.ts'
+import type { ChangesViews } from '#ui/work/git/changes-views.ts'
 
 /** What task pages mount of the views of changes and files. Each loads when it is first shown; one that is missing isn't built. */
 export const changesViews: Partial<ChangesViews> = {

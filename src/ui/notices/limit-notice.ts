@@ -1,7 +1,7 @@
 import type { PlanWindowKind } from '#common/agents/usage.ts'
 import type { LimitOutcome } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { timeText } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
+import { timeText } from '#ui/work/time/time-text.ts'
 
 export interface LimitNames {
   agent: string

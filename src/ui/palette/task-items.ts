@@ -5,9 +5,9 @@ import { paletteTaskItem } from '#common/task-query/rank-tasks.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
-import { useRankedArchive } from '#ui/tasks/data/archive.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useRankedArchive } from '#ui/work/tasks/archive.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useTasks } from '#ui/work/tasks/tasks.ts'
 
 const noSessions: readonly SessionRecord[] = []
 const noTasks: readonly TaskSummary[] = []

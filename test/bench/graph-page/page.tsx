@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
 import type { SessionRecord } from '#common/session/record.ts'
-import { AgentGraphView } from '#ui/agents/graph/view/agent-graph-view.tsx'
+import { AgentGraphView } from '#ui/session/graph/view/agent-graph-view.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'

@@ -1,7 +1,7 @@
 import type { AgentAccount } from '#common/agents/account-switch.ts'
 import { PickerItemText } from '#ui/components/menus/picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { agentPickerRowLabel, type AgentRow } from '../settings/picker-rows.ts'
+import { agentPickerRowLabel, type AgentRow } from '#ui/work/agents/picker-rows.ts'
 
 /** What keeps an account from working now. */
 const stateKeyOf = ({ refused, signedOut }: AgentAccount) =>

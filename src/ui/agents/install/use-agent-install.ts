@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useInstallAdapter } from '#ui/session/data/adapter-queries.ts'
+import { useInstallAdapter } from '#ui/work/agents/adapter-queries.ts'
 import { useInstallFailure } from './program-output.ts'
 
 /** Looks anew which agents are on this machine, for programs that were installed by hand. */

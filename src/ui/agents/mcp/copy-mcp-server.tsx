@@ -16,7 +16,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountPlainName } from '#ui/work/agents/use-account-data.ts'
 import { useMcpListings, type ListedMcp } from './mcp-queries.ts'
 import { ScopeField } from './mcp-server-form.tsx'
 import styles from './mcp.module.css'

@@ -7,7 +7,7 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { accountIdOf, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountIdOf, useAgentAccounts } from '#ui/work/agents/use-account-data.ts'
 
 type Client = Pick<BackendClient, 'agent'>
 

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAddAgentAccount } from '#ui/session/data/adapter-queries.ts'
-import type { AgentPick } from '#ui/session/data/capabilities/adapter-capabilities.ts'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { accountPlainName, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { useAddAgentAccount } from '#ui/work/agents/adapter-queries.ts'
+import type { AgentPick } from '#ui/work/agents/adapter-capabilities.ts'
+import { useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
+import { accountPlainName, useAgentAccounts } from '#ui/work/agents/use-account-data.ts'
 import { AddAgentDialog } from '../install/add-agent-dialog.tsx'
 import { InstallAgentsDialog } from '../install/install-agents-dialog.tsx'
 import { isStartable } from '../startable-agents.ts'
@@ -12,7 +12,7 @@ import {
   decodeAgentOption,
   encodeAgentOption,
   listAddAccountTargets,
-} from './agent-options.ts'
+} from '#ui/work/agents/agent-options.ts'
 import { AgentPicker, type InheritChoice } from './agent-picker.tsx'
 
 interface LaunchAgentPickerProps {

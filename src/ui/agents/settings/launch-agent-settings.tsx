@@ -12,16 +12,16 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
-import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-line.tsx'
+import { useAgentSettingsPanel } from './agent-settings-panel.ts'
+import { OrgModeBlockedLine } from './org-mode-blocked-line.tsx'
 import {
   noLaunchOverrides,
   overridesFromSelection,
   withPresetAsSaved,
   type SessionLaunchOverrides,
-} from '#ui/session/data/launch-choice.ts'
-import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
-import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+} from '#ui/work/agents/launch-choice.ts'
+import { readStoredLaunchChoice } from './stored-launch-choice.ts'
+import { useAgentAccounts } from '#ui/work/agents/use-account-data.ts'
 import { ManageMcpServers } from '../mcp/manage-mcp-servers.tsx'
 import { useMcpToggles, withMcpSwitch } from '../mcp/mcp-toggles.ts'
 import type { PendingMcpLaunch } from '../mcp/use-mcp-changes.ts'

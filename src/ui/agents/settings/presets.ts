@@ -1,5 +1,5 @@
 import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
-import type { SettingsOption } from './agent-options.ts'
+import type { SettingsOption } from '#ui/work/agents/agent-options.ts'
 
 /** A choice among a few things, as a row of the panel shows it. */
 export interface SettingsGroup<Option extends SettingsOption = SettingsOption> {

@@ -9,7 +9,7 @@ import { toSelectionOverrides, type LaunchOptions } from '#common/agents/selecti
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { ShownObservation } from '#common/session/observed-settings.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { AccountCapabilities } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import type { AccountCapabilities } from '#ui/work/agents/adapter-capabilities.ts'
 
 /** The level of thinking that an agent is asked for. */
 export const isEffortOption = ({ category, type }: SessionConfigOption): boolean =>

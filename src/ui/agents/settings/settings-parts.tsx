@@ -17,8 +17,8 @@ import {
 } from '#ui/components/surfaces/command-list.tsx'
 import { SwitchMark } from '#ui/components/surfaces/switch-mark.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { TextWithSlots } from '../menu-items.tsx'
-import type { SettingsOption } from './agent-options.ts'
+import { TextWithSlots } from '#ui/components/menus/menu-items.tsx'
+import type { SettingsOption } from '#ui/work/agents/agent-options.ts'
 import type { SettingsGroup } from './presets.ts'
 import styles from './settings.module.css'
 

@@ -2,14 +2,14 @@ import { expect, test, vi } from 'vitest'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import { normalizePresetOptions, type AgentPreset } from '#common/agents/selection/launch-options.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
-import type { AccountCapabilities } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import type { AccountCapabilities } from '#ui/work/agents/adapter-capabilities.ts'
 import {
   buildAgentAccountOptions,
   decodeAgentOption,
   encodeAgentOption,
   resolveAccountSwitchContinuation,
-} from './agent-options.ts'
-import { agentPickerRowLabel, buildAgentPickerRows } from './picker-rows.ts'
+} from '#ui/work/agents/agent-options.ts'
+import { agentPickerRowLabel, buildAgentPickerRows } from '#ui/work/agents/picker-rows.ts'
 import { buildPresetGroup, buildSavePresetProps, noPresetValue } from './presets.ts'
 import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
 

@@ -1,5 +1,5 @@
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useAgentDefaults } from '#ui/session/data/adapter-queries.ts'
+import { useAgentDefaults } from '#ui/work/agents/adapter-queries.ts'
 
 interface LaunchGround {
   /** Empty while no agent is chosen. */

@@ -6,7 +6,7 @@ import {
   useCapabilitiesForSelections,
   type AccountCapabilities,
   type AgentPick,
-} from '#ui/session/data/capabilities/adapter-capabilities.ts'
+} from '#ui/work/agents/adapter-capabilities.ts'
 
 /** What an agent offers to an account before it runs. Whenever another one is picked, it is asked anew. */
 export function useLaunchCatalog(pick: AgentPick): { catalog: AccountCapabilities | undefined; isProbing: boolean } {

@@ -2,7 +2,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { agentPresetsKey, parseAgentPresets, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import type { AgentSettings } from './composer-agent-settings.tsx'
 import { buildPresetGroup, buildSavePresetProps } from './presets.ts'
 

@@ -4,7 +4,7 @@ import { schedulePreset, type AutomationSchedule } from '#common/schedules/sched
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { isValidBranchName } from '#common/providers/write-checks.ts'
 import { agentConfigOf } from '#ui/session/data/agent-config.ts'
-import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import type { SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import { buildGitHubQuery, validateGitHubQueryModel, type GitHubQueryModel } from '../query/github-query.ts'
 import { buildJql, defaultJqlModel, parseJql, type JqlModel } from '../query/jql.ts'
 import { nextRunTimes } from './schedule-fields.tsx'

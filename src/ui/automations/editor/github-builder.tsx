@@ -7,7 +7,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
 import { listError } from '#ui/providers/data/lists/list-error.ts'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import styles from '../automations.module.css'
 import {
   githubStates,

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { queryOf, stateOfTrigger, type EditorState } from './editor-state.ts'
 import { WhenFields } from './when-fields.tsx'

@@ -8,7 +8,7 @@ import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { useAgentAccounts } from '#ui/work/agents/use-account-data.ts'
 import styles from '../automations.module.css'
 import type { EditorState } from './editor-state.ts'
 

@@ -11,7 +11,7 @@ import {
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { taskAction } from '#ui/tasks/data/task-action.ts'
+import { taskAction } from '#ui/work/tasks/task-action.ts'
 import { automationName } from '../data/triggers.ts'
 
 type Change = { id: string; change: 'enableTrigger' | 'disableTrigger' | 'deleteTrigger' }

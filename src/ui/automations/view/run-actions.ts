@@ -4,7 +4,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 import { useClearRuns, usePinnedRuns } from '../runs/kept-runs.ts'
 import type { AutomationRunRow } from '../runs/run-sections.ts'
 

@@ -5,7 +5,7 @@ import type { StatusAnswer } from '#common/git/status.ts'
 import type { DiffRows, DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import { branchCommitLimit, useBranchCommits, useMergeBase } from '../data/scope-files.ts'
 import { unpushedCommitHashes } from '../data/unpushed-commits.ts'
-import { useWorktreeStatus } from '../data/worktree-git-state.ts'
+import { useWorktreeStatus } from '#ui/work/git/worktree-git-state.ts'
 
 /** What a branch holds on top of its base: changes that aren't committed, and commits, newest first. */
 export interface BranchLineData {

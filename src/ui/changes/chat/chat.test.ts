@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PathFacts } from '#contract/requests/directories.ts'
-import { listDiffItems } from './diff-items.ts'
+import { listDiffItems } from '#ui/work/files/diff-items.ts'
 import { createImageBudget } from './image-budget.ts'
 import { resolveLocalAddress } from './local-paths.ts'
-import { createPathProbe } from './path-probe.ts'
-import { commandsOfTranscript } from './transcript-commands.ts'
+import { createPathProbe } from '#ui/work/files/path-probe.ts'
+import { commandsOfTranscript } from '#ui/work/files/transcript-commands.ts'
 
 afterEach(() => void vi.useRealTimers())
 

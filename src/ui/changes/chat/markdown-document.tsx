@@ -1,7 +1,7 @@
 import { use, useState, type ComponentProps } from 'react'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
-import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import { openFilePreview } from '#ui/work/files/file-preview.ts'
 import { DocumentImage, MarkdownImages } from './document-image.tsx'
 import { createImageBudget } from './image-budget.ts'
 import { resolveLocalAddress } from './local-paths.ts'

@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createRequestBatcher, type RequestBatcher } from '#ui/foundation/client/request-batcher.ts'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 
 export interface AutolinkInput {

@@ -5,8 +5,8 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError, errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { diffFileBatcherOf } from './diff-file-batches.ts'
-import type { ReadOptions } from './git-reads.ts'
-import { useManyReads, type FilesMeta, type ManyReads } from './many-reads.ts'
+import type { ReadOptions } from '#ui/work/git/git-reads.ts'
+import { useManyReads, type FilesMeta, type ManyReads } from '#ui/work/git/many-reads.ts'
 
 /**
  * Git fails when a file goes while it is compared, which happens as long as an agent writes. A coded refusal is for good,

@@ -3,8 +3,8 @@ import type { FileContents, FileContentsRequest } from '#common/git/file-content
 import type { DirectoryListing } from '#contract/requests/directories.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import type { ReadOptions } from './git-reads.ts'
-import { useManyReads, type FilesMeta, type ManyReads } from './many-reads.ts'
+import type { ReadOptions } from '#ui/work/git/git-reads.ts'
+import { useManyReads, type FilesMeta, type ManyReads } from '#ui/work/git/many-reads.ts'
 
 /** Listing them walks through whatever is ignored, and nobody minds a build folder that shows late. */
 const ignoredFreshMs = 300_000

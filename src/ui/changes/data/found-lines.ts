@@ -2,7 +2,7 @@ import type { FoundLines, LinesRequest } from '#common/git/found-lines.ts'
 import { contentHashKey } from '#common/text/content-hash.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useManyReads, type FilesMeta } from './many-reads.ts'
+import { useManyReads, type FilesMeta } from '#ui/work/git/many-reads.ts'
 
 /**
  * Where lines that somebody saw are now, by the keys of the requests. Null where that can't be told. Without an answer yet they

@@ -7,9 +7,9 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { useBaseDiffSummary, useCommitDiffSummary, useRangeDiffSummary } from './diff-reads.ts'
-import { useGitLog } from './git-reads.ts'
+import { useGitLog } from '#ui/work/git/git-reads.ts'
 
 /** The list of a scope that a file stands in; `incoming` and `untouched` are those of files outside of every scope. */
 export type ScopeSection = 'working' | 'all' | 'commit'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { toChangesWorktree, type ChangesWorktree } from './changes-worktree.ts'
 
 const noWorktrees: readonly ChangesWorktree[] = []

@@ -8,8 +8,8 @@ import {
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
-import type { ReadOptions } from './git-reads.ts'
-import { useManyReads, type ManyReads } from './many-reads.ts'
+import type { ReadOptions } from '#ui/work/git/git-reads.ts'
+import { useManyReads, type ManyReads } from '#ui/work/git/many-reads.ts'
 
 /** They are made anew only once the repository has changed. */
 const untilChanged = { staleTime: Infinity }

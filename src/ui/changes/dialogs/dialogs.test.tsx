@@ -7,7 +7,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { BranchAutolinks } from './autolinks/issue-autolinks.tsx'
-import { openIssueDialog, openPullRequestDialog } from './github/open-dialogs.ts'
+import { openIssueDialog, openPullRequestDialog } from '#ui/providers/dialogs/open-dialogs.ts'
 import githubDialogs from './github/github-dialogs.host.tsx'
 
 type Provider = BackendClient['provider']

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { batchAutolinkTexts, createBranchAutolinkBatcher, resolveAutolinks } from '../data/autolinks.ts'
-import { toManageRequest, type ManageAction } from './github/dialog-requests.ts'
+import { toManageRequest, type ManageAction } from '#ui/providers/dialogs/dialog-requests.ts'
 
 const target = {
   providerId: 'github',

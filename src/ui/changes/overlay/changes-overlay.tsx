@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { TaskChangesViewProps } from '#ui/tasks/resources/changes-views.ts'
+import type { TaskChangesViewProps } from '#ui/work/git/changes-views.ts'
 import { toChangesWorktree } from '../data/changes-worktree.ts'
 import { TaskCommentsDialog } from '../review/list/task-comments-dialog.tsx'
 import { ChangesReview } from './changes-review.tsx'

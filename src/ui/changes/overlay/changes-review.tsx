@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
 import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
-import { useRoomForTree } from '#ui/dashboard/page/open-changes-here.ts'
+import { useRoomForTree } from '#ui/work/git/open-changes-here.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'

@@ -8,7 +8,7 @@ import {
   type ListSelectionAction,
 } from '#ui/foundation/helpers/list-selection.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { WorktreeChangesPanelProps } from '#ui/tasks/resources/changes-views.ts'
+import type { WorktreeChangesPanelProps } from '#ui/work/git/changes-views.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useScopeFiles } from '../data/scope-files.ts'
 import { useTaskChangesWorktrees } from '../data/task-worktrees.ts'

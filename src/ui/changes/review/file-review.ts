@@ -1,10 +1,6 @@
 import { createContext, useMemo } from 'react'
 import type { FileLocation } from '#contract/requests/directories.ts'
-import {
-  commentHome,
-  type CommentHome,
-  type CommentOrigin,
-} from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import { commentHome, type CommentHome, type CommentOrigin } from '#ui/work/git/comment-home.ts'
 import { useTaskChangesWorktrees } from '../data/task-worktrees.ts'
 import type { ShownRevision } from './anchors/place-comment.ts'
 

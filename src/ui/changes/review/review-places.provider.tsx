@@ -1,6 +1,6 @@
 import { useRouter } from '@tanstack/react-router'
 import { useMemo, type ReactNode } from 'react'
-import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
+import { requestChanges } from '#ui/work/git/open-changes-here.ts'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'

@@ -18,7 +18,7 @@ import { gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
-import { useBranchRename } from '../data/git-writes.ts'
+import { useBranchRename } from '#ui/work/git/git-writes.ts'
 import styles from './push/push.module.css'
 
 interface RenameBranchDialogProps {

@@ -1,5 +1,5 @@
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
 import { findCoveringPlace } from '../data/worktree-places.ts'
 
 /** The repository of that id, else the innermost one that holds the path. */

@@ -6,8 +6,8 @@ import { taskSectionLabel } from '../model/grouping/section-labels.ts'
 import { taskFacetOptions, taskListFacets, type TaskListFacet } from '../model/search/facet-options.ts'
 import { toFilterRow } from '../model/search/task-filters.ts'
 import type { QueryNames } from '../model/search/use-query-names.ts'
-import type { TaskSortMode } from '../model/task-order.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { TaskSortMode } from '#ui/tasks/rows/task-order.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 export interface FilterOption {
   value: string

@@ -2,7 +2,7 @@ import type { TranscriptSearchStatus } from '#common/transcript-search/records.t
 import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
+import { useTranscriptSearchStatus } from '#ui/work/tasks/session-matches.ts'
 import type { AsyncSearchAnswer, LeftOutSource } from '#common/task-query/search-request.ts'
 import styles from './filters.module.css'
 

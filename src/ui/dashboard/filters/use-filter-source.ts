@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
 import { buildTaskQueryContext, type TaskQueryContext } from '#common/task-query/context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { useDashboardRows } from '#ui/tasks/rows/dashboard-rows.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 import type { QueryNames } from '../model/search/use-query-names.ts'
-import type { TaskSortMode } from '../model/task-order.ts'
+import type { TaskSortMode } from '#ui/tasks/rows/task-order.ts'
 import { branchGroup, taskFacetGroups, type FilterGroup } from './facet-groups.ts'
 
 export interface FilterSource {

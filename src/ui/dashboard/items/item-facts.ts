@@ -1,8 +1,8 @@
 import type { Milestone } from '#common/providers/models/item-parts.ts'
 import { isGitHubProvider, isGitLabProvider } from '#common/providers/provider-ids.ts'
 import { noValue } from '#common/task-query/vocabulary.ts'
-import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
-import { pullRequestReviewState, type PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
+import { itemRecord, type DashboardItem } from '#ui/work/items/items.ts'
+import { pullRequestReviewState, type PullRequestReviewState } from '#ui/work/items/review-state.ts'
 
 /** How an item concerns the person. */
 export const itemRoles = ['reviewer', 'assignee', 'author', 'mentioned'] as const

@@ -1,6 +1,6 @@
 import { readToken, type FilterGroup, type FilterToken, type ReadToken } from '#common/task-query/tokens.ts'
 import { noValue, todoFields } from '#common/task-query/vocabulary.ts'
-import { itemRecord } from '../model/items.ts'
+import { itemRecord } from '#ui/work/items/items.ts'
 import { ageOfItem, attentionOfItem, priorityOfItem, roleOfItem } from './item-facts.ts'
 import { linkedTaskOf } from './provider-items.ts'
 import { isProviderItem, type TodoItem } from './todo-item.ts'

@@ -4,10 +4,10 @@ import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sectionsByKey, type DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
-import type { PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
+import type { PullRequestReviewState } from '#ui/work/items/review-state.ts'
 import type { ItemSortMode } from '#ui/dashboard/page/dashboard-search.ts'
-import { reviewLabels } from '#ui/tasks/resources/preview/preview-parts.tsx'
+import { reviewLabels } from '#ui/providers/previews/preview-parts.tsx'
 import {
   ageOfItem,
   attentionOfItem,

@@ -3,11 +3,11 @@ import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.t
 import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
 import { defaultStrategyValue, workingCopyModeOf } from '#ui/tasks/composer/repo/strategy-value.ts'
-import type { PendingClone, RepoStrategyValue } from '#ui/tasks/composer/staged-resources.ts'
-import { headChoiceOf, nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
-import { findRememberedRepo } from '#ui/tasks/launch/links/tracker-project.ts'
-import { launchFactsOf, placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
-import { itemRecord, type DashboardItem } from '../model/items.ts'
+import type { PendingClone, RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
+import { headChoiceOf, nameOfCloneUrl } from '#ui/work/launch/pasted-repo.ts'
+import { findRememberedRepo } from '#ui/work/launch/tracker-project.ts'
+import { launchFactsOf, placeOfItem, resolveItemRepository } from '#ui/work/items/item-place.ts'
+import { itemRecord, type DashboardItem } from '#ui/work/items/items.ts'
 
 /** What the form for a new task starts with that is about this item: its link, and where the work belongs. */
 export function newTaskSeedFromItem(

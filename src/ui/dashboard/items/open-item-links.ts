@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from '#common/json/read.ts'
 import { isProviderId, type ProviderId } from '#common/providers/provider-ids.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
-import type { DashboardItem } from '../model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { addressOfItem } from './todo-item.ts'
 
 /** Where an item lies that was opened beside the list. Its id alone doesn't tell, and the lists may have lost it. */

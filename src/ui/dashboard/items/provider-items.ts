@@ -6,7 +6,7 @@ import {
   dashboardItemFromPullRequest,
   type DashboardItem,
   type ItemOfKind,
-} from '#ui/dashboard/model/items.ts'
+} from '#ui/work/items/items.ts'
 import type { ProviderLists } from './merge-lists.ts'
 import { addressOfItem, type TodoItem } from './todo-item.ts'
 

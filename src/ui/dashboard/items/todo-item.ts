@@ -1,7 +1,7 @@
 import type { DiscoveredConversation } from '#common/agents/discovered-conversation.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/work/items/items.ts'
 import { sessionIdentityKey } from '#ui/session/data/conversations.ts'
 
 interface LooseItem {

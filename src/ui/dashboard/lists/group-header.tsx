@@ -10,7 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TaskListGrouping } from '../model/grouping/task-sections.ts'
 import type { OpenPlan } from '../page/open-items.ts'
 import styles from './group-header.module.css'
-import { rowFocusAttribute } from './navigation/keyboard-lease.ts'
+import { rowFocusAttribute } from '#ui/shell/panels/keyboard-lease.ts'
 
 interface GroupHeaderProps {
   groupKey: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { columnFoldKey } from './board/column-folds.ts'
 import { planCleanup } from './list-membership.ts'
 

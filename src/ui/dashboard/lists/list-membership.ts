@@ -1,5 +1,5 @@
 import type { DashboardSection } from '../model/grouping/sections.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { columnFoldKey } from './board/column-folds.ts'
 
 type Section = DashboardSection<DashboardTaskRow>

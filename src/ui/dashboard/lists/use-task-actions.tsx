@@ -2,10 +2,10 @@ import { useState, type ReactNode } from 'react'
 import { useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useMarkSessionRead, useMarkSessionUnread } from '#ui/session/view/actions/seen.ts'
 import { confirmStopAgents } from '#ui/shell/hosts/stop-agents.host.tsx'
-import { useSetTaskStarred, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
+import { useSetTaskStarred, useUnarchiveTask } from '#ui/work/tasks/tasks.ts'
 import { TaskCleanupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { summarizeTaskSessions } from '../menus/session-summary.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 type Rows = readonly DashboardTaskRow[]
 

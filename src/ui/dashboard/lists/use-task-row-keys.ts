@@ -3,7 +3,7 @@ import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
 import type { MenuLanding } from '../menus/task-row-items.tsx'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 export interface TaskRowActions {
   star: (rows: readonly DashboardTaskRow[]) => void

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, type ReactNode, type SyntheticEvent } from 'react'
 import { Popover, PopoverAnchor, PopoverContent } from '#ui/components/primitives/popover/popover.tsx'
 import { isRowVisible } from '../lists/navigation/row-visibility.ts'
-import styles from './menus.module.css'
+import styles from '#ui/components/menus/menu-labels.module.css'
 
 const anchorSelector = '[data-stage-card], [data-own]'
 

@@ -1,10 +1,10 @@
 import { useRouter } from '@tanstack/react-router'
-import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 import { useTaskActions } from '../lists/use-task-actions.tsx'
-import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { useDashboardRows } from '#ui/tasks/rows/dashboard-rows.ts'
 import { revealTaskOnDashboard } from '../page/reveal-task.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
-import { menuRequest } from './requests/menu-requests.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
+import { menuRequest } from '#ui/work/menus/menu-requests.ts'
 import { TaskRowItems } from './task-row-items.tsx'
 
 interface TaskActionItemsProps {

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
+import { contextMenuParts } from '#ui/components/menus/menu-kinds.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { TaskGroupItems } from './groups/task-group-menu.tsx'
-import { menuRequest } from './requests/menu-requests.ts'
+import { menuRequest } from '#ui/work/menus/menu-requests.ts'
 import { TaskRowItems, type MenuLanding, type TaskRowActions } from './task-row-items.tsx'
 
 type Rows = readonly DashboardTaskRow[]

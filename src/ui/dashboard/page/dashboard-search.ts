@@ -7,7 +7,7 @@ import {
   type TaskFilterState,
 } from '#common/task-query/tokens.ts'
 import { pickTexts } from '#ui/foundation/routes/page-searches.ts'
-import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
+import { taskSortModes, type TaskSortMode } from '#ui/tasks/rows/task-order.ts'
 
 export const dashboardSegments = ['tasks', 'todo', 'agent-graph', 'automations', 'insights'] as const
 export type DashboardSegment = (typeof dashboardSegments)[number]

@@ -1,7 +1,7 @@
 import { useRouter, type AnyRouter } from '@tanstack/react-router'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { rememberOpenItem } from '../items/open-item-links.ts'
-import type { DashboardItem } from '../model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { leftPanels } from './panel-view.ts'
 import {
   changesOfTab,

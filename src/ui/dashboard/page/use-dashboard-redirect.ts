@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks } from '#ui/work/tasks/tasks.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 
 export type DashboardRedirectState = 'undecided' | 'redirecting' | 'resolved'

@@ -1,7 +1,7 @@
 import { replaceEqualDeep } from '@tanstack/react-query'
 import { startTransition, useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 
 /** Somebody who types a word makes shorter pauses between its letters. */

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { panelLinkedTaskHistoryQuery, type LinkedTaskHistory } from '#ui/tasks/data/linked-task-history.ts'
+import { panelLinkedTaskHistoryQuery, type LinkedTaskHistory } from '#ui/work/tasks/linked-task-history.ts'
 
 const nothing: LinkedTaskHistory = {}
 

@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight, Columns3, LayoutGrid, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 
 interface PanelItemsProps {

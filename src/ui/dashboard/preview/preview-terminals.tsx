@@ -14,7 +14,7 @@ import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.t
 import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
 import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
 import { terminalTabLabels } from '#ui/tasks/panes/worktrees/terminal-labels.ts'
-import { focusPanel } from '../panels/panel-focus.ts'
+import { focusPanel } from '#ui/shell/panels/panel-focus.ts'
 import { PanelTabStrip } from './panel-tab-strip.tsx'
 import styles from './preview.module.css'
 

@@ -18,8 +18,8 @@ import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useStartRepoCommand } from '#ui/session/terminal/list/terminal-actions.ts'
-import { commandsPlace, newCommand, useRunCommands } from '#ui/settings/repositories/run-commands.ts'
-import { RunCommandEntries } from '#ui/tasks/menus/deferred/run-command-entries.tsx'
+import { commandsPlace, newCommand, useRunCommands } from '#ui/work/menus/run-commands.ts'
+import { RunCommandEntries } from '#ui/work/menus/deferred/run-command-entries.tsx'
 import styles from './preview.module.css'
 
 interface PreviewRunControlProps {

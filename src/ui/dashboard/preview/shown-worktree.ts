@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { findShownResource } from '#ui/tasks/panes/preview-pane-title.ts'
 import type { PreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { browserTabStore, setBrowserPaneOpen } from '#ui/agents/browser/tabs.ts'
+import { browserTabStore, setBrowserPaneOpen } from '#ui/session/browser/tabs.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { PreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
 import { decideBrowserPaneFollow, type FollowMemory } from './browser-follow.ts'

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, type CSSProperties, type RefObject }
 import { finiteNumberOf, recordOf } from '#common/json/read.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
-import { panelIdAttribute } from '../panels/panel-focus.ts'
+import { panelIdAttribute } from '#ui/shell/panels/panel-focus.ts'
 import { evenSizes, narrowestPx, sharedWidth, steppedWidth, type ColumnEdge, type ColumnSizes } from './column-sizes.ts'
 
 const mostSizes = 100

@@ -16,9 +16,9 @@ import {
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { MenuRowLabel } from '../menus/menu-labels.tsx'
-import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
+import { contextMenuParts } from '#ui/components/menus/menu-kinds.ts'
+import { MenuRowLabel } from '#ui/components/menus/menu-labels.tsx'
+import { SearchableSubContent } from '#ui/components/menus/searchable-sub-content.tsx'
 import type { TabActions } from './use-dashboard-tabs.ts'
 import { iconNameOfTab, readViewIcon, tabIcons, viewIcons, type ViewIcon } from './view-icons.ts'
 

@@ -2,9 +2,9 @@ import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from '#common/task-query/normalize.ts'
 import { distinct, mergeFilterGroups, type FilterGroup, type FilterToken } from '#common/task-query/tokens.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
-import type { KeptGraphOptions } from '#ui/agents/graph/graph-settings.ts'
+import type { KeptGraphOptions } from '#ui/session/graph/graph-settings.ts'
 import { taskGroupings } from '../model/grouping/task-sections.ts'
-import { taskSortModes } from '../model/task-order.ts'
+import { taskSortModes } from '#ui/tasks/rows/task-order.ts'
 import {
   itemSortModes,
   parseDashboardSearch,

@@ -10,7 +10,7 @@ import {
   type SearchRequest,
 } from '#common/task-query/search-request.ts'
 import { applyDashboardFilters, hasFilters } from '../model/search/task-filters.ts'
-import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { readDashboardTabState } from './tab-state.ts'
 
 /** The most pressing thing that any of these tasks wants. */

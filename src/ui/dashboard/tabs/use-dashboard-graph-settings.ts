@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
-import type { GraphSettings } from '#ui/agents/graph/graph-settings.ts'
+import type { GraphSettings } from '#ui/session/graph/graph-settings.ts'
 import type { TabEdits } from './tab-edits.ts'
 import { readAgentGraphOptions } from './tab-state.ts'
 

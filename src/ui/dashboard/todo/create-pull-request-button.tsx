@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { openPullRequestDialog } from '#ui/changes/dialogs/github/open-dialogs.ts'
+import { openPullRequestDialog } from '#ui/providers/dialogs/open-dialogs.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 

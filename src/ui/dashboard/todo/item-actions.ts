@@ -1,11 +1,11 @@
 import { useMemo } from 'react'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
-import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
-import { autoPickKey, preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
+import type { ItemAction } from '#ui/work/items/item-action.ts'
+import { autoPickKey, preferredActionKeys, sortActions } from '#ui/work/items/preferred-actions.ts'
 import { attentionOfItem } from '../items/item-facts.ts'
 
 export interface ItemActions {

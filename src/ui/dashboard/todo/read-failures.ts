@@ -4,7 +4,7 @@ import { hasIssues, isGitHostProvider, type ProviderId } from '#common/providers
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { IssuePage, PullRequestPage } from '#common/providers/read-answers.ts'
 import type { FeedState, ReadFailureKind, SignInState, TodoReadHealth } from '#common/providers/read-health.ts'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import { useTodoReadHealth } from '#ui/providers/data/todo-read-health.ts'
 
 type Feed = 'issues' | 'pullRequests'

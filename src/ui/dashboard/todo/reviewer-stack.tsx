@@ -2,8 +2,8 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { PersonAvatar } from '#ui/tasks/resources/preview/person-avatar.tsx'
-import { reviewerLooks, type Reviewer } from '#ui/tasks/resources/preview/reviewers.tsx'
+import { PersonAvatar } from '#ui/providers/previews/person-avatar.tsx'
+import { reviewerLooks, type Reviewer } from '#ui/providers/previews/reviewers.tsx'
 import styles from './todo.module.css'
 
 const mostAvatars = 3

@@ -10,14 +10,14 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
-import { overridesFromSelection } from '#ui/session/data/launch-choice.ts'
+import { overridesFromSelection } from '#ui/work/agents/launch-choice.ts'
 import { resolveActionAgent } from '#ui/tasks/actions/agent-pick.ts'
-import { pinsAgent, type ItemAction } from '#ui/tasks/actions/item-action.ts'
+import { pinsAgent, type ItemAction } from '#ui/work/items/item-action.ts'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
 import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { newTaskSeedFromItem } from '../items/new-task-seed.ts'
-import type { DashboardItem } from '../model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 
 /** Starts tasks from issues and pull requests. */
 export function useItemStarts() {

@@ -13,7 +13,7 @@ import {
   type InsightsQuery,
 } from '#common/insights/query-request.ts'
 import { previousRange } from '#common/insights/time-buckets.ts'
-import { listUsageBuckets } from '#ui/agents/usage/buckets.ts'
+import { listUsageBuckets } from '#ui/work/usage/buckets.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { alignSeries } from './series.ts'

@@ -1,6 +1,6 @@
 import type { MetricAnswer } from '#common/insights/metrics.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { durationText } from '#ui/session/transcript/rows/context-usage/prompt-cache.ts'
+import { durationText } from '#ui/work/usage/prompt-cache.ts'
 
 type Measured = Pick<MetricAnswer, 'unit' | 'currencies'>
 

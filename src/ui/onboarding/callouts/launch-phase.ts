@@ -1,9 +1,9 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { usePendingLaunchInfos, type PendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
+import { usePendingLaunchInfos, type PendingLaunchInfo } from '#ui/work/launch/launch-facts.ts'
 import { gaveUpMs } from '#ui/session/view/prompts/use-launch-phase.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks } from '#ui/work/tasks/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 
 /** How far a task's first session is: its agent starts, works on its first answer, or needs nobody's attention any more. */

@@ -1,6 +1,6 @@
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { useSavedConnections } from '#ui/remote/data/reads.ts'
-import { getRemoteBridge } from '#ui/remote/data/remote-member.ts'
+import { useSavedConnections } from '#ui/work/machines/reads.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 
 /** Whether the window could work on another computer than it does; undefined until that is known. */
 export function useMachinesOffer(): boolean | undefined {

@@ -5,8 +5,8 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
+import { useTasks } from '#ui/work/tasks/tasks.ts'
 
 /** A searchable place of a task, with what its heading says. */
 export interface FilePlace extends FileSearchSource {

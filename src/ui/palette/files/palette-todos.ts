@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { dashboardItemsFromProviders, type LinkedTasks } from '#ui/dashboard/items/provider-items.ts'
-import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/work/items/items.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { useReadOn } from '#ui/providers/data/lists/use-read-on.ts'

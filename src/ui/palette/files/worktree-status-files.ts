@@ -1,5 +1,5 @@
 import type { WorkingTreeStatus } from '#common/git/status.ts'
-import { useWorktreeStatuses } from '#ui/changes/data/worktree-reads.ts'
+import { useWorktreeStatuses } from '#ui/work/git/worktree-reads.ts'
 import { joinPath } from '#ui/components/directory-picker/picker-paths.ts'
 import type { FilePlace } from './file-search.ts'
 

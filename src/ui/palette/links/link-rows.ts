@@ -1,5 +1,5 @@
 import { baseName } from '#common/text/base-name.ts'
-import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
+import { shortReference } from '#ui/work/rows/resource-label.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 import type { PaletteLinkTarget } from './classify-link.ts'
 

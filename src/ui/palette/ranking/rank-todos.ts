@@ -1,6 +1,6 @@
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { findByReference, readReference } from '#common/task-query/references.ts'
 
 export interface TodoEntry {

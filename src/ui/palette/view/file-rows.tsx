@@ -1,5 +1,5 @@
 import { Folder } from 'lucide-react'
-import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import { openFilePreview } from '#ui/work/files/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandItem } from '#ui/components/surfaces/command-list.tsx'

@@ -1,6 +1,6 @@
 import { createContext, use, useLayoutEffect } from 'react'
-import type { AnswerSheet } from '../answers/answer-sheet.ts'
-import type { usePaletteAnswers } from '../answers/use-palette-answers.ts'
+import type { AnswerSheet } from '#ui/session/answers/answer-sheet.ts'
+import type { usePaletteAnswers } from '#ui/session/answers/use-palette-answers.ts'
 import type { PaletteTab, PaletteView } from '../palette-view.ts'
 
 /** A row whose request can be answered by keys. */

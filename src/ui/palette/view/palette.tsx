@@ -7,7 +7,7 @@ import { isMacPlatform, matchesCombo } from '#ui/components/primitives/hotkeys/k
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { CommandInput, CommandItems, CommandList, type HighlightCause } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { usePaletteAnswers } from '../answers/use-palette-answers.ts'
+import { usePaletteAnswers } from '#ui/session/answers/use-palette-answers.ts'
 import { nextTab, paletteTabs, scopeTaskId, viewOfTab, type PaletteTab, type PaletteView } from '../palette-view.ts'
 import { AllRows } from './all-rows.tsx'
 import { answerCombos, AnswerKeyHints, KeyHint } from './answer-buttons.tsx'

@@ -4,9 +4,9 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
-import { fileMenuEntries, folderMenuEntries } from '#ui/tasks/menus/sections/path-entries.ts'
-import { useOutsideFileActions } from '#ui/tasks/resources/actions/use-outside-file-actions.ts'
+import { SectionedDropdownMenu } from '#ui/work/menus/drawing/sectioned-menus.tsx'
+import { fileMenuEntries, folderMenuEntries } from '#ui/work/menus/sections/path-entries.ts'
+import { useOutsideFileActions } from '#ui/changes/files/use-outside-file-actions.ts'
 import styles from './palette.module.css'
 
 /** The id of the highlighted row. Only the rows' menus follow it: the rows themselves needn't be drawn again. */

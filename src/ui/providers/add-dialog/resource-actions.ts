@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react'
 import type { ResourceStateOutcome } from '#common/tasks/resource-changes.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { useUpdateTaskNote } from '#ui/tasks/data/notes.ts'
-import { useSetTaskLinkLabel } from '#ui/tasks/data/task-links.ts'
+import { useUpdateTaskNote } from '#ui/work/tasks/notes.ts'
+import { useSetTaskLinkLabel } from '#ui/work/tasks/task-links.ts'
 import {
   useFinalizeTaskResourceRemovals,
   useRenameOwnedFile,
@@ -10,7 +10,7 @@ import {
   useSetTaskResourceState,
   useTaskResources,
   useUpdateFsResource,
-} from '#ui/tasks/data/task-resources.ts'
+} from '#ui/work/tasks/task-resources.ts'
 import type { ResourceStateCalls } from './held-changes.ts'
 
 /** Either changes a task, or what a composer has collected for one that is still to be started. */

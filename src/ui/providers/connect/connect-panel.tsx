@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { providerNames } from '#common/providers/provider-ids.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useProvidersQuery } from '../data/providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import styles from './connect.module.css'
 
 interface ConnectPanelProps {

@@ -7,8 +7,8 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
-import { useEnabledWithAccess } from './provider-access.ts'
-import { staleTimes } from './stale-times.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
+import { staleTimes } from '#ui/work/hosts/stale-times.ts'
 
 type ProviderClient = Pick<BackendClient, 'provider'>
 

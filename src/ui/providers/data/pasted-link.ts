@@ -7,7 +7,7 @@ import { matchRemoteUrlToConnections } from '#common/providers/addresses/match-r
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { joinOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
-import type { Paste, PastedRepo } from '#ui/tasks/composer/paste-record.ts'
+import type { Paste, PastedRepo } from '#ui/work/composer/paste-record.ts'
 import { keyedIssueRead, linkedIssueRead, linkTarget } from './item-links.ts'
 
 export type PastedLink = Paste & {

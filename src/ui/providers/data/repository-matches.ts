@@ -9,8 +9,8 @@ import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useProvidersQuery } from './providers-query.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 
 export interface RepositoryHostMatch {
   repo: RepoRecord

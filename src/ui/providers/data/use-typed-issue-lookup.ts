@@ -5,7 +5,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { readIssueReferences, type IssueReference } from './issue-references.ts'
 import { itemAnswersLink } from './item-links.ts'
 import { providerIssueQuery } from './item-queries.ts'
-import { useProvidersQuery } from './providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 
 export interface TypedIssue {
   providerId: ProviderId

@@ -1,7 +1,7 @@
 import { useQueries } from '@tanstack/react-query'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { repoWorktreesQuery, useRepos } from '#ui/tasks/data/places.ts'
+import { repoWorktreesQuery, useRepos } from '#ui/work/tasks/places.ts'
 
 type WorktreeHead = Pick<WorktreeEntry, 'branch' | 'head'>
 

@@ -3,7 +3,7 @@ import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { isValidWriteRepository } from '#common/providers/write-checks.ts'
-import type { IssueDialogRequest, PullRequestManageRequest } from '#ui/changes/dialogs/github/dialog-requests.ts'
+import type { IssueDialogRequest, PullRequestManageRequest } from '../dialogs/dialog-requests.ts'
 import { listUsableConnections, pickConnectionTokenId } from '../data/connections/connection-choice.ts'
 
 type GitHub = Pick<ProviderSummary, 'connections' | 'readTokenId'> | undefined

@@ -1,10 +1,10 @@
 import { ArrowRight, Check, CircleDashed, GitBranch, TriangleAlert } from 'lucide-react'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { prReviewSummary } from '#ui/tasks/menus/links/link-items.ts'
-import { PersonAvatar } from '#ui/tasks/resources/preview/person-avatar.tsx'
+import { prReviewSummary } from '#ui/work/menus/links/link-items.ts'
+import { PersonAvatar } from './person-avatar.tsx'
 import styles from './previews.module.css'
 import { reviewFacetsOf, type ReviewTone } from './review-facets.ts'
 

@@ -1,10 +1,10 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { LinkAttachment } from '#common/tasks/resource-changes.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
-import { useTaskLinkCorrelations, type TaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
-import { useRemoveTaskLinks, useSetAsideTaskLink } from '#ui/tasks/data/task-links.ts'
-import { useSetTaskResourceState, useTaskResources } from '#ui/tasks/data/task-resources.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useTaskLinkCorrelations, type TaskLinkCorrelations } from '../data/link-correlations.ts'
+import { useRemoveTaskLinks, useSetAsideTaskLink } from '#ui/work/tasks/task-links.ts'
+import { useSetTaskResourceState, useTaskResources } from '#ui/work/tasks/task-resources.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
 import { bindLink, type LinkBinding } from './link-binding.ts'
 
 /** What removing a link does. What would be found again by its branch is only put away. */

@@ -1,9 +1,9 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
-import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/work/items/items.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { providerIssueQuery, providerPullRequestQuery } from '../data/item-queries.ts'
-import { useEnabledWithAccess } from '../data/provider-access.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
 import type { ShownLink } from './link-binding.ts'
 import { previewLookupOf } from './preview-lookup.ts'
 

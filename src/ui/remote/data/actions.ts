@@ -9,9 +9,9 @@ import { showToast, toast } from '#ui/components/toasts/toast.tsx'
 import { outcomeMs } from '#ui/foundation/cache/query-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { cleanupReportToast } from './cleanup-report-toast.ts'
-import { refreshConnections } from './reads.ts'
-import { connectHereKey, connectWindowKey, serverActionKey } from './remote-keys.ts'
-import { getRemoteBridge, remoteMember } from './remote-member.ts'
+import { refreshConnections } from '#ui/work/machines/reads.ts'
+import { connectHereKey, connectWindowKey, serverActionKey } from '#ui/work/machines/remote-keys.ts'
+import { getRemoteBridge, remoteMember } from '#ui/work/machines/remote-member.ts'
 import { useWindowConnectionState } from './window-values.ts'
 
 /** Marks the host that this window shows. */

@@ -5,7 +5,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ConnectRequest } from './actions.ts'
 import { describeConnectFailure, isGivenUp } from './connect-failures.ts'
-import { connectHereKey } from './remote-keys.ts'
+import { connectHereKey } from '#ui/work/machines/remote-keys.ts'
 import { useConnectProgress, type ConnectProgressRecord } from './window-values.ts'
 
 /** One of the page's own requests to connect this window. */

@@ -5,7 +5,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { PortForward } from '#common/remote/remote-bridge.ts'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import { createNoticedValue, type NoticedValue } from './noticed-value.ts'
-import { getRemoteBridge } from './remote-member.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 
 /** How far the connect is that the desktop makes for this window, or for one that it opens from here. */
 export interface ConnectProgressRecord {

@@ -3,7 +3,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { useSavedConnections, useSwitchTargets } from '../data/reads.ts'
+import { useSavedConnections, useSwitchTargets } from '#ui/work/machines/reads.ts'
 import { useConnectProgress } from '../data/window-values.ts'
 
 /** Says that a link has another window open, which shows only once its machine answers. */

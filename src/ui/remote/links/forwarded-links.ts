@@ -6,7 +6,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { openInBrowser } from '#ui/foundation/links/external-address.ts'
-import { getRemoteBridge } from '../data/remote-member.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 import { toForwardRequest, toLocalAddress } from './forward-request.ts'
 
 const failureKeys: Readonly<Record<string, PlainMessageKey>> = {

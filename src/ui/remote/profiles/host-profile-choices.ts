@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostChoice } from '#contract/desktop-channels/profiles.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
-import { remoteQueryKeys } from '../data/remote-keys.ts'
+import { remoteQueryKeys } from '#ui/work/machines/remote-keys.ts'
 
 /** The profiles of hosts that this window's profile could go on with. */
 export interface HostProfileChoices {

@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CancelOverlay } from '#ui/shell/hosts/window-overlays.tsx'
 import { describeConnectStage } from '../data/connect-stages.ts'
 import type { WindowConnectState } from '../data/connect-state.ts'
-import { getRemoteBridge } from '../data/remote-member.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 import { useConnectProgress } from '../data/window-values.ts'
 
 interface ConnectingOverlayProps {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { useUpdateServer, type ServerUpdateRequest } from '../data/actions.ts'
-import { getRemoteBridge } from '../data/remote-member.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 import { toStopsContent, UpdateServerDialog, type UpdateStopsContent } from './server-dialogs.tsx'
 
 const restartCostQuery = (config: ConnectionConfig) => ({

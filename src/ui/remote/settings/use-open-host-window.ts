@@ -1,7 +1,7 @@
 import { useMutationState } from '@tanstack/react-query'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { useOpenTargetWindow, type ConnectRequest } from '#ui/remote/data/actions.ts'
-import { connectWindowKey } from '#ui/remote/data/remote-keys.ts'
+import { connectWindowKey } from '#ui/work/machines/remote-keys.ts'
 import { reportConnectFailure } from '#ui/remote/data/report-connect-failure.ts'
 
 /** Opens a window on a host, and says why that failed. `password` was typed for it before. */

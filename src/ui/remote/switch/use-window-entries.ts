@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react'
 import type { WindowEntry } from '#common/attention/other-windows.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { hostName } from '../settings/hosts/describe-host.ts'
-import { useSavedConnections } from '../data/reads.ts'
+import { useSavedConnections } from '#ui/work/machines/reads.ts'
 
 const queryKey = ['desktopWindows']
 

@@ -1,5 +1,5 @@
 import type { CacheCounts, CacheLifetime, PromptCacheReading } from '#common/session/prompt-cache.ts'
-import type { PromptCacheDisplay, PromptCacheExpiry } from '#ui/session/transcript/rows/context-usage/prompt-cache.ts'
+import type { PromptCacheDisplay, PromptCacheExpiry } from '#ui/work/usage/prompt-cache.ts'
 
 const minuteMs = 60_000
 

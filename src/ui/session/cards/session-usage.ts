@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import type { UsageSnapshot, UsageWindow } from '#common/agents/usage.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { agentUsageQuery } from '#ui/agents/usage/use-agent-usage.ts'
+import { agentUsageQuery } from '#ui/work/usage/use-agent-usage.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
 export type RateLimitWindow = UsageWindow & { resetAt: number }

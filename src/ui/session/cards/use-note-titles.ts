@@ -1,7 +1,7 @@
 import { useQueries } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { noteTaskQuery, taskContextQuery } from '#ui/tasks/data/notes.ts'
+import { noteTaskQuery, taskContextQuery } from '#ui/work/tasks/notes.ts'
 
 /** The titles of notes by their ids, as far as they have one. */
 export function useNoteTitles(noteIds: readonly string[]): ReadonlyMap<string, string> {

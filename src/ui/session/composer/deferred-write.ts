@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
-import { useLatest } from './use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 interface PendingWrite<Payload> {
   payload: Payload

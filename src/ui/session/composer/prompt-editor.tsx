@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
+import { ComposerCardFooter, ComposerCardFrame } from '#ui/work/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import styles from './composer.module.css'
 import { useDraft } from './drafts/use-draft.ts'

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import { sessionDrafts } from './drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerProps } from './prompt-composer.tsx'
-import { useLatest } from './use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 /** Which dictation keys reach the composer and what stands in it; null for none. */
 const DictationHotkeyScope = createContext<string | null>(null)

@@ -6,7 +6,7 @@ import {
   type AgentSelection,
 } from '#common/agents/selection/agent-selection.ts'
 import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
-import { noLaunchOverrides, type SessionLaunchOverrides } from './launch-choice.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
 /** The stored agent of an automation or action, as the agent settings show it. Without one, it gets that of a new task. */
 export function overridesOfAgentConfig(agentConfig: unknown, presets: readonly AgentPreset[]): SessionLaunchOverrides {

@@ -5,7 +5,7 @@ import type { TaskResourceRecord, WorktreeResource } from '#common/tasks/task-re
 import { folderWorktreeId } from '#common/terminal/calls.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useRecreateTaskFolder, useRecreateWorktree, useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useRecreateTaskFolder, useRecreateWorktree, useTaskResources } from '#ui/work/tasks/task-resources.ts'
 
 /** Where a session worked, when that is gone from the disk and can be made again. */
 export type MissingPlace =

@@ -10,7 +10,7 @@ import {
   terminalLinesAtPointer,
   type ReadAloudContext,
 } from './read-from-terminal.ts'
-import { markdownBlockToSpeech, type SpeechPhrases, type SpeechSegment } from './speech-text.ts'
+import { markdownBlockToSpeech, type SpeechPhrases, type SpeechSegment } from '#ui/voice/read-aloud/speech-text.ts'
 
 const phrases: SpeechPhrases = {
   codeBlock: (lines) => `${lines} lines of code`,

@@ -3,7 +3,7 @@ import { messageText } from '#ui/session/transcript/rows/messages/message-text.t
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
 import type { AssistantEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { useReadAloudEngine } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
+import { useReadAloudEngine } from './use-read-aloud-engine.ts'
 import type { SpokenReply } from './read-aloud-engine.ts'
 
 /** Nothing for a row that is none of the agent's own words. */

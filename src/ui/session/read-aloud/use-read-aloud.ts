@@ -6,7 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ListEntry } from '#ui/session/transcript/rows/entries/list-entries.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
-import { useReadAloudEngine } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
+import { useReadAloudEngine } from './use-read-aloud-engine.ts'
 import { cancelReadRequest, readAloudFromTerminal } from './read-from-terminal.ts'
 
 const retryMs = 700

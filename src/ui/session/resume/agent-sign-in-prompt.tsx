@@ -1,6 +1,6 @@
-import { AdapterAuthModal } from '#ui/agents/sign-in/adapter-auth-modal.tsx'
+import { AdapterAuthModal } from '../sign-in/adapter-auth-modal.tsx'
 import { useReconnectSession } from '#ui/session/view/actions/lifecycle.ts'
-import type { SignInAttempt } from './attempt-dialog.ts'
+import type { SignInAttempt } from '#ui/work/agents/attempt-dialog.ts'
 
 interface AgentSignInPromptProps extends SignInAttempt {
   onClose: () => void

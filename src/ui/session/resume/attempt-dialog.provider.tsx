@@ -3,7 +3,7 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useFocusReturn } from '#ui/shell/hooks/use-focus-return.ts'
-import { OpenAttemptContext, type OpenAttemptDialog, type SignInAttempt } from './attempt-dialog.ts'
+import { OpenAttemptContext, type OpenAttemptDialog, type SignInAttempt } from '#ui/work/agents/attempt-dialog.ts'
 
 const AgentSignInPrompt = trackLazyResidency(() => import('./agent-sign-in-prompt.tsx'), 'AgentSignInPrompt')
 

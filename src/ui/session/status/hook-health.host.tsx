@@ -5,7 +5,7 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { useConnectionRole } from '#ui/remote/data/reads.ts'
+import { useConnectionRole } from '#ui/work/machines/reads.ts'
 import { useHookHealthNotice } from '#ui/shell/hosts/use-hook-health-notice.ts'
 
 const toastId = 'hook-health'

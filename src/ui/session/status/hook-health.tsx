@@ -5,7 +5,7 @@ import { HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useConnectionRole } from '#ui/remote/data/reads.ts'
+import { useConnectionRole } from '#ui/work/machines/reads.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './status.module.css'
 

@@ -1,6 +1,6 @@
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { accountPlainName, useAccountRows } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountPlainName, useAccountRows } from '#ui/work/agents/use-account-data.ts'
 import { isAccountUsedUp } from '#ui/session/view/limit/limit-facts.ts'
 
 /** As whom a session's agent works. `limited`: the account has used up its limit. */

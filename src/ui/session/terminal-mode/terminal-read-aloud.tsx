@@ -3,7 +3,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useReadAloudControls } from '#ui/session/read-aloud/use-read-aloud.ts'
 import { ContinuousReadAloudToggle } from '#ui/session/status/continuous-read-aloud-toggle.tsx'
-import { continuousReadAloud } from '#ui/voice/read-aloud/continuous-read-aloud.ts'
+import { continuousReadAloud } from '../read-aloud/continuous-read-aloud.ts'
 
 interface TerminalReadAloudProps {
   sessionId: string

@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import type { PromptPreset } from '#contract/prompts/presets.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { SubpageContext, type SubpagePlacement } from '../frame/subpage.tsx'
+import { SubpageContext, type SubpagePlacement } from '#ui/components/settings/subpage.tsx'
 import { ActionEditor } from './action-editor.tsx'
 
 const placement = { introSlot: null, unsavedConfirm: null, onSubpageChange() {}, nameSubpage() {} } as unknown

@@ -5,10 +5,10 @@ import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { autoPickKey, preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { BooleanSettingGroup } from '../frame/setting-controls.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { autoPickKey, preferredActionKeys, sortActions } from '#ui/work/items/preferred-actions.ts'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { BooleanSettingGroup } from '#ui/components/settings/setting-controls.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 
 /** Which action comes first for each kind of item. */
 export function PreferredActions({ actions }: { actions: readonly PromptPreset[] }) {

@@ -1,8 +1,8 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 import { SettingText } from '../frame/setting-text.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { McpServers } from './mcp-servers.tsx'
 import { ModelKeyControl } from './model-key.tsx'
 

@@ -7,17 +7,17 @@ import { ButtonRow, SettingSaveStatus } from '#ui/components/settings/setting-fi
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { hasSeveralModes } from '#ui/foundation/settings/settings-entries.ts'
-import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import {
   askPanelSurface,
   launcherSurface,
   useDefaultAgentFor,
   type StartingSurface,
 } from '#ui/session/workspace/launch/starting-agent.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { SettingChoice } from '../frame/setting-controls.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { SettingChoice } from '#ui/components/settings/setting-controls.tsx'
 import { SettingSelect } from '../frame/setting-select.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import styles from './agents.module.css'
 
 /** With which agent, and how, new sessions start. */

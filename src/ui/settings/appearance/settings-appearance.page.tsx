@@ -2,9 +2,9 @@ import { diffStyles, railSizes, tabPlacements } from '#contract/settings/choices
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ThemeSettings } from '#ui/shell/theme/settings/theme-settings.tsx'
-import { SettingChoice, SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingChoice, SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 import { SettingText } from '../frame/setting-text.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { DiffSketch, PlacementSketch, TabLookSketch } from './sketches.tsx'
 
 export default function AppearanceSettingsPage() {

@@ -10,12 +10,12 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { approvalKindName } from '#ui/session/transcript/requests/approvals/kind-names.ts'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { messageAgeText } from '#ui/work/time/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { FailedRead } from '../frame/failed-read.tsx'
-import { EmptyRow } from '../frame/open-rows.tsx'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { EmptyRow } from '#ui/components/settings/open-rows.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 
 /** What agents may do without asking, because the person has said "always" to a request of that kind. */
 export default function ApprovalsSettingsPage() {

@@ -6,7 +6,7 @@ import { SegmentedChoice } from '#ui/components/settings/choices.tsx'
 import { ControlField, settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingAnchor, SettingsFieldGroup } from '../frame/setting-anchor.tsx'
+import { SettingAnchor, SettingsFieldGroup } from '#ui/components/settings/setting-anchor.tsx'
 import styles from './chat-terminal.module.css'
 
 const { key } = settings['composer.send-key']

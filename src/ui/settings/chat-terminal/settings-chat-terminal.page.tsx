@@ -12,10 +12,10 @@ import {
   useTerminalRichInput,
 } from '#ui/session/terminal/settings/terminal-rich-input-setting.ts'
 import { useTerminalFont } from '#ui/session/terminal/settings/use-terminal-font.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { SettingChoice, SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { SettingChoice, SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 import { SettingText } from '../frame/setting-text.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { ModePointer } from './mode-pointer.tsx'
 import { SendKeyControl } from './send-key.tsx'
 import { TerminalFontPreview } from './terminal-font-preview.tsx'

@@ -1,7 +1,7 @@
 import { useTransition } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import styles from './open-rows.module.css'
+import styles from '#ui/components/settings/open-rows.module.css'
 
 /** Stands where a page would show what could not be read, and reads it again. */
 export function FailedRead({ error, retry }: { error: Error; retry: () => Promise<unknown> }) {

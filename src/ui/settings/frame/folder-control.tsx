@@ -6,7 +6,7 @@ import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import styles from './frame.module.css'
+import styles from '#ui/components/settings/frame.module.css'
 import { SettingTextInput } from './setting-text.tsx'
 
 interface FolderControlProps {

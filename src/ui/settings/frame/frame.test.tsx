@@ -7,11 +7,11 @@ import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { SettingSwitch } from './setting-controls.tsx'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 import WindowSettings from './settings-overlay.flow.tsx'
 import { SettingsLayout } from './settings-layout.tsx'
-import { Subpage } from './subpage.tsx'
-import { useSettingsSections } from './use-settings-sections.ts'
+import { Subpage } from '#ui/components/settings/subpage.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 
 function Task() {
   const [text, setText] = useState('')

@@ -5,7 +5,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { settingsGroups, type SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
 import { SetupEntry } from '#ui/onboarding/setup/setup-entry.tsx'
-import styles from './frame.module.css'
+import styles from '#ui/components/settings/frame.module.css'
 import { pageIcons } from './page-icons.ts'
 import { SettingsSurfaceContext } from './surface.ts'
 

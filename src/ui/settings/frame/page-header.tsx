@@ -5,7 +5,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { RemoteHostChip } from '#ui/remote/chip/host-chip.tsx'
 import { useWindowConnection } from '#ui/remote/data/window-values.ts'
 import type { SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
-import styles from './frame.module.css'
+import styles from '#ui/components/settings/frame.module.css'
 import { useLocationBadge } from './location-badge.ts'
 
 interface SettingsPageHeaderProps {

@@ -2,7 +2,7 @@ import { useId } from 'react'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
-import { SettingAnchor } from './setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 interface SettingSelectProps {
   settingId: string

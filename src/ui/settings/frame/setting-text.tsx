@@ -8,7 +8,7 @@ import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
-import { SettingAnchor } from './setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from './setting-draft.ts'
 
 /**

@@ -7,7 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import type { PlaceNavigation } from '#ui/foundation/routes/to-place.ts'
 import { findSettingLocation, settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
-import styles from './frame.module.css'
+import styles from '#ui/components/settings/frame.module.css'
 
 /** Answers the way to a setting of the catalogue, for a `SettingsPointer` or `Link`; nothing when no page shows it. */
 export function useSettingLink(): (settingId: string) => PlaceNavigation | undefined {

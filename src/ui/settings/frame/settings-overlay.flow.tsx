@@ -10,7 +10,7 @@ import {
   type SettingsPlace,
 } from '#ui/foundation/routes/settings-place.ts'
 import { SettingsOverlay } from './settings-overlay.tsx'
-import { shownGuard } from './unsaved-guard.ts'
+import { shownGuard } from '#ui/components/settings/unsaved-guard.ts'
 
 /** The settings over a page of the window. The window's address and history follow them. */
 export default function WindowSettings({ openAt }: { openAt: SettingsPlace }) {

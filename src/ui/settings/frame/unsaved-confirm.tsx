@@ -11,7 +11,7 @@ import { useSaveStatus } from '#ui/components/save-status/use-save-status.ts'
 import { SaveIndicator } from '#ui/components/save-status/save-indicator.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { UnsavedGuard } from './unsaved-guard.ts'
+import type { UnsavedGuard } from '#ui/components/settings/unsaved-guard.ts'
 
 /** Asks what becomes of the edits of a subpage that is about to go. */
 export function UnsavedConfirm({ guard }: { guard: UnsavedGuard }) {

@@ -4,7 +4,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 
 /** The switch, and what keeps the machine awake at the moment, or hinders it. */
 export function KeepMachineAwakeControl() {

@@ -5,7 +5,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 const { key, defaultValue } = settings['insights.retention-days']
 const id = 'insights-retention-select'

@@ -3,7 +3,7 @@ import { settings } from '#contract/settings/values.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useLocale, useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 const id = 'locale-select'
 

@@ -1,6 +1,6 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { DefaultEditorControl } from './default-editor.tsx'
 import { InsightsRetentionControl } from './insights-retention.tsx'
 import { LanguageControl } from './language.tsx'

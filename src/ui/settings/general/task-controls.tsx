@@ -7,7 +7,7 @@ import {
 import { settings } from '#contract/settings/values.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingChoice, SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingChoice, SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 
 export function TaskWorkingCopyControl() {
   const t = useTranslation()

@@ -14,8 +14,8 @@ import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isAboutShown } from '#ui/help/about/about-shown.ts'
 import { shownNotes } from '#ui/help/whats-new/shown-notes.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import styles from './help.module.css'
 
 export default function HelpSettingsPage() {

@@ -13,7 +13,7 @@ import type { HiddenProject, VisibilityScope } from '#common/providers/visibilit
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
 import { listError } from '#ui/providers/data/lists/list-error.ts'
 import { providerProjectsQuery } from '#ui/providers/data/lists/projects-query.ts'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import {
   nothingHidden,
   providerVisibilityQuery,

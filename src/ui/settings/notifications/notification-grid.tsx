@@ -7,7 +7,7 @@ import { ControlField } from '#ui/components/settings/setting-field.tsx'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNotificationSettingValues } from '#ui/foundation/settings/notification-values.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 import styles from './notifications.module.css'
 
 const channels = [

@@ -1,7 +1,7 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { PhoneNotices } from '#ui/remote/access/phone-notices.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { hasAppIcon } from './has-app-icon.ts'
 import { NotificationGridConnected } from './notification-grid.tsx'
 

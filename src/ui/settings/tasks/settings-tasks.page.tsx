@@ -1,5 +1,5 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import {
   NewTaskPanelControl,
   PreviewAutoOpenControl,

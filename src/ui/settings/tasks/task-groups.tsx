@@ -7,11 +7,11 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDeleteTaskGroup, useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useTaskCounts } from '#ui/tasks/data/tasks.ts'
+import { useDeleteTaskGroup, useTaskGroups } from '#ui/work/tasks/task-groups.ts'
+import { useTaskCounts } from '#ui/work/tasks/tasks.ts'
 import { TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
-import { EmptyRow } from '../frame/open-rows.tsx'
-import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { EmptyRow } from '#ui/components/settings/open-rows.tsx'
+import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import styles from './tasks.module.css'
 
 /** The groups into which the person puts tasks, and how many are in each. */

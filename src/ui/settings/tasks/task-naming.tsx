@@ -1,6 +1,6 @@
-import { useModelStatus } from '#ui/changes/data/sync-reads.ts'
+import { useModelStatus } from '#ui/work/git/sync-reads.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
+import { SettingSwitch } from '#ui/components/settings/setting-controls.tsx'
 
 /** A model writes the names, and until one is set, the switch changes nothing. */
 export function TaskNamingControl() {

@@ -1,12 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import { settings } from '#contract/settings/values.ts'
-import { TextWithSlots } from '#ui/agents/menu-items.tsx'
+import { TextWithSlots } from '#ui/components/menus/menu-items.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { useStoredLaunchChoice } from '#ui/agents/settings/stored-launch-choice.ts'
 import {
   launcherSurface,
   useDefaultAgentFor,

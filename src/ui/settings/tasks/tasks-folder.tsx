@@ -1,7 +1,7 @@
 import { settings } from '#contract/settings/values.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { FolderControl } from '../frame/folder-control.tsx'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 export function TasksFolderControl() {
   const t = useTranslation()

@@ -7,7 +7,7 @@ import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundat
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAudioDevices } from '#ui/voice/capture/use-audio-devices.ts'
 import { microphoneKey, speakerKey } from '#ui/voice/engine/voice-settings.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 const texts = {
   audioinput: {

@@ -11,7 +11,7 @@ import { warmLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
 import { warmRecordedSpeechDetector } from '#ui/voice/capture/speech-gate.ts'
 import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
 import { stopBehaviorKey, useDictationLanguage, useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
-import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 
 /** What the recognizers were taught. Some know only a part of it. */
 const spokenLanguages =

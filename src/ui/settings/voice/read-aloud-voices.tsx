@@ -24,7 +24,7 @@ import {
   removeKokoro,
 } from '#ui/voice/read-aloud/kokoro-install.ts'
 import { listSystemVoices, noVoiceText } from '#ui/voice/read-aloud/system-speaker.ts'
-import { useVoiceOptions } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
+import { useVoiceOptions } from '#ui/session/read-aloud/use-read-aloud-engine.ts'
 import { useVoiceSample } from './use-voice-sample.ts'
 import styles from './voice.module.css'
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { KokoroVoiceId } from '#contract/voice-models/kokoro.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useVoiceOptions } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
+import { useVoiceOptions } from '#ui/session/read-aloud/use-read-aloud-engine.ts'
 
 /** The neural voice speaks English alone. */
 const kokoroSample = 'The tests pass, and your changes are ready for review.'
@@ -34,7 +34,7 @@ export function useVoiceSample(messageId: 'preview' | 'check') {
   async function play(voice: VoiceChoice): Promise<void> {
     const [{ createSpeechSynthesisEngine }, { tellFailure }] = await Promise.all([
       import('#ui/voice/read-aloud/speech-engine.ts'),
-      import('#ui/voice/read-aloud/player.ts'),
+      import('#ui/session/read-aloud/player.ts'),
     ])
     const { store } = createSpeechSynthesisEngine()
     const engine = voice.kokoroVoiceId ? 'kokoro' : voice.systemVoiceId ? 'system' : options.engine

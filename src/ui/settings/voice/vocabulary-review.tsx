@@ -8,7 +8,7 @@ import { SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
-import { useVocabulary, vocabularyKey } from '#ui/voice/vocabulary/vocabulary-setting.ts'
+import { useVocabulary, vocabularyKey } from '#ui/session/vocabulary/vocabulary-setting.ts'
 import {
   addTerm,
   approvePairs,

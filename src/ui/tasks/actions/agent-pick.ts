@@ -20,11 +20,11 @@ import {
   type StoredSetting,
 } from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { adapterCapabilitiesQuery } from '#ui/session/data/capabilities/adapter-capabilities.ts'
-import type { StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
-import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
-import { orgCapViolation } from '#ui/session/view/failures/organisation.ts'
-import type { ItemAction, ItemAgentPick } from './item-action.ts'
+import { adapterCapabilitiesQuery } from '#ui/work/agents/adapter-capabilities.ts'
+import type { StoredLaunchChoice } from '#ui/work/agents/launch-choice.ts'
+import { readStoredLaunchChoice } from '#ui/agents/settings/stored-launch-choice.ts'
+import { orgCapViolation } from '#ui/work/agents/organisation.ts'
+import type { ItemAction, ItemAgentPick } from '#ui/work/items/item-action.ts'
 
 /**
  * The agents, accounts and models that were last used in this window are what an action inherits. What an agent was

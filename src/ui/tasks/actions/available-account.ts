@@ -6,8 +6,8 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
-import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
-import type { AgentPick } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import { agentAccountsQuery } from '#ui/work/agents/adapter-queries.ts'
+import type { AgentPick } from '#ui/work/agents/adapter-capabilities.ts'
 
 /** Nothing is left of a plan that counts for the whole account. */
 function isUsedUp(snapshot: UsageSnapshot | null | undefined, now: number): boolean {

@@ -4,8 +4,8 @@ import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { taskResourcesQuery } from '#ui/tasks/data/task-resources.ts'
-import type { LinkItem } from '#ui/tasks/menus/links/link-items.ts'
+import { taskResourcesQuery } from '#ui/work/tasks/task-resources.ts'
+import type { LinkItem } from '#ui/work/menus/links/link-items.ts'
 
 type GuardedItem = Pick<LinkItem, 'kind' | 'url' | 'ref'>
 

@@ -5,5 +5,5 @@ import { late } from '#ui/foundation/start/lazy-module.tsx'
 export const AddResourceDialog = late(() => import('./add/add-resource-dialog.tsx'), 'AddResourceDialog')
 export const ShareTaskDialog = late(() => import('./sharing/share-task-dialog.tsx'), 'ShareTaskDialog')
 export const TaskCleanupDialog = late(() => import('./cleanup/task-cleanup-dialog.tsx'), 'TaskCleanupDialog')
-export const TaskGroupDialog = late(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupDialog')
-export const TaskGroupForm = late(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupForm')
+export const TaskGroupDialog = late(() => import('#ui/work/tasks/task-group-dialog.tsx'), 'TaskGroupDialog')
+export const TaskGroupForm = late(() => import('#ui/work/tasks/task-group-dialog.tsx'), 'TaskGroupForm')

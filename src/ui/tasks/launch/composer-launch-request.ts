@@ -1,8 +1,8 @@
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
-import type { PasteRecord } from '../composer/paste-record.ts'
-import type { PendingClone, StagedFolder } from '../composer/staged-resources.ts'
+import type { PasteRecord } from '#ui/work/composer/paste-record.ts'
+import type { PendingClone, StagedFolder } from '#ui/work/composer/staged-resources.ts'
 
 /** A new task as its composer hands it over. It also travels from the launcher window to a main window. */
 export interface ComposerLaunchRequest {

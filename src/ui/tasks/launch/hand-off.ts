@@ -1,6 +1,6 @@
 import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
 import type { LauncherHandOff } from '#contract/desktop-channels/launcher.ts'
-import type { NewTaskSeed } from '../composer/staged-resources.ts'
+import type { NewTaskSeed } from '#ui/work/composer/staged-resources.ts'
 import type { PreparedLaunch } from './use-start-launch.ts'
 
 /** From the launcher window, which closes, to a main window, which launches the task. */

@@ -1,9 +1,9 @@
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
-import type { NewTaskSeed } from '../composer/staged-resources.ts'
-import type { LaunchDeps } from './launch-deps.ts'
-import { lookForTask } from './look-for-task.ts'
+import type { NewTaskSeed } from '#ui/work/composer/staged-resources.ts'
+import type { LaunchDeps } from '#ui/work/launch/launch-deps.ts'
+import { lookForTask } from '#ui/work/launch/look-for-task.ts'
 
 interface KeptLaunch {
   taskId: string

@@ -2,10 +2,10 @@ import type { LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import type { LaunchDeps } from './launch-deps.ts'
+import type { LaunchDeps } from '#ui/work/launch/launch-deps.ts'
 import { isFoundLaunchKept } from './launch-progress.ts'
-import { launchTaskWithRetry } from './launch-task.ts'
-import { lookForTask } from './look-for-task.ts'
+import { launchTaskWithRetry } from '#ui/work/launch/launch-task.ts'
+import { lookForTask } from '#ui/work/launch/look-for-task.ts'
 
 /** Tasks whose launches got no answer through all attempts, by what was asked for. */
 const unsureTaskIds = new Map<string, string>()

@@ -5,7 +5,7 @@ import type { LaunchTaskResult } from '#common/tasks/launch.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
-import type { LaunchDeps } from './launch-deps.ts'
+import type { LaunchDeps } from '#ui/work/launch/launch-deps.ts'
 
 export const joinNames = (translate: Translator, names: readonly string[]): string =>
   new Intl.ListFormat(translate.locale, { type: 'conjunction' }).format(names)

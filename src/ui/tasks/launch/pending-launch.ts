@@ -1,5 +1,5 @@
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
-import type { NewTaskSeed } from '../composer/staged-resources.ts'
+import type { NewTaskSeed } from '#ui/work/composer/staged-resources.ts'
 
 export type PendingLaunchPhase =
   | { kind: 'preparing' }

@@ -1,6 +1,6 @@
 import { useRef, useState, type ReactNode } from 'react'
 import { TaskAddResourceDialog, useAddResourceDialog } from '../dialogs/add/task-add-resource-dialog.tsx'
-import { previewIdOf } from './preview-ids.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 import type { RailRow } from './rail/rail-sections.ts'
 import { ArchivedSessionsDialog } from './sessions/archived-sessions-dialog.tsx'
 import type { TaskPage } from './task-page.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import type { DashboardItem } from '#ui/work/items/items.ts'
 import { entrySummaryText, type SummaryEntry } from './chips/entry-summary.ts'
 import { issueLinkKeys, relatedSections } from './chips/related-sections.ts'
 import { focusIntoPane } from './focus-into-pane.ts'

@@ -6,7 +6,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { dropdownMenuParts, type MenuParts } from '#ui/components/menus/menu-kinds.ts'
 import styles from './panes.module.css'
 
 export interface PreviewActionsProps {

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
-import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { contextMenuParts } from '#ui/components/menus/menu-kinds.ts'
 import { hasOwnActions, PreviewActionItems, type PreviewActionsProps } from './preview-actions.tsx'
 import styles from './panes.module.css'
 

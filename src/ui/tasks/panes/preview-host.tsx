@@ -1,7 +1,7 @@
 import { createContext, use, useMemo, type ReactNode } from 'react'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
 import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.tsx'
-import type { UpdateOperation } from '#ui/tasks/resources/changes-views.ts'
+import type { UpdateOperation } from '#ui/work/git/changes-views.ts'
 import type { PreviewTarget } from './preview-panes.ts'
 
 /** What rows inside a pane can open there. */

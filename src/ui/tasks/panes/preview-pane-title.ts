@@ -1,6 +1,6 @@
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { resourceLabel } from '#ui/work/rows/resource-label.ts'
 import type { PreviewTarget } from './preview-panes.ts'
 
 /** The resource that a pane shows by itself. */

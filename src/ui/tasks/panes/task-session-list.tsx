@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { sessionRowModel } from '#ui/tasks/menus/rows/session-rows.tsx'
+import { sessionRowModel } from '#ui/session/tips/session-rows.tsx'
 import styles from './panes.module.css'
 
 interface TaskSessionListProps {

@@ -4,7 +4,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import type { SpeechSegment } from '#ui/session/read-aloud/speech-text.ts'
+import type { SpeechSegment } from './speech-text.ts'
 import { createSystemSpeaker } from './system-speaker.ts'
 
 export interface ReadingOwner {

@@ -1,4 +1,4 @@
-import type { HeardAndWritten } from '#ui/session/composer/dictation/dictation-ledger.ts'
+import type { HeardAndWritten } from '../dictation/dictation-ledger.ts'
 import { differenceOf, type EditRegion } from './edit-regions.ts'
 import { joinKeys, joinTexts, type WordToken } from './tokens.ts'
 

@@ -1,4 +1,4 @@
-import type { HeardAndWritten } from '#ui/session/composer/dictation/dictation-ledger.ts'
+import type { HeardAndWritten } from '../dictation/dictation-ledger.ts'
 import { acceptCorrection } from './accept-correction.ts'
 import { alignTokens, splitEditRegions } from './edit-regions.ts'
 import { createPendingConfirmations, type Observation } from './pending-confirmations.ts'

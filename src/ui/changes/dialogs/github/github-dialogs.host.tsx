@@ -2,7 +2,7 @@ import { Suspense } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { issueDialogRequest, pullRequestDialogRequest } from './dialog-requests.ts'
+import { issueDialogRequest, pullRequestDialogRequest } from '#ui/providers/dialogs/dialog-requests.ts'
 
 const GitHubIssueDialog = trackLazyResidency(() => import('./issue-dialog.tsx'), 'GitHubIssueDialog')
 const GitHubPullRequestCreateDialog = trackLazyResidency(

@@ -2,7 +2,7 @@ import type { BranchRecord } from '#common/git/branch-record.ts'
 import type { RepoRemote } from '#common/git/network.ts'
 import type { WriteRepository } from '#common/providers/pull-request-writes.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
-import { useBranchList } from '#ui/tasks/composer/repo/branch-reads.ts'
+import { useBranchList } from '#ui/work/git/branch-reads.ts'
 
 /** What the branches of a checkout are called on one of its remotes, the newest work first. */
 function listPublishedBranches(branches: readonly BranchRecord[], remoteName: string): string[] {

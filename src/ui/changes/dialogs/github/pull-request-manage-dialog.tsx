@@ -18,7 +18,7 @@ import {
   type ManageAction,
   type PullRequestManageRequest,
   type ShownPullRequest,
-} from './dialog-requests.ts'
+} from '#ui/providers/dialogs/dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
 import { useGitHubWrite } from './use-github-write.ts'
 import { orUnconfirmed, orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { FileOverlay } from '../overlay/file-overlay.tsx'
-import type { RoutedFilePreview } from './file-preview.ts'
+import type { RoutedFilePreview } from '#ui/work/files/file-preview.ts'
 
 interface FilePreviewHostProps extends RoutedFilePreview {
   onClose: () => void

@@ -2,7 +2,7 @@ import { Suspense } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { routedFilePreview } from './file-preview.ts'
+import { routedFilePreview } from '#ui/work/files/file-preview.ts'
 
 const FilePreviewHost = trackLazyResidency(() => import('./file-preview-host.tsx'), 'FilePreviewHost')
 

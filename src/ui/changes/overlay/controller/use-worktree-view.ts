@@ -4,7 +4,7 @@ import { toDiffRows, useBranchLine } from '#ui/changes/branch-line/branch-line-d
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import { followRenames, renamedFilesOf, setRenamedFiles } from '#ui/changes/data/renamed-files.ts'
 import { useScopeFiles, type ScopeFiles } from '#ui/changes/data/scope-files.ts'
-import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
+import { useWorktreeWatchInterest } from '#ui/work/git/worktree-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import type { UnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
 import { useShownFiles } from '#ui/changes/panel/list/use-shown-files.ts'

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react'
 import type { LandedFile, LandedOnTarget } from '#common/git/branch-sync.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
 import type { ScopeFiles } from '#ui/changes/data/scope-files.ts'
-import { useLandedOnTarget, useSyncDetect } from '#ui/changes/data/sync-reads.ts'
+import { useLandedOnTarget, useSyncDetect } from '#ui/work/git/sync-reads.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import {
   countFates,

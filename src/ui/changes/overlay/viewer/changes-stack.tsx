@@ -38,7 +38,7 @@ import {
   useReviewCommentController,
   type ReviewCommentController,
 } from '#ui/changes/review/use-review-comment-controller.tsx'
-import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import type { CommentHome } from '#ui/work/git/comment-home.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
 import { carryLine } from '../navigation/change-map.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'

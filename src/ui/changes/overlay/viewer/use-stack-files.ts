@@ -4,7 +4,7 @@ import type { ChangedFileDiff, DiffFileReference, DiffSource, DiffSummaryFile } 
 import type { FileContents } from '#common/git/file-contents.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { buildFileDiff, buildPlaceholderDiff } from '#ui/changes/code/patch/file-diffs.ts'
 import { createFullTexts, type FullTexts } from '#ui/changes/code/patch/full-texts.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'

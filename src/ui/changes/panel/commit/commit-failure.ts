@@ -3,8 +3,8 @@ import { recordOf, textOf, textsOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { gitErrorText, leftLockOf, stagedChangesText } from '#ui/changes/data/git-error-text.ts'
-import { operationNameKeys } from '#ui/changes/data/worktree-git-state.ts'
+import { gitErrorText, leftLockOf, stagedChangesText } from '#ui/work/git/git-error-text.ts'
+import { operationNameKeys } from '#ui/work/git/worktree-git-state.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 
 export type CommitFailure =

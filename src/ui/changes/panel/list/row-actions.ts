@@ -2,7 +2,7 @@ import { Check, Copy, ExternalLink, Eye, EyeOff, FileCheck, Minus, Plus, RotateC
 import type { RefObject } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { joinPath, separatorOf } from '#ui/components/directory-picker/picker-paths.ts'
-import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/work/menus/menu-section.ts'
 import type { UntrackedFolderRecord } from '#ui/changes/tree/model/build-tree.ts'
 import type { RowTarget } from '#ui/changes/tree/view/tree-file.ts'
 import type { RowStageState } from '../staging/staging-model.ts'

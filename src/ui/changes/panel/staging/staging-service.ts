@@ -5,7 +5,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 import type { PageValue } from '#ui/foundation/page-value.ts'
-import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
+import { gitErrorText } from '#ui/work/git/git-error-text.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import {
   readDiscardFacts,

@@ -9,11 +9,11 @@ import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
-import { isPlaceholderId } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import { isPlaceholderId } from '#ui/work/git/comment-home.ts'
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
-import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
-import { readDraft } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
-import { previewIdOf } from '#ui/tasks/page/preview-ids.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
+import { readDraft } from '#ui/session/composer/drafts/start-from-draft.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 
 export interface CommentPlaces {
   openSession: (taskId: string, sessionId: string) => void

@@ -1,5 +1,5 @@
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
-import { commentHome, type CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import { commentHome, type CommentHome } from '#ui/work/git/comment-home.ts'
 
 const noHome: CommentHome = { kind: 'no-conversation' }
 

@@ -3,7 +3,7 @@ import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import { sectionOfScope } from '#ui/changes/data/scope-files.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
-import { isPlaceholderId, type CommentOrigin } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import { isPlaceholderId, type CommentOrigin } from '#ui/work/git/comment-home.ts'
 
 export type CommentLocation =
   | { kind: 'here'; worktree: ChangesWorktree }

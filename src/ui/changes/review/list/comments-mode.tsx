@@ -2,7 +2,7 @@ import { Check, ChevronDown, ChevronRight, RotateCcw, Settings2 } from 'lucide-r
 import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
-import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import { openFilePreview } from '#ui/work/files/file-preview.ts'
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,
@@ -19,9 +19,9 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
-import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import type { CommentHome } from '#ui/work/git/comment-home.ts'
 import { useNoteLabels } from '#ui/session/transcript/requests/reviews/use-note-labels.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskComments } from '../comments/comment-homes.ts'
 import { formatAge } from '#ui/foundation/settings/format-age.ts'

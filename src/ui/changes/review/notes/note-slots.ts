@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react'
-import { sourceBlocksOf } from '#ui/tasks/resources/notes/source-lines.ts'
+import { sourceBlocksOf } from '#ui/work/notes/source-lines.ts'
 
 /** Marks what stands between the blocks of a note and isn't the note's own. */
 const slotAttribute = 'data-note-comment-slot'

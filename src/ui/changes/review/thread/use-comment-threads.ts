@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react'
-import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import type { CommentHome } from '#ui/work/git/comment-home.ts'
 import { keepWrittenComments, useCommentDraft, useTaskComments } from '../comments/comment-homes.ts'
 import { useCommentDelivery, type DeliveryOptions } from '../comments/use-comment-delivery.ts'
 import { useCommentWrites } from '../comments/use-comment-writes.ts'

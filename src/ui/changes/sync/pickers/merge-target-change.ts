@@ -5,9 +5,9 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { gitWriteKey } from '#ui/changes/data/git-writes.ts'
+import { gitWriteKey } from '#ui/work/git/git-writes.ts'
 import { useKeyedPageValue } from '#ui/changes/data/keyed-page-value.ts'
-import type { KnownMergeTarget } from './ref-rows.ts'
+import type { KnownMergeTarget } from '#ui/work/git/ref-rows.ts'
 
 /** The merge target that the person asked for, until it is said what came of it. */
 interface MergeTargetChange {

@@ -1,6 +1,6 @@
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useBaseCandidates } from '#ui/changes/data/sync-reads.ts'
-import { BaseCandidateList, RefreshBranchesButton } from './base-candidates.tsx'
+import { useBaseCandidates } from '#ui/work/git/sync-reads.ts'
+import { BaseCandidateList, RefreshBranchesButton } from '#ui/work/git/base-candidates.tsx'
 import { useMergeTargetState, useSetMergeTarget } from './merge-target-change.ts'
 
 interface MergeTargetPickerProps {

@@ -1,7 +1,7 @@
 import { useId, useRef, useState, type FormEvent } from 'react'
 import type { PublishTarget } from '#common/git/network.ts'
 import { isValidBranchName } from '#common/providers/write-checks.ts'
-import { TextWithSlots } from '#ui/agents/menu-items.tsx'
+import { TextWithSlots } from '#ui/components/menus/menu-items.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -17,9 +17,9 @@ import {
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
-import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
-import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
-import { useRemoteNames } from '../pickers/upstream-picker.tsx'
+import { useGitPublishTarget } from '#ui/work/git/git-reads.ts'
+import { useWorktreeStatus } from '#ui/work/git/worktree-git-state.ts'
+import { useRemoteNames } from '#ui/work/git/upstream-picker.tsx'
 import styles from './push.module.css'
 
 interface PublishDialogProps {

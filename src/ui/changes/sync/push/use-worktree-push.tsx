@@ -8,7 +8,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf, errorDataOf, gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
+import { gitWriteOptions } from '#ui/work/git/git-writes.ts'
 import { ForcePushDialog } from './force-push-dialog.tsx'
 import { PublishDialog } from './publish-dialog.tsx'
 

@@ -1,7 +1,7 @@
 import type { StatusAnswer } from '#common/git/status.ts'
-import { countUncommitted, type BranchStatusSummary } from './branch-summary.ts'
+import { countUncommitted, type BranchStatusSummary } from '#ui/work/git/branch-summary.ts'
 import type { BranchPullRequest } from './branch-pull-request.ts'
-import type { RemoteState } from './remote-state.ts'
+import type { RemoteState } from '#ui/work/git/remote-state.ts'
 import type { SyncLayout } from './sync-layout.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { CorrelatedPullRequest } from '#common/tasks/correlations.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { worktreeCorrelationsQuery } from '#ui/tasks/data/link-correlations.ts'
+import { worktreeCorrelationsQuery } from '#ui/providers/data/link-correlations.ts'
 
 /** A pull request whose head is a worktree's branch. */
 export interface OwnPullRequest {

@@ -1,7 +1,7 @@
 import { isSameCommit } from '#common/git/revisions.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
-import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
-import type { BranchStatusSummary } from './branch-summary.ts'
+import type { BranchComparison } from '#ui/work/git/sync-reads.ts'
+import type { BranchStatusSummary } from '#ui/work/git/branch-summary.ts'
 import type { OwnPullRequest } from './own-pull-requests.ts'
 
 /** A branch with nothing to do needs one line only. */

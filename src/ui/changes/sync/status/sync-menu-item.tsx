@@ -1,8 +1,8 @@
 import type { ComponentType, ReactNode } from 'react'
-import { MenuItemTip } from '#ui/agents/menu-items.tsx'
+import { MenuItemTip } from '#ui/components/menus/menu-items.tsx'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
-import styles from './status.module.css'
+import styles from '#ui/work/git/status.module.css'
 
 interface SyncMenuItemProps {
   Item: ComponentType<MenuItemProps>

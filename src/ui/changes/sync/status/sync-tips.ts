@@ -1,7 +1,7 @@
 import type { StatusAnswer } from '#common/git/status.ts'
 import type { ProposedTarget } from '#common/git/network.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { liveUpstreamOf } from './branch-summary.ts'
+import { liveUpstreamOf } from '#ui/work/git/branch-summary.ts'
 
 interface TipFacts extends Pick<StatusAnswer, 'upstream' | 'upstreamMissing'> {
   publishTarget: ProposedTarget | null | undefined

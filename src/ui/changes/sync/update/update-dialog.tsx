@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import { Dialog, DialogContent } from '#ui/components/primitives/dialog/dialog.tsx'
-import { useSyncDetect } from '#ui/changes/data/sync-reads.ts'
-import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
+import { useSyncDetect } from '#ui/work/git/sync-reads.ts'
+import { useWorktreeStatus } from '#ui/work/git/worktree-git-state.ts'
 import { UpdateView } from './update-view.tsx'
 import styles from './update.module.css'
 

@@ -7,7 +7,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
-import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
+import { gitErrorText } from '#ui/work/git/git-error-text.ts'
 import { isSameLease, leaseTargetOf, type Lease, type UndoPush, type UndoPushRetry } from './leases.ts'
 
 /** Each step looks at the branch and its remote anew before it changes them, and refuses when the world has moved. */

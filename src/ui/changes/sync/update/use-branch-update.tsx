@@ -15,8 +15,8 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
-import { useSyncRun } from '#ui/changes/data/git-writes.ts'
+import { useGitPublishTarget } from '#ui/work/git/git-reads.ts'
+import { useSyncRun } from '#ui/work/git/git-writes.ts'
 import { useKeyedPageValue } from '#ui/changes/data/keyed-page-value.ts'
 import {
   useModelStatus,
@@ -24,11 +24,11 @@ import {
   useSyncReview,
   useSyncStatus,
   type BranchComparison,
-} from '#ui/changes/data/sync-reads.ts'
+} from '#ui/work/git/sync-reads.ts'
 import { useUndoPushRetry } from '#ui/changes/data/undo-push.ts'
-import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
+import { useWorktreeStatus } from '#ui/work/git/worktree-git-state.ts'
 import type { WorktreePush } from '../push/use-worktree-push.tsx'
-import { publishedUpstreamOf } from '../status/branch-summary.ts'
+import { publishedUpstreamOf } from '#ui/work/git/branch-summary.ts'
 import { planUpdateActions, type ActionPlan, type UpdateAction } from './action-plan.ts'
 import { undoPushOf, type UndoPushRetry } from './leases.ts'
 import {

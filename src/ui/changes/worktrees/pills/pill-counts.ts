@@ -1,8 +1,8 @@
 import type { StatusAnswer } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import type { BranchComparison } from '#ui/work/git/sync-reads.ts'
 import type { OwnPullRequest } from '#ui/changes/sync/status/own-pull-requests.ts'
-import { countUncommitted, publishedUpstreamOf } from '#ui/changes/sync/status/branch-summary.ts'
+import { countUncommitted, publishedUpstreamOf } from '#ui/work/git/branch-summary.ts'
 
 /** What the pills of one worktree say. */
 export interface PillCounts {

@@ -1,5 +1,5 @@
 import type { ReactElement, ReactNode } from 'react'
-import { TextWithSlots } from '#ui/agents/menu-items.tsx'
+import { TextWithSlots } from '#ui/components/menus/menu-items.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { LineDelta, hasLineDelta } from '#ui/components/primitives/text/line-delta.tsx'

@@ -1,6 +1,6 @@
 import { isSameCommit } from '#common/git/revisions.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import type { BranchComparison } from '#ui/work/git/sync-reads.ts'
 import type { OwnPullRequest } from '#ui/changes/sync/status/own-pull-requests.ts'
 import { hasLanded } from '#ui/changes/sync/status/sync-layout.ts'
 import { uncommittedText } from '../pills/pill-counts.ts'

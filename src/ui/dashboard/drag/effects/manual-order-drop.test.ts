@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { anchorForStep, placeManualOrderDrop, type ManualOrderContext } from './manual-order-drop.ts'
 
 const row = (id: string, more: object = {}) =>

@@ -1,7 +1,7 @@
 import { anchorIdOf, type OrderAnchor, type TaskOrderKeys } from '#common/tasks/organising.ts'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
-import { taskRowComparator, type TaskSortMode } from '#ui/dashboard/model/task-order.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { taskRowComparator, type TaskSortMode } from '#ui/tasks/rows/task-order.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import type { TaskReorder } from '#ui/dashboard/lists/order/view-task-order.ts'
 
 export interface ManualOrderContext {

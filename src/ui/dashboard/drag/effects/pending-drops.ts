@@ -3,7 +3,7 @@ import { dashboardTaskBucket } from '#common/attention/task-rows.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { readCellKey } from '#ui/dashboard/model/grouping/sections.ts'
 import type { Placement } from '#ui/dashboard/model/grouping/task-sections.ts'
-import { stageMovedRow, type DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { stageMovedRow, type DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { groupIdOfKey } from '../rules/drop-keys.ts'
 import { isAside, type StageTarget } from '../rules/stage-moves.ts'
 

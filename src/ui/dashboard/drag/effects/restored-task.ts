@@ -1,7 +1,7 @@
 import type { TaskStage } from '#common/records/task-stage.ts'
-import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
-import type { StageRequest } from '#ui/dashboard/stages/stage-request.ts'
+import { dashboardRows } from '#ui/tasks/rows/dashboard-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
+import type { StageRequest } from '#ui/work/tasks/stage-request.ts'
 import { decideStageMove, isAside } from '../rules/stage-moves.ts'
 
 /** What is still to be done with a task that was restored. */

@@ -2,7 +2,7 @@ import { dashboardTaskBucket, type BucketContext, type TaskBucket } from '#commo
 import { isSessionWorking, sessionBucket } from '#common/attention/session-buckets.ts'
 import { taskAttention } from '#common/attention/task-attention.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { stageMovedRow, type DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { stageMovedRow, type DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
 
 /** What decides where a card can be dropped. */

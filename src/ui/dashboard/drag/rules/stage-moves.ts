@@ -1,6 +1,6 @@
 import { taskStages, type TaskStage } from '#common/records/task-stage.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
-import { stageRequestFor, type StageRequest } from '#ui/dashboard/stages/stage-request.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
+import { stageRequestFor, type StageRequest } from '#ui/work/tasks/stage-request.ts'
 
 export type StageTarget = TaskStage | 'archived'
 

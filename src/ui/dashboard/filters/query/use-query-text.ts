@@ -3,7 +3,7 @@ import type { TaskQueryContext } from '#common/task-query/context.ts'
 import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
 import { renderTaskQuery } from '#common/task-query/render.ts'
 import type { TaskFilterState } from '#common/task-query/tokens.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import type { TaskSearch } from '#ui/dashboard/model/search/task-filters.ts'
 import { applyFilterQuery } from './apply-query.ts'
 

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { decideAnchoring } from '../navigation/anchoring.ts'
-import type { KeyboardLease } from '../navigation/keyboard-lease.ts'
+import type { KeyboardLease } from '#ui/shell/panels/keyboard-lease.ts'
 
 interface HeldItemFollowOptions {
   /** Another one whenever something on the board has changed. */

@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp, ArrowUpToLine } from 'lucide-react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 
 export type OrderStep = 'up' | 'down' | 'top'
 

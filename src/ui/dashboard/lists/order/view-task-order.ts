@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 import { dashboardViewsQuery } from '#ui/dashboard/tabs/use-dashboard-tabs.ts'
 import { manualOrderKeysForMoves } from './manual-order.ts'
 

@@ -5,10 +5,10 @@ import type { WakeReason } from '#common/tasks/wake.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sessionWaitReason, sessionWaitText, type SessionWait } from '#ui/session/view/status/attention.ts'
 import { turnRetryWaitText } from '#ui/session/view/status/state-label.ts'
-import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
-import { attentionReasons, holdUntilText, type AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
-import type { PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { shortReference } from '#ui/work/rows/resource-label.ts'
+import { attentionReasons, holdUntilText, type AttentionReason } from '#ui/tasks/rows/attention-reasons.ts'
+import type { PullRequestReviewState } from '#ui/work/items/review-state.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 export interface FactContext {
   blockedTerminalTaskIds: ReadonlySet<string>

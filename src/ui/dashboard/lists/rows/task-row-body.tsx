@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
-import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import type { AttentionReason } from '#ui/tasks/rows/attention-reasons.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { RowFacts, RowMeta, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'

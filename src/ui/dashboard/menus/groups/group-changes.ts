@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useReorderTaskGroup, useSetTaskGroup as useSendTaskGroup } from '#ui/tasks/data/task-groups.ts'
+import { useReorderTaskGroup, useSetTaskGroup as useSendTaskGroup } from '#ui/work/tasks/task-groups.ts'
 
 function useGroupReport() {
   const { app } = useBackendClient()

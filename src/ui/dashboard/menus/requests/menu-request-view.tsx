@@ -2,10 +2,10 @@ import type { TaskGroup } from '#common/tasks/organising.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDeleteTaskGroup } from '#ui/tasks/data/task-groups.ts'
+import { useDeleteTaskGroup } from '#ui/work/tasks/task-groups.ts'
 import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog, TaskGroupForm } from '#ui/tasks/dialogs/dialogs.tsx'
 import { AnchoredFormPopover } from '../anchored-form-popover.tsx'
-import type { MenuRequest } from './menu-requests.ts'
+import type { MenuRequest } from '#ui/work/menus/menu-requests.ts'
 import { RenameTaskDialog } from './rename-task-dialog.tsx'
 
 interface MenuRequestViewProps {

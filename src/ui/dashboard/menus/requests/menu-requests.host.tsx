@@ -2,7 +2,7 @@ import { Suspense } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { menuRequest } from './menu-requests.ts'
+import { menuRequest } from '#ui/work/menus/menu-requests.ts'
 
 const MenuRequestView = trackLazyResidency(() => import('./menu-request-view.tsx'), 'MenuRequestView')
 

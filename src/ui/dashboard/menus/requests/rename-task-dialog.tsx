@@ -13,8 +13,8 @@ import {
 import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
-import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
-import styles from '../menus.module.css'
+import { useUpdateTask } from '#ui/work/tasks/tasks.ts'
+import styles from '#ui/components/menus/menu-labels.module.css'
 
 interface RenameTaskDialogProps {
   task: Pick<TaskSummary, 'id' | 'name'>

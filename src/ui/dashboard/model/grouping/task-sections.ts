@@ -4,8 +4,8 @@ import { sessionActivity } from '#common/task-query/match.ts'
 import { activityValues } from '#common/task-query/vocabulary.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { noPresence, type RunningPresence } from '../presence/running-presence.ts'
-import type { TaskSortMode } from '../task-order.ts'
-import type { DashboardTaskRow } from '../task-rows.ts'
+import type { TaskSortMode } from '#ui/tasks/rows/task-order.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { cellKey, noGroupKey, sectionsByKey, type DashboardSection } from './sections.ts'
 
 export const taskGroupings = ['inbox', 'progress', 'activity', 'repository'] as const

@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isSessionWorking } from '#common/attention/session-buckets.ts'
 import { isPreparing, isTaskWorking } from '#common/attention/task-rows.ts'
 import { isFoundAgain } from '#common/session/activity.ts'
-import type { DashboardTaskRow } from '../task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 /** Which tasks stand among the running ones. */
 export interface RunningPresence {

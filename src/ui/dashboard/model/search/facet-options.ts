@@ -3,8 +3,8 @@ import { taskFacetValues, type TaskRowContext } from '#common/task-query/match.t
 import { activityValues, noValue } from '#common/task-query/vocabulary.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { groupTaskRows } from '../grouping/task-sections.ts'
-import { taskRowComparator, type TaskSortMode } from '../task-order.ts'
-import type { DashboardTaskRow } from '../task-rows.ts'
+import { taskRowComparator, type TaskSortMode } from '#ui/tasks/rows/task-order.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { toFilterRow } from './task-filters.ts'
 
 export interface FacetOption {

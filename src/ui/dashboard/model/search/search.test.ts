@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TaskRowContext } from '#common/task-query/match.ts'
 import type { SearchSource } from '#common/task-query/tokens.ts'
-import type { DashboardTaskRow } from '../task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import { taskFacetOptions } from './facet-options.ts'
 import { createQueryBatcher } from './query-batcher.ts'
 import { combineSearchAnswers, searchRequestOf, type SearchPlace } from '#common/task-query/search-request.ts'

@@ -8,7 +8,7 @@ import {
 import { dashboardSearchMatcher, type SearchOptions } from '#common/task-query/search-matcher.ts'
 import { noHits, type SearchHits, type SearchPlace } from '#common/task-query/search-request.ts'
 import { readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
-import type { DashboardTaskRow } from '../task-rows.ts'
+import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 /** What a tab or an address asks of its tasks. */
 export type TaskSearch = Partial<TaskFilterState>

@@ -6,8 +6,8 @@ import type { TaskGroup } from '#common/tasks/organising.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 
 /** All that people call by name in a query, and what filters know of tasks beside their rows. */
 export interface QueryNames extends TaskRowContext {

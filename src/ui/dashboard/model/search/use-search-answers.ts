@@ -5,7 +5,7 @@ import { distinct, searchSources } from '#common/task-query/tokens.ts'
 import type { SessionMatches } from '#common/transcript-search/records.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useTranscriptSearchOpened } from '#ui/tasks/search/session-matches.ts'
+import { useTranscriptSearchOpened } from '#ui/work/tasks/session-matches.ts'
 import { createQueryBatcher } from './query-batcher.ts'
 import {
   combineSearchAnswers,

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { readIdQuery } from '#common/task-query/id-query.ts'
-import { useSessionTask } from '#ui/tasks/search/session-task.ts'
+import { useSessionTask } from '#ui/work/tasks/session-task.ts'
 import {
   mergeHits,
   noHits,

@@ -2,8 +2,8 @@ import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ListedExternal } from '#ui/tasks/dialogs/external/external-conversations.ts'
 import { conversationKeyOf } from '#ui/tasks/dialogs/external/external-target.ts'
-import { parsePreviewId, previewIdOf } from '#ui/tasks/page/preview-ids.ts'
-import { parseSelectionKey, selectionKey } from '#ui/tasks/page/selection.ts'
+import { parsePreviewId, previewIdOf } from '#ui/work/tasks/preview-ids.ts'
+import { parseSelectionKey, selectionKey } from '#ui/work/tasks/selection.ts'
 
 /** What is known of a tab before its session was found. */
 export interface SessionTabName {

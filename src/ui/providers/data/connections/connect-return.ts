@@ -3,7 +3,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { pageAttention } from '#ui/foundation/page-attention.ts'
-import { providersQuery } from '../providers-query.ts'
+import { providersQuery } from '#ui/work/hosts/providers-query.ts'
 import { providerMutationKey } from './mutation-key.ts'
 import { recordProviderManualRefresh, refreshProviders } from './refresh.ts'
 

@@ -3,7 +3,7 @@ import type { ProviderConnection, ProviderSummary } from '#common/providers/prov
 import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useProvidersQuery } from '../providers-query.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 
 /** Without those that are still being set up. */
 export const listUsableConnections = ({ connections }: Pick<ProviderSummary, 'connections'>): ProviderConnection[] =>

@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { connectionFingerprint } from '#ui/foundation/providers/connections.ts'
-import { staleTimes } from '../stale-times.ts'
+import { staleTimes } from '#ui/work/hosts/stale-times.ts'
 import { readCurrent } from './read-current.ts'
 
 export interface ProjectsTarget {

@@ -14,8 +14,8 @@ import type { VisibilityScope } from '#common/providers/visibility/visibility-sc
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { providerProjectsQuery } from '../lists/projects-query.ts'
-import { useEnabledWithAccess } from '../provider-access.ts'
-import { useProvidersQuery } from '../providers-query.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import type { HiddenFilter } from './list-filters.ts'
 import { providerVisibilityQuery } from './visibility-query.ts'
 

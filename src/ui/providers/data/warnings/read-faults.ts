@@ -13,7 +13,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ProviderWarningsDisplay } from '#ui/foundation/events/providers/follow-warnings.ts'
 import { providerWarningsQuery } from '#ui/foundation/providers/warnings.ts'
-import { useEnabledWithAccess } from '../provider-access.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
 
 /** A host that was not reached, or that answered like something else. */
 export interface ReadFault {

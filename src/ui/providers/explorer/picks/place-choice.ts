@@ -1,8 +1,8 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
-import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/work/items/items.ts'
 import { launchStrategyFromParams, type BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
-import { placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
-import { defaultBranchChoice, headChoiceOf, type LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'
+import { placeOfItem, resolveItemRepository } from '#ui/work/items/item-place.ts'
+import { defaultBranchChoice, headChoiceOf, type LaunchRepoState } from '#ui/work/launch/pasted-repo.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 
 interface LocalRepository {

@@ -21,8 +21,8 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
 import { firstPageRequest, nextPageRequest } from '#ui/providers/data/lists/paged-list.ts'
-import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
-import { staleTimes } from '#ui/providers/data/stale-times.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
+import { staleTimes } from '#ui/work/hosts/stale-times.ts'
 import {
   issueCriteriaKey,
   issueSearchKeyParts,

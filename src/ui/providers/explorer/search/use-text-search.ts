@@ -5,7 +5,7 @@ import type { IssueSearchPage, PullRequestSearchPage } from '#common/providers/r
 import type { PullRequestVisibility } from '#common/providers/read-requests.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
-import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
+import { useEnabledWithAccess } from '#ui/work/hosts/provider-access.ts'
 import { useHiddenScope } from '#ui/providers/data/visibility/hidden-scope.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import type { NamedRepository } from '../scope/repository-key.ts'

@@ -1,5 +1,5 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
-import { useLinkedTaskHistories } from '#ui/tasks/data/linked-task-history.ts'
+import { useLinkedTaskHistories } from '#ui/work/tasks/linked-task-history.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { useExplorerPanel } from './panel-context.ts'
 

@@ -4,7 +4,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { describeConnectStage } from '#ui/remote/data/connect-stages.ts'
-import { remoteMember } from '#ui/remote/data/remote-member.ts'
+import { remoteMember } from '#ui/work/machines/remote-member.ts'
 import { useConnectProgress } from '#ui/remote/data/window-values.ts'
 import styles from '../remote-settings.module.css'
 

@@ -16,8 +16,8 @@ import { ControlRow } from '#ui/components/settings/setting-field.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSaveConnectionWithHostKey } from '#ui/remote/data/actions.ts'
-import { remoteQueryKeys } from '#ui/remote/data/remote-keys.ts'
-import { remoteMember } from '#ui/remote/data/remote-member.ts'
+import { remoteQueryKeys } from '#ui/work/machines/remote-keys.ts'
+import { remoteMember } from '#ui/work/machines/remote-member.ts'
 import styles from '../remote-settings.module.css'
 
 type Address = Pick<ConnectionConfig, 'sshHost' | 'sshPort' | 'sshAlias'>

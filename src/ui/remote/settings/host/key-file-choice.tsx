@@ -3,7 +3,7 @@ import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useLocalSshKeys } from '#ui/remote/data/reads.ts'
+import { useLocalSshKeys } from '#ui/work/machines/reads.ts'
 
 interface KeyFileChoiceProps {
   /** Empty for none. */

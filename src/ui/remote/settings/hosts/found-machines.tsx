@@ -4,7 +4,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSaveConnection } from '#ui/remote/data/actions.ts'
-import { useRemoteTargets } from '#ui/remote/data/reads.ts'
+import { useRemoteTargets } from '#ui/work/machines/reads.ts'
 import styles from '../remote-settings.module.css'
 
 const nothing: readonly FoundMachine[] = []

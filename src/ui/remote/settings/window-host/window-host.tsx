@@ -1,7 +1,7 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSetOwnDisplay } from '#ui/remote/data/actions.ts'
-import { getRemoteBridge } from '#ui/remote/data/remote-member.ts'
+import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 import { useWindowConnection } from '#ui/remote/data/window-values.ts'
 import { HostDisplay } from '../host/host-display.tsx'
 import { describeAddress } from '../hosts/describe-host.ts'

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
-import { SubpageContext, type SubpagePlacement } from '#ui/settings/frame/subpage.tsx'
+import { SubpageContext, type SubpagePlacement } from '#ui/components/settings/subpage.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { AddHostWizard } from './add-host-wizard.tsx'
 

@@ -9,7 +9,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitiv
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { Translator } from '#contract/messages/translator.ts'
-import styles from './agent.module.css'
+import styles from '#ui/agents/settings/agent.module.css'
 
 /** A choice of an agent's configuration, as the page groups them. */
 export interface AgentOptionGroup {

@@ -8,13 +8,13 @@ import {
   resolveAccountSwitchContinuation,
   type AgentOption,
   type Continuation,
-} from '#ui/agents/settings/agent-options.ts'
+} from '#ui/work/agents/agent-options.ts'
 import type { AgentChoice } from '#ui/agents/settings/agent-picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAddAgentAccount } from '#ui/session/data/adapter-queries.ts'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { useAddAgentAccount } from '#ui/work/agents/adapter-queries.ts'
+import { useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
 import { useSessionSwitchMenu, type SessionSwitchOptions } from '#ui/session/view/accounts/session-switch-menu.ts'
-import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountPlainName } from '#ui/work/agents/use-account-data.ts'
 
 /** The agents and accounts with which a session can go on; nothing where there is no other. */
 export function useAgentChoice(session: SessionRecord, options: SessionSwitchOptions): AgentChoice | undefined {

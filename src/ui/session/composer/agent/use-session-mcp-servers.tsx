@@ -7,7 +7,7 @@ import type { AgentSettings } from '#ui/agents/settings/composer-agent-settings.
 import { useRestartSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useSetSessionMcpServer } from '#ui/session/view/actions/settings.ts'
 import { isDormant } from '#ui/session/view/status/session-facts.ts'
-import { useAgentSettingsPanel } from './agent-settings-panel.ts'
+import { useAgentSettingsPanel } from '#ui/agents/settings/agent-settings-panel.ts'
 
 /** What the running agent hasn't heard of yet, by server or tool. */
 type McpChanges = ReadonlyMap<string, 'toggle' | 'change'>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createDictationLedger, type DictationOutcome } from './dictation-ledger.ts'
-import { voiceEngineOffers, type VoiceSetupState } from './engine-offers.ts'
+import { createDictationLedger, type DictationOutcome } from '#ui/voice/dictation/dictation-ledger.ts'
+import { voiceEngineOffers, type VoiceSetupState } from '#ui/voice/dictation/engine-offers.ts'
 import { insertSpoken, planComposerCommand, type DictationResult } from './plan-command.ts'
 
 const append = (inserted: string): DictationOutcome => ({ kind: 'append', inserted, next: inserted })

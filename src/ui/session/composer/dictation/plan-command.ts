@@ -1,4 +1,4 @@
-import type { DictationOutcome } from './dictation-ledger.ts'
+import type { DictationOutcome } from '#ui/voice/dictation/dictation-ledger.ts'
 
 export type SpokenCommand = 'send' | (string & {})
 

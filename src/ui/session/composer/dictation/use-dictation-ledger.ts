@@ -1,13 +1,13 @@
 import { createContext, use, useMemo } from 'react'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import type { DictationLearning } from '../sending/chat-sender.ts'
-import { useLatest } from '../use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import {
   createDictationLedger,
   type AnalyzeDictation,
   type DictationOutcome,
   type HeardAndWritten,
-} from './dictation-ledger.ts'
+} from '#ui/voice/dictation/dictation-ledger.ts'
 
 /** What the page's voice engine learns from. */
 export interface VoiceLearning {

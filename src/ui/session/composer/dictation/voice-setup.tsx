@@ -8,7 +8,7 @@ import { engineNames } from '#ui/voice/engine/engine-names.ts'
 import { useVoiceEngine } from '#ui/voice/engine/use-voice-engine.ts'
 import { useVoiceSetup, type SetupStep } from '#ui/voice/engine/use-voice-setup.ts'
 import styles from './dictation.module.css'
-import { voiceEngineOffers, type VoiceEngineOffer } from './engine-offers.ts'
+import { voiceEngineOffers, type VoiceEngineOffer } from '#ui/voice/dictation/engine-offers.ts'
 
 /** The speech models that this machine could run, to be installed with one press. */
 export function VoiceSetup({ onOpenSettings }: { onOpenSettings: (() => void) | undefined }) {

@@ -11,7 +11,7 @@ import { EditorView, keymap, placeholder as placeholderText } from '@codemirror/
 import { useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
 import { findChange } from '#ui/foundation/drafts/merge-texts.ts'
 import type { DraftChange, PromptDraft } from '../drafts/session-drafts.ts'
-import { useLatest } from '../use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { onComposerKeyDown, type ComposerKeys } from './composer-keys.ts'
 import { onComposerPaste, type ComposerPaste } from './composer-paste.ts'
 import { composerEditorTheme } from './editor-theme.ts'

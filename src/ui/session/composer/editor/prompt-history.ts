@@ -1,5 +1,5 @@
 import { useMemo, type RefObject } from 'react'
-import { useLatest } from '../use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 export interface HistoryEditor {
   read(): { text: string; start: number; end: number }

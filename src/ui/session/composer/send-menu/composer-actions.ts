@@ -7,9 +7,9 @@ import { settings } from '#contract/settings/values.ts'
 import { useAppSetting, useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
-import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
-import { useLatest } from '../use-latest.ts'
+import { preferredActionKeys, sortActions } from '#ui/work/items/preferred-actions.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 /** What somebody chose in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }

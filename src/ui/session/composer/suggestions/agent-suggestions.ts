@@ -2,7 +2,7 @@ import { isRecord } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import type { SlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
+import type { SlashCommands } from './use-slash-commands.ts'
 import { pathToken } from '../editor/markup/tokens.ts'
 import type { Suggestion, SuggestionSource } from './suggestion-source.ts'
 

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useLayerContainer } from '#ui/components/primitives/layers/layer-contexts.ts'
-import { useSlashPopupPlacement } from '#ui/tasks/composer/commands/slash-popup-placement.ts'
+import { useSlashPopupPlacement } from '#ui/work/composer/slash-popup-placement.ts'
 import styles from './suggestions.module.css'
 import { suggestionId, type OpenSuggestions } from './use-suggestions.ts'
 

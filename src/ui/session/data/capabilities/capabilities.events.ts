@@ -1,5 +1,5 @@
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
-import { applyPushedCapabilities, createAdapterCapabilitySync } from './capability-sync.ts'
+import { applyPushedCapabilities, createAdapterCapabilitySync } from '#ui/work/agents/capability-sync.ts'
 
 export default (({ client: { events }, queryClient }) => {
   events.onReconnect?.(() => createAdapterCapabilitySync(queryClient).reconnect())

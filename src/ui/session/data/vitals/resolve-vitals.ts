@@ -1,5 +1,5 @@
 import type { MergedUsage, RateLimitReading, UsageSnapshot } from '#common/agents/usage.ts'
-import { mergeUsageSnapshots, usageFreshness, usageFromRateLimits } from '#ui/agents/usage/freshness.ts'
+import { mergeUsageSnapshots, usageFreshness, usageFromRateLimits } from '#ui/work/usage/freshness.ts'
 
 /** `live`: a session reports its account's limits itself. `cached`: the last known snapshot, however old. */
 export type VitalsMode = 'live' | 'cached' | 'fetched'

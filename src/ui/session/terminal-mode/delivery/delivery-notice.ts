@@ -6,7 +6,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { errorDataOf } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attachment-errors.ts'
-import { failureData, isFailure, isQuiet, isWordedForPeople } from '#ui/session/view/failures/error-kinds.ts'
+import { failureData, isFailure, isQuiet, isWordedForPeople } from '#ui/work/agents/error-kinds.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 
 const reasonTexts = {

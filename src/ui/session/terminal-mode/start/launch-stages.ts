@@ -1,6 +1,6 @@
 import { createContext, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { PendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
+import type { PendingLaunchInfo } from '#ui/work/launch/launch-facts.ts'
 
 export interface LaunchStageFacts {
   stage: 'opening'

@@ -3,7 +3,7 @@ import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import { focusBeside } from '#ui/components/primitives/layers/focusable.ts'
-import { findNextRegion } from '#ui/dashboard/panels/panel-focus.ts'
+import { findNextRegion } from '#ui/shell/panels/panel-focus.ts'
 
 /**
  * A program has Tab to itself, and nobody without a pointer would get out of its terminal. The keys that lead to the page's

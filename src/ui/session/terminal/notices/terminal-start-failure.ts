@@ -6,7 +6,7 @@ import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboa
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { isQuiet } from '#ui/work/agents/error-kinds.ts'
 
 const causeTexts: Record<LaunchFailureCause, PlainMessageKey> = {
   'disk-full': 'terminal.startFailed.diskFull',

@@ -1,6 +1,6 @@
 import { useDeferredValue, useState } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSessionTranscriptSearch, useTranscriptSearchOpened } from '#ui/tasks/search/session-matches.ts'
+import { useSessionTranscriptSearch, useTranscriptSearchOpened } from '#ui/work/tasks/session-matches.ts'
 import { useHeldEarlierPages } from '../pages/held-pages.ts'
 import { seqInEpoch, type HistoryTarget } from '../stream/history/anchored-view.ts'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'

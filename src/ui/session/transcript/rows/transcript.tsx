@@ -17,7 +17,7 @@ import { OpenStateScope, type OpenStateScopeProps } from './section-open-state.t
 import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
-import { ChatCodeProvider } from '#ui/changes/chat/chat-code.tsx'
+import { ChatCodeProvider } from './content/chat-code.tsx'
 import { TranscriptFilesProvider } from './content/files/transcript-files.tsx'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
 import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'

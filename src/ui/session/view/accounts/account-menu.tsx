@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
-import { ContinueAsAccountItems } from '#ui/agents/accounts/account-items.tsx'
+import { ContinueAsAccountItems } from '#ui/work/agents/account-items.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -10,7 +10,7 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { AccountRow } from './use-account-data.ts'
+import type { AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 interface AccountMenuProps {
   session: SessionRecord

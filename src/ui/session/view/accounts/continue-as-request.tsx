@@ -4,7 +4,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useContinueSessionAs, type ContinueAsVariables } from '../actions/continuation.ts'
 import { liveWorkOf, type LiveWork } from '../status/session-facts.ts'
-import { accountPlainName, useAccountRows, type AccountRow } from './use-account-data.ts'
+import { accountPlainName, useAccountRows, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 interface Confirmation extends ContinueAsVariables {
   login: string

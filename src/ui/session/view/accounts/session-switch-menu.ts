@@ -3,7 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { SessionPaneContext, type SessionTarget } from '../session-pane.ts'
-import { useAccountRows, useAgentAccounts, type AccountRow } from './use-account-data.ts'
+import { useAccountRows, useAgentAccounts, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 export interface SessionSwitchOptions {
   /** Goes on with the conversation itself, as another account of its agent. */

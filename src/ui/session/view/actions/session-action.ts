@@ -4,7 +4,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { isQuiet } from '../failures/error-kinds.ts'
+import { isQuiet } from '#ui/work/agents/error-kinds.ts'
 
 export interface ActionContext {
   agent: BackendClient['agent']

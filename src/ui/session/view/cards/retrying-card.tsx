@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { failureFamilyOf, failureText } from '#ui/session/transcript/stream/turn-retry/failure-family.ts'
-import { timeText } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
+import { timeText } from '#ui/work/time/time-text.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 import { sessionStatusCard } from './status-card.ts'
 

@@ -4,7 +4,7 @@ import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provide
 import { useEndsWithView } from '#ui/foundation/kept-view.ts'
 import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { PlanOfferContext, useOpenPlan } from '#ui/session/plan/open-plan.ts'
 import { PlanPane } from '#ui/session/plan/plan-pane.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'

@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { LaunchStalledNotice, LaunchWaitCaption, ThinkingIndicator } from '#ui/tasks/launch/wait/launch-wait.tsx'
+import { LaunchStalledNotice, LaunchWaitCaption, ThinkingIndicator } from '#ui/session/launch-wait/launch-wait.tsx'
 import { useLaunchPhase } from '../prompts/use-launch-phase.ts'
 import styles from './work-status.module.css'
 

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
-import { accountPlainName, type AccountRow } from '../accounts/use-account-data.ts'
+import { accountPlainName, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 /** One way on for a session that rests, has ended or can't start. */
 export interface DormantAction {

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { messageAgeText } from '#ui/work/time/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './external-foot.module.css'
 

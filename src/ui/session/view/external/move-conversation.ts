@@ -7,7 +7,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { claimSessionAction } from '../actions/action-flight.ts'
 import { useAdoptExternalSession } from '../actions/external.ts'
-import { isFailure } from '../failures/error-kinds.ts'
+import { isFailure } from '#ui/work/agents/error-kinds.ts'
 
 interface Place {
   worktreeId: string

@@ -3,8 +3,8 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { errorDataOf } from '#ui/foundation/client/errors.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
-import { failureData, isFailure, isWordedForPeople } from './error-kinds.ts'
-import { orgBlockedTitles } from './organisation.ts'
+import { failureData, isFailure, isWordedForPeople } from '#ui/work/agents/error-kinds.ts'
+import { orgBlockedTitles } from '#ui/work/agents/organisation.ts'
 
 /** What went wrong with a prompt, and what to do. `restored`: it stands in the composer again. */
 export function sendFailureMessage(error: unknown, t: Translator, name: string, restored: boolean): string {

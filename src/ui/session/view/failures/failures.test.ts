@@ -3,7 +3,7 @@ import type { ModeCap } from '#common/agents/mode-cap.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { sendFailureMessage, strategySwitchUnavailableText } from './failure-texts.ts'
-import { orgBlockedTitles, orgCapViolation, type LaunchSelection } from './organisation.ts'
+import { orgBlockedTitles, orgCapViolation, type LaunchSelection } from '#ui/work/agents/organisation.ts'
 
 const blockedMode = { adapterName: 'One', orgName: 'Acme', strategy: 'acp', maxLevel: 'ask' }
 

@@ -3,7 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { accountIdOf, accountPlainName, sortAccounts, type AccountRow } from '../accounts/use-account-data.ts'
+import { accountIdOf, accountPlainName, sortAccounts, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 import type { LimitContinueOption } from './limit-bar-model.ts'
 
 interface ContinueOptionsSource {

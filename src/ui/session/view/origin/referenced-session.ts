@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { useTaskSessionById } from '#ui/session/data/roster.ts'
 import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
 import { shortSessionId } from '../status/session-facts.ts'
 
 /** What a session's task is to the task of the session that started it. */

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { failureText, turnRetryFailureFamily } from '#ui/session/transcript/stream/turn-retry/failure-family.ts'
-import { timeText } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
+import { timeText } from '#ui/work/time/time-text.ts'
 import { approvalLabel, sessionWaitKind, type SessionWaitKind } from './attention.ts'
 import { displayPhase, hasUnreadReply, isAsleep, isDormant, linkPhase, type DisplayPhase } from './session-facts.ts'
 

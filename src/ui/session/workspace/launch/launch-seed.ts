@@ -1,6 +1,6 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
-import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
 /** An agent, or one of its presets, as somebody picks it from a list. */
 export interface LaunchPick {

@@ -11,7 +11,7 @@ import {
   useSetSetting,
   type StoredSetting,
 } from '#ui/foundation/settings/app-settings.ts'
-import { parseLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { parseLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
 export type StartingAgent = (typeof startingAgents)[number]
 

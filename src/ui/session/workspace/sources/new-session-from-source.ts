@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { selectionFromLiveOptions } from '#ui/agents/settings/selection.ts'
-import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import type { SessionTarget, SourceBoundary } from '#ui/session/view/session-pane.ts'
 
 /** The picks with which a new session runs as another one does. */

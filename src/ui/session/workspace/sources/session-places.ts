@@ -4,9 +4,9 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { folderWorktreeId } from '#common/terminal/calls.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
 
 /** Where a new session of a task may work. */
 export interface SessionPlaceRow {

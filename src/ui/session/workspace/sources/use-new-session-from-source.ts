@@ -16,11 +16,11 @@ import {
   startOptionsOf,
   withPresetAsSaved,
   type StoredLaunchChoice,
-} from '#ui/session/data/launch-choice.ts'
+} from '#ui/work/agents/launch-choice.ts'
 import { startOnce } from '#ui/session/data/start-once.ts'
-import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
-import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { useStoredLaunchChoice } from '#ui/agents/settings/stored-launch-choice.ts'
+import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
+import { isQuiet } from '#ui/work/agents/error-kinds.ts'
 import type { CopiedOverrides, NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useSessionPlaces, type SessionPlaceRow } from './session-places.ts'
 

@@ -3,8 +3,8 @@ import type { ComponentProps, ReactElement, ReactNode, SyntheticEvent } from 're
 import type { Translator } from '#contract/messages/translator.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SectionedContextMenu, SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
-import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { SectionedContextMenu, SectionedDropdownMenu } from '#ui/work/menus/drawing/sectioned-menus.tsx'
+import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 import type { DraftMenu } from './session-preview-tab.tsx'
 
 /** What the place that holds a tab offers for it. */

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
-import { AccountUsageMeter } from '#ui/agents/usage/usage-meter.tsx'
-import { UsageUnavailableBadge } from '#ui/agents/usage/usage-parts.tsx'
-import { useAgentUsage, useUsageRefresh, useUsageSupport } from '#ui/agents/usage/use-agent-usage.ts'
+import { AccountUsageMeter } from '#ui/work/usage/usage-meter.tsx'
+import { UsageUnavailableBadge } from '#ui/work/usage/usage-parts.tsx'
+import { useAgentUsage, useUsageRefresh, useUsageSupport } from '#ui/work/usage/use-agent-usage.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { accountIdOf } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountIdOf } from '#ui/work/agents/use-account-data.ts'
 import { usageChipState, type EmptyUsageCheck } from './usage-chip-state.ts'
 
 interface AccountUsageProps {

@@ -11,7 +11,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useClaudeAccountRemovalImpact } from '#ui/session/data/adapter-queries.ts'
+import { useClaudeAccountRemovalImpact } from '#ui/work/agents/adapter-queries.ts'
 import styles from '../agents.module.css'
 import { useAccountChange } from './use-account-change.ts'
 

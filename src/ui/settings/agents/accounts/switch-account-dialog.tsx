@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { accountIdOf } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountIdOf } from '#ui/work/agents/use-account-data.ts'
 
 interface SwitchAccountDialogProps {
   account: ListedAgentAccount

@@ -23,7 +23,7 @@ import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
 import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
 import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { Subpage } from '#ui/components/settings/subpage.tsx'
 import { useFinish } from '#ui/settings/frame/use-finish.ts'
 import styles from '../agents.module.css'
 

@@ -6,7 +6,7 @@ import type { RepoCommand, RepoCommandEdit } from '#common/repositories/commands
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { SettingsLayout } from '#ui/settings/frame/settings-layout.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { repoCommandsQuery } from '../run-commands.ts'
+import { repoCommandsQuery } from '#ui/work/menus/run-commands.ts'
 import { CommandsEditor, useCommandsDraft } from './commands-editor.tsx'
 import { RepoDetails } from './repo-details.tsx'
 

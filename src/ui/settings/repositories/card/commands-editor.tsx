@@ -9,9 +9,9 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { changeCacheAtOnce } from '#ui/foundation/cache/query-client.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 import styles from '../repositories.module.css'
-import { newCommand, repoCommandsQuery } from '../run-commands.ts'
+import { newCommand, repoCommandsQuery } from '#ui/work/menus/run-commands.ts'
 import { commandEdits, mergeEditedCommands } from './merge-edited-commands.ts'
 
 const emptyLine = (): RepoCommand => ({ id: crypto.randomUUID(), name: '', command: '', trigger: 'manual' })

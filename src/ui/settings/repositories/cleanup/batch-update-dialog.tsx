@@ -19,7 +19,7 @@ import {
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 import { batchPlanQuery, orderByBase } from './batch-runs.ts'
 import styles from './cleanup.module.css'
 

@@ -10,7 +10,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
 import { branchEvidence, evidenceText, type BranchRow as Row } from './branches.ts'
 import styles from './cleanup.module.css'
 import { branchLandedQuery } from './use-inventory.ts'

@@ -4,7 +4,7 @@ import { settings } from '#contract/settings/values.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
 import styles from '../repositories.module.css'
 
 /** The repositories in which a branch keeps the prefix for all of them from being used. */

@@ -10,7 +10,7 @@ import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SettingAnchor } from '#ui/settings/frame/setting-anchor.tsx'
+import { SettingAnchor } from '#ui/components/settings/setting-anchor.tsx'
 import { useDraftField } from '#ui/settings/frame/setting-text.tsx'
 import styles from '../repositories.module.css'
 

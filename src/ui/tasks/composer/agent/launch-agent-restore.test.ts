@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import {
   launchAgentRestoreDecision,
   LaunchAgentRestorer,

@@ -1,6 +1,6 @@
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
-import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
 /** An agent as a launch names it. */
 export interface LaunchChoice {

@@ -8,24 +8,24 @@ import type { LaunchAgentSettingsProps } from '#ui/agents/settings/launch-agent-
 import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { settingsQuery, useAppSetting } from '#ui/foundation/settings/app-settings.ts'
-import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
+import { adapterAuthStatusQuery } from '#ui/work/agents/adapter-queries.ts'
 import {
   noLaunchOverrides,
   overridesFromSelection,
   restoreLaunchOverrides,
   withPresetAsSaved,
   type SessionLaunchOverrides,
-} from '#ui/session/data/launch-choice.ts'
+} from '#ui/work/agents/launch-choice.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
-import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { useStoredLaunchChoice } from '#ui/agents/settings/stored-launch-choice.ts'
+import { useAgentAccounts } from '#ui/work/agents/use-account-data.ts'
 import {
   launcherSurface,
   useDefaultAgentFor,
   useStartingAgentFor,
   type StartingSurface,
 } from '#ui/session/workspace/launch/starting-agent.ts'
-import { useTaskCreatorAgent } from '#ui/tasks/data/tasks.ts'
+import { useTaskCreatorAgent } from '#ui/work/tasks/tasks.ts'
 import {
   launchAgentRestoreDecision,
   launchChoiceOverrides,

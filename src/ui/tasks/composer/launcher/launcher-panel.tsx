@@ -18,7 +18,7 @@ import { holdEarlyWords, isWritingOn } from '#ui/session/composer/early-words.ts
 import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
-import { ComposerCardFrame } from '../composer-card.tsx'
+import { ComposerCardFrame } from '#ui/work/composer/composer-card.tsx'
 import {
   endLateWords,
   joinLauncher,
@@ -28,7 +28,7 @@ import {
   type TaskComposition,
 } from '../new-task/composition.ts'
 import { sameDraftValue } from '../staged/new-task-draft.ts'
-import type { NewTaskSeed } from '../staged-resources.ts'
+import type { NewTaskSeed } from '#ui/work/composer/staged-resources.ts'
 import { fromLauncherSeed } from './launcher-seeds.ts'
 import styles from './launcher.module.css'
 

@@ -1,6 +1,6 @@
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
-import { defaultBranchChoice, nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
-import type { NewTaskSeed, PendingClone } from '../staged-resources.ts'
+import { defaultBranchChoice, nameOfCloneUrl } from '#ui/work/launch/pasted-repo.ts'
+import type { NewTaskSeed, PendingClone } from '#ui/work/composer/staged-resources.ts'
 
 /** What a composer begins with, on its way through the launcher's state. That keeps more than it knows the names of. */
 export const toLauncherSeed = ({ pendingClones, ...seed }: NewTaskSeed): LauncherSeed => ({

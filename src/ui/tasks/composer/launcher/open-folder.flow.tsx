@@ -4,7 +4,7 @@ import { useRunOnce } from '#ui/shell/hooks/use-run-once.ts'
 import { useFolderChoice } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
 import { configOfAddedRepo } from '../repo/place-config.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
-import type { NewTaskSeed } from '../staged-resources.ts'
+import type { NewTaskSeed } from '#ui/work/composer/staged-resources.ts'
 import { toLauncherSeed } from './launcher-seeds.ts'
 
 /** Lets the person choose a folder or repository of the machine, and begins a task in it. */

@@ -4,7 +4,7 @@ import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
 import { picksToGoOnWith } from '#ui/session/workspace/sources/new-session-from-source.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
 import { toLauncherSeed } from './launcher-seeds.ts'
 
 /** Opens the launcher with everything filled in but the prompt, and with what was written for it. */

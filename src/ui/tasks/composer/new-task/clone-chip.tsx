@@ -4,8 +4,8 @@ import { ChipButton, ChipRemoveButton, SegmentedChip } from '#ui/components/chip
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
-import type { PendingClone } from '../staged-resources.ts'
+import { nameOfCloneUrl } from '#ui/work/launch/pasted-repo.ts'
+import type { PendingClone } from '#ui/work/composer/staged-resources.ts'
 import styles from './new-task.module.css'
 
 interface CloneChipProps {

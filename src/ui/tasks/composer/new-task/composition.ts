@@ -11,7 +11,7 @@ import { sameDraftValue, toNewTaskDraft, type NewTaskDraft } from '../staged/new
 import { stagedSince } from '../staged/removal.ts'
 import { stageRepo } from '../staged/stage-repo.ts'
 import { startStagedResources } from '../staged/start-staged.ts'
-import type { AutoSeed, NewTaskSeed, StagedResources } from '../staged-resources.ts'
+import type { AutoSeed, NewTaskSeed, StagedResources } from '#ui/work/composer/staged-resources.ts'
 
 /** What a composer of new tasks holds beside its prompt. */
 export interface CompositionContent {

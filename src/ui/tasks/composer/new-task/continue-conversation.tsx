@@ -2,11 +2,11 @@ import { settings } from '#contract/settings/values.ts'
 import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
 import { useLiveExternalCount } from '#ui/tasks/dialogs/external/external-conversations.ts'
 import { ExternalSessionsPanel } from '#ui/tasks/dialogs/external/external-panel.tsx'
 import { useCreateTaskFromExternal } from '#ui/tasks/dialogs/external/use-external-menu.ts'
-import type { StagedResources } from '../staged-resources.ts'
+import type { StagedResources } from '#ui/work/composer/staged-resources.ts'
 
 /** Whether Orvane may look for conversations that other programs have stored. */
 export const useFindsConversations = () => useAppSetting(settings['agents.external-sessions'].key).value === true

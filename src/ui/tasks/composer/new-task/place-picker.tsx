@@ -16,10 +16,10 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
+import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
 import { useOpenFolderPick } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
-import { AddRepoTab } from '../composer-card.tsx'
+import { AddRepoTab } from '#ui/work/composer/composer-card.tsx'
 import styles from './new-task.module.css'
 
 type FoundPlace = Extract<AddedLocation, { kind: 'repo' | 'folder' }>

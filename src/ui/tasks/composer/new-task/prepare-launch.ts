@@ -2,11 +2,11 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import { startOptionsOf, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { startOptionsOf, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import type { PreparedLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { settlePlace, type PlaceReads } from '../repo/settle-place.ts'
 import { ownedByPlace } from '../staged/start-staged.ts'
-import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
+import type { NewTaskSeed, StagedResources } from '#ui/work/composer/staged-resources.ts'
 
 interface ComposedTask {
   staged: StagedResources

@@ -1,5 +1,5 @@
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import type { StagedResources } from '../staged-resources.ts'
+import type { StagedResources } from '#ui/work/composer/staged-resources.ts'
 import { removalKey } from '../staged/removal.ts'
 
 /** What a task that doesn't exist yet will hold, as dialogs list the resources of one that does. */

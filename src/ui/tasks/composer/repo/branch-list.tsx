@@ -4,7 +4,7 @@ import { useImperativeHandle, useLayoutEffect, useRef, type ComponentProps, type
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { PickableBranch } from './branch-reads.ts'
+import type { PickableBranch } from '#ui/work/git/branch-reads.ts'
 import styles from './branch-picker.module.css'
 
 const defaultRowHeight = 28

@@ -1,7 +1,7 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import type { AddedFolder } from '#ui/providers/data/add-folder.ts'
-import type { RepoStrategyValue } from '../staged-resources.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 
 type AddedRepository = Pick<Extract<AddedFolder, { kind: 'repo' }>, 'repo' | 'worktree'>
 

@@ -3,8 +3,8 @@ import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { repoWorktreesQuery } from '#ui/tasks/data/places.ts'
-import { branchListQuery } from './branch-reads.ts'
+import { repoWorktreesQuery } from '#ui/work/tasks/places.ts'
+import { branchListQuery } from '#ui/work/git/branch-reads.ts'
 import { findBranchLock } from './use-branch-lock.ts'
 
 export interface PlaceReads {

@@ -5,7 +5,7 @@ import { renderHook } from 'vitest-browser-react'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import type { RepoStrategyValue } from '../staged-resources.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 import { StrategyPicker } from './strategy-picker.tsx'
 import { useBranchLock } from './use-branch-lock.ts'
 

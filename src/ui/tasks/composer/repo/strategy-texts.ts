@@ -1,7 +1,7 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { RichTip, TipDetail } from '#ui/components/primitives/tooltip/key-value-table.tsx'
-import type { RepoStrategyValue } from '../staged-resources.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 import type { WorkingCopyMode } from './strategy-value.ts'
 
 /** What the button of the branch picker says. */

@@ -8,7 +8,7 @@ import {
   useChoiceSetting,
   type StoredSetting,
 } from '#ui/foundation/settings/app-settings.ts'
-import type { RepoStrategyValue } from '../staged-resources.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 
 export type WorkingCopyMode = (typeof workingCopyModes)[number]
 

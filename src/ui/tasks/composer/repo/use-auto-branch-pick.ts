@@ -1,6 +1,11 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { RepoStrategyValue } from '../staged-resources.ts'
-import { listPickableBranches, useBranchList, useDefaultBranch, type PickableBranch } from './branch-reads.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
+import {
+  listPickableBranches,
+  useBranchList,
+  useDefaultBranch,
+  type PickableBranch,
+} from '#ui/work/git/branch-reads.ts'
 
 /** `automatic`: the choice was adjusted, and nobody has made another one. */
 export type ChangeCause = 'person' | 'automatic'

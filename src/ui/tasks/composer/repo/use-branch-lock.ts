@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { BranchRecord } from '#common/git/branch-record.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
-import { useRepoWorktrees } from '#ui/tasks/data/places.ts'
-import type { RepoStrategyValue } from '../staged-resources.ts'
-import { localBranchName, useBranchList } from './branch-reads.ts'
+import { useRepoWorktrees } from '#ui/work/tasks/places.ts'
+import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
+import { localBranchName, useBranchList } from '#ui/work/git/branch-reads.ts'
 import type { ChangeStrategyValue } from './use-auto-branch-pick.ts'
 
 /** Where a branch is checked out already. Git allows no second folder for it. */

@@ -1,8 +1,8 @@
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
-import { useRepoWorktrees } from '#ui/tasks/data/places.ts'
-import { useTasksForWorktree } from '#ui/tasks/data/task-worktrees.ts'
-import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { useRepoWorktrees } from '#ui/work/tasks/places.ts'
+import { useTasksForWorktree } from '#ui/work/tasks/task-worktrees.ts'
+import { useTasks } from '#ui/work/tasks/tasks.ts'
 import type { BranchLock } from './use-branch-lock.ts'
 
 export interface TaskInWorktree {

@@ -1,6 +1,6 @@
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
-import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import type { SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import { launchChoiceOverrides } from '../agent/launch-agent-restore.ts'
 import type { DraftAgent } from '../agent/use-composer-agent.ts'
 

@@ -3,8 +3,8 @@ import { useEffect, useEffectEvent } from 'react'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { openDraftTab } from '#ui/foundation/drafts/draft-tabs.ts'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
-import { previewIdOf } from '#ui/tasks/page/preview-ids.ts'
-import { worktreeKeyOf } from './start-from-draft.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
+import { worktreeKeyOf } from '#ui/session/composer/drafts/start-from-draft.ts'
 
 /** The same link finds the same draft, with what the person has made of it. */
 async function draftIdOf(taskId: string, prompt: string): Promise<string> {

@@ -4,7 +4,7 @@ import { findMissingTrust, TrustNotice } from '#ui/changes/trust/trust-notice.ts
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
 
 /** Of a request that was refused, or of a start that failed after its request was answered. */
 export interface StartError {

@@ -2,7 +2,7 @@ import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import type { DraftContent, PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
-import { createStartIds } from './start-from-draft.ts'
+import { createStartIds } from '#ui/session/composer/drafts/start-from-draft.ts'
 
 /** The prompt of a task's draft, as composers write one. Everything else in the draft stays. */
 export function taskPromptDraft(ref: DraftRef): PromptDraft {

@@ -7,8 +7,8 @@ import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
-import { draftStarts } from './draft-starts.ts'
-import { readDraft } from './start-from-draft.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
+import { readDraft } from '#ui/session/composer/drafts/start-from-draft.ts'
 
 /** Choices alone are quickly made again. */
 export const isWorthKeeping = ({ text, attachments, reviewItemIds }: ComposerDraft): boolean =>

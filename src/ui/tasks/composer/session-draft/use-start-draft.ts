@@ -22,12 +22,18 @@ import { createAttachmentUploader } from '#ui/session/composer/attachments/uploa
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { updateAttachments } from '#ui/session/composer/sending/chat-sender.ts'
 import { useAgentSessionById } from '#ui/session/data/roster.ts'
-import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { rememberLaunchChoice } from '#ui/agents/settings/stored-launch-choice.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
-import { draftStarts, useIsDraftStarting } from './draft-starts.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
+import { draftStarts, useIsDraftStarting } from '#ui/work/composer/draft-starts.ts'
 import { withoutSentComments } from './sent-comments.ts'
-import { archiveDiscarded, readDraft, startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
+import {
+  archiveDiscarded,
+  readDraft,
+  startFromDraft,
+  type DraftPlace,
+  type DraftStart,
+} from '#ui/session/composer/drafts/start-from-draft.ts'
 
 interface StartOptions {
   ref: DraftRef

@@ -1,6 +1,6 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { DraftAttachment } from '#ui/foundation/drafts/composer-draft.ts'
-import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
+import type { NewTaskSeed, StagedResources } from '#ui/work/composer/staged-resources.ts'
 import { ownedByPlace } from './start-staged.ts'
 
 /** What a composer of new tasks leaves behind. What it lacks is absent. */

@@ -1,6 +1,6 @@
 import { recordPastedLink } from '#ui/tasks/launch/links/paste-records.ts'
-import type { PasteRecord } from '../paste-record.ts'
-import type { StagedResources } from '../staged-resources.ts'
+import type { PasteRecord } from '#ui/work/composer/paste-record.ts'
+import type { StagedResources } from '#ui/work/composer/staged-resources.ts'
 import { takeOver } from './stage-repo.ts'
 import { startStagedResources } from './start-staged.ts'
 

@@ -5,13 +5,9 @@ import {
   stagePastedRecord,
   type PasteStage,
 } from '#ui/tasks/launch/links/paste-records.ts'
-import {
-  classifyPastedRepo,
-  resolvePastedLaunchTarget,
-  type LaunchRepoState,
-} from '#ui/tasks/launch/links/pasted-repo.ts'
-import type { Paste, PasteOwnership, PasteRecord, PasteTarget } from '../paste-record.ts'
-import type { RepoStrategyValue, StagedResources } from '../staged-resources.ts'
+import { classifyPastedRepo, resolvePastedLaunchTarget, type LaunchRepoState } from '#ui/work/launch/pasted-repo.ts'
+import type { Paste, PasteOwnership, PasteRecord, PasteTarget } from '#ui/work/composer/paste-record.ts'
+import type { RepoStrategyValue, StagedResources } from '#ui/work/composer/staged-resources.ts'
 import { yieldToChoice } from './stage-repo.ts'
 
 const toStage = ({ repos, pendingClones, pasteRecords }: StagedResources): PasteStage => ({

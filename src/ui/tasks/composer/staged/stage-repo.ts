@@ -3,7 +3,12 @@ import { createId } from '#ui/session/composer/attachments/composer-attachment.t
 import { placeMergeAction } from '#ui/tasks/launch/places/place-key.ts'
 import { withStrategyValue } from '../repo/strategy-value.ts'
 import type { ChangeCause } from '../repo/use-auto-branch-pick.ts'
-import type { PendingClone, RepoStrategyValue, StagedFolder, StagedResources } from '../staged-resources.ts'
+import type {
+  PendingClone,
+  RepoStrategyValue,
+  StagedFolder,
+  StagedResources,
+} from '#ui/work/composer/staged-resources.ts'
 
 /** The person decides about places from here on: the composer adds none by itself any more. */
 export const takeOver = (staged: StagedResources): StagedResources =>

@@ -1,6 +1,6 @@
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import type { PasteRecord } from '../paste-record.ts'
-import type { NewTaskSeed, StagedRepo, StagedResources } from '../staged-resources.ts'
+import type { PasteRecord } from '#ui/work/composer/paste-record.ts'
+import type { NewTaskSeed, StagedRepo, StagedResources } from '#ui/work/composer/staged-resources.ts'
 
 /** What a composer holds first. */
 export function startStagedResources(seed: NewTaskSeed): StagedResources {

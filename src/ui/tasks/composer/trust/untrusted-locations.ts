@@ -1,6 +1,6 @@
 import type { UntrustedPlace } from '#common/git/error-codes.ts'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
-import type { StagedFolder } from '../staged-resources.ts'
+import type { StagedFolder } from '#ui/work/composer/staged-resources.ts'
 
 export interface UntrustedStagedLocations {
   locations: UntrustedPlace[]

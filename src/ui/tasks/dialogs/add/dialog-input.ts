@@ -1,7 +1,7 @@
 import type { LaunchLink } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import type { PendingClone, StagedFolder } from '#ui/tasks/composer/staged-resources.ts'
+import type { PendingClone, StagedFolder } from '#ui/work/composer/staged-resources.ts'
 
 export const resourceCategories = ['location', 'issue', 'pr', 'note', 'link', 'file'] as const
 export type ResourceCategory = (typeof resourceCategories)[number]

@@ -25,10 +25,10 @@ import {
   LockedWorktreeLine,
   UnsafeDeletionText,
 } from '#ui/changes/worktrees/deletion-views.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useBusyTerminals, useTasksWorktreeGuards } from '#ui/tasks/data/task-worktrees.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useBusyTerminals, useTasksWorktreeGuards } from '#ui/work/tasks/task-worktrees.ts'
 import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
-import dialogStyles from '../dialogs.module.css'
+import dialogStyles from '#ui/work/tasks/dialogs.module.css'
 import { cleanupOptions, cleanupSelection, type CleanupRow } from './cleanup-selection.ts'
 import styles from './cleanup.module.css'
 import { useRememberedCleanupChoices, type CleanupChoices } from './remembered-choices.ts'

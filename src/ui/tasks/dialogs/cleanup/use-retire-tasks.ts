@@ -3,9 +3,9 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { taskAction } from '#ui/tasks/data/task-action.ts'
-import { putCachedTask } from '#ui/tasks/data/tasks.ts'
-import { noteDeletedHere } from './use-deleted-while-writing.ts'
+import { taskAction } from '#ui/work/tasks/task-action.ts'
+import { putCachedTask } from '#ui/work/tasks/tasks.ts'
+import { noteDeletedHere } from '#ui/session/composer/drafts/use-deleted-while-writing.ts'
 
 interface Retirement {
   taskIds: string[]

@@ -7,9 +7,9 @@ import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useContinueConversation } from '#ui/session/data/conversations.ts'
 import { claimSessionAction } from '#ui/session/view/actions/action-flight.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
-import { isSamePlace } from '#ui/tasks/data/task-places.ts'
-import { useAttachFolderToTask } from '#ui/tasks/data/task-worktrees.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
+import { isSamePlace } from '#ui/work/tasks/task-places.ts'
+import { useAttachFolderToTask } from '#ui/work/tasks/task-worktrees.ts'
 import { conversationIdOf, workingDirectoryOf, type ExternalTarget } from './external-target.ts'
 
 interface WorktreePlace {

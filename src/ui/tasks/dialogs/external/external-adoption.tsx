@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { claimSessionAction } from '#ui/session/view/actions/action-flight.ts'
 import { useAdoptExternalSession } from '#ui/session/view/actions/external.ts'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 
 export interface ExternalAdoption {
   /** Goes on with a copy. */

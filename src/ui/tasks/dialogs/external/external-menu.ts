@@ -1,7 +1,7 @@
 import { ArrowRightToLine, Copy, Eye, FolderOpen, ListPlus } from 'lucide-react'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
-import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/work/menus/menu-section.ts'
 import { conversationIdOf, workingDirectoryOf, type ExternalTarget } from './external-target.ts'
 
 interface ExternalMenuOptions {

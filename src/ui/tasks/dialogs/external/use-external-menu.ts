@@ -3,8 +3,8 @@ import { revealLabelKey, useShellCapabilities } from '#ui/foundation/host/shell-
 import { useShowTask, type ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
-import { useOrvanizeExternalSession, useOrvanizeStoredSession } from '#ui/tasks/data/tasks.ts'
-import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { useOrvanizeExternalSession, useOrvanizeStoredSession } from '#ui/work/tasks/tasks.ts'
+import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 import { externalSessionMenuSections } from './external-menu.ts'
 import type { ExternalTarget } from './external-target.ts'
 

@@ -4,7 +4,7 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { resourceLabel } from '#ui/work/rows/resource-label.ts'
 import type { CleanupSuggestion } from './cleanup-suggestions.ts'
 import { LinesTooltip } from './row-parts.tsx'
 

@@ -6,7 +6,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { UndoCountdown } from '#ui/providers/add-dialog/held-changes.ts'
-import { linkStateText } from '#ui/tasks/menus/rows/resource-rows.tsx'
+import { linkStateText } from '#ui/work/rows/resource-rows.tsx'
 import styles from './resource-list.module.css'
 
 /** How much time is left to take a removal back. */

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 
 /** How many sessions work in each folder of a task, by the id of the resource. */
 export function useSessionsInFolders(taskId: string | undefined): ReadonlyMap<string, number> {

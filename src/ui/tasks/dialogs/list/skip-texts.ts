@@ -2,7 +2,7 @@ import type { ResourceSkipReason } from '#common/tasks/resource-changes.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastOptions } from '#ui/components/toasts/toast-options.ts'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { resourceLabel } from '#ui/work/rows/resource-label.ts'
 import type { SkippedResource } from '#ui/tasks/resources/actions/partition-resources.ts'
 
 export type SkipReason = ResourceSkipReason | SkippedResource['reason']

@@ -3,10 +3,10 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRemovalPlanFor, useRunRemovalPlan, type RemovalPlan } from '#ui/providers/previews/removal-plan.ts'
-import { useDeleteTaskNote } from '#ui/tasks/data/notes.ts'
-import { useRemoveFsResource } from '#ui/tasks/data/task-resources.ts'
-import { useRemoveTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
-import { resourceRemovalTexts } from '#ui/tasks/menus/sections/removal-texts.ts'
+import { useDeleteTaskNote } from '#ui/work/tasks/notes.ts'
+import { useRemoveFsResource } from '#ui/work/tasks/task-resources.ts'
+import { useRemoveTaskWorktree } from '#ui/work/tasks/task-worktrees.ts'
+import { resourceRemovalTexts } from '#ui/work/menus/sections/removal-texts.ts'
 
 interface RemovalTarget {
   resource: TaskResourceRecord

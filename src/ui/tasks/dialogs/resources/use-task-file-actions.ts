@@ -1,10 +1,10 @@
 import { saveFileCopy } from '#ui/changes/files/save-file-copy.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
+import { resourceLabel } from '#ui/work/rows/resource-label.ts'
 import type { ResourceMenuHandlers } from '#ui/tasks/resources/actions/resource-menu-sections.ts'
-import { useOutsideFileActions } from '#ui/tasks/resources/actions/use-outside-file-actions.ts'
+import { useOutsideFileActions } from '#ui/changes/files/use-outside-file-actions.ts'
 import { saveNoteAsFile } from '#ui/tasks/resources/notes/save-note-as-file.ts'
 
 type FileActions = Pick<ResourceMenuHandlers, 'onOpenWithDefaultApp' | 'onReveal' | 'onSaveFile' | 'onSaveNote'>

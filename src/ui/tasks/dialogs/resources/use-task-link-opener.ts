@@ -4,7 +4,7 @@ import type { FileResource, FolderResource, TaskResourceRecord } from '#common/t
 import type { FileLocation } from '#contract/requests/directories.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import type { OpenInPage } from '#ui/session/transcript/rows/content/files/open-in-page.ts'
 
 /** Somebody may move a file at any time. */

@@ -22,7 +22,7 @@ import { useRenameSession } from '#ui/session/view/actions/lifecycle.ts'
 import { SessionDeletionDialog, type SessionToDelete } from '#ui/session/view/cards/session-deletion.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
 import { conversationText, readWholeConversation } from './conversation-text.ts'
-import styles from '../dialogs.module.css'
+import styles from '#ui/work/tasks/dialogs.module.css'
 
 export interface SessionDialogTargets {
   deleteTarget: SessionToDelete | null

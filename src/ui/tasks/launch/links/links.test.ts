@@ -3,9 +3,9 @@ import { expect, test } from 'vitest'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import type { Paste } from '#ui/tasks/composer/paste-record.ts'
+import type { Paste } from '#ui/work/composer/paste-record.ts'
 import { recordPastedLink, settlePastedRecord, stagePastedRecord, type PasteStage } from './paste-records.ts'
-import { resolvePastedLaunchTarget, type LaunchRepoState } from './pasted-repo.ts'
+import { resolvePastedLaunchTarget, type LaunchRepoState } from '#ui/work/launch/pasted-repo.ts'
 import { readLaunchRepoState } from './read-pasted-link.ts'
 
 const pasteOf = (kind: Paste['kind'], repoName: string): Paste => {

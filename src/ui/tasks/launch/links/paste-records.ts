@@ -1,10 +1,10 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { launchStrategyFromParams, type BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import type { Paste, PasteOwnership, PasteRecord, PasteTarget } from '#ui/tasks/composer/paste-record.ts'
-import type { PendingClone, StagedRepo } from '#ui/tasks/composer/staged-resources.ts'
+import type { Paste, PasteOwnership, PasteRecord, PasteTarget } from '#ui/work/composer/paste-record.ts'
+import type { PendingClone, StagedRepo } from '#ui/work/composer/staged-resources.ts'
 import { placeMergeAction } from '../places/place-key.ts'
-import { classifyPastedRepo, defaultBranchChoice, type LaunchRepoState } from './pasted-repo.ts'
+import { classifyPastedRepo, defaultBranchChoice, type LaunchRepoState } from '#ui/work/launch/pasted-repo.ts'
 
 /** What a pasted link can change of all that a new task starts with. */
 export interface PasteStage {

@@ -6,9 +6,9 @@ import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
-import type { Paste, PasteRecord, PasteTarget } from '#ui/tasks/composer/paste-record.ts'
-import { reposQuery } from '#ui/tasks/data/places.ts'
-import { resolvePastedLaunchTarget, type LaunchRepoState } from './pasted-repo.ts'
+import type { Paste, PasteRecord, PasteTarget } from '#ui/work/composer/paste-record.ts'
+import { reposQuery } from '#ui/work/tasks/places.ts'
+import { resolvePastedLaunchTarget, type LaunchRepoState } from '#ui/work/launch/pasted-repo.ts'
 
 export interface LinkReadDeps extends Pick<BackendClient, 'app' | 'git' | 'provider'> {
   queryClient: QueryClient

@@ -1,6 +1,6 @@
 import type { TaskSummary, TaskWorktreeEntry } from '#common/tasks/task-summary.ts'
-import type { PendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
-import { itemRefOf } from '../launch-task.ts'
+import type { PendingLaunchInfo } from '#ui/work/launch/launch-facts.ts'
+import { itemRefOf } from '#ui/work/launch/launch-task.ts'
 
 /** What a starting task is told by. What is optional is absent when it isn't known. */
 export interface LaunchStageFacts {

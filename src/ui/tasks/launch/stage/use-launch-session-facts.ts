@@ -5,9 +5,9 @@ import {
   rememberPendingLaunchInfo,
   usePendingLaunchInfo,
   type PendingLaunchInfo,
-} from '#ui/session/data/launch-facts.ts'
+} from '#ui/work/launch/launch-facts.ts'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
 
 type LaunchedSession = Pick<
   SessionRecord,

@@ -1,7 +1,7 @@
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
-import type { TaskChangesViewProps } from '#ui/tasks/resources/changes-views.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
+import type { TaskChangesViewProps } from '#ui/work/git/changes-views.ts'
 import type { ChangesRequest } from './use-task-changes.ts'
 
 interface TaskChangesOverlayProps extends Pick<TaskChangesViewProps, 'shownSession'> {

@@ -6,7 +6,7 @@ import { guarded } from '#ui/shell/commands/app-command.ts'
 import { focusTab } from '../layout/focus-tab.ts'
 import type { PaneTabs, SlotTabs, TaskTabs } from '../layout/task-tabs.ts'
 import { selectionOfItem, type RailSection } from '../rail/rail-sections.ts'
-import { selectionKey, type TaskSelection, type TaskSlot } from '../selection.ts'
+import { selectionKey, type TaskSelection, type TaskSlot } from '#ui/work/tasks/selection.ts'
 import type { SlotStates } from '../slots/slot-state.ts'
 import { activeGroupOf, type PaneTabAction, type PaneTabState } from '../tabs/pane-tabs.ts'
 

@@ -9,7 +9,7 @@ import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-dra
 import { DraftExternalSessionsView } from '#ui/tasks/dialogs/external/draft-external-sessions.tsx'
 import { useLiveExternalCount } from '#ui/tasks/dialogs/external/external-conversations.ts'
 import { keepExternalPreview } from '#ui/tasks/dialogs/external/external-previews.ts'
-import { previewIdOf } from '../preview-ids.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 import { useConversationPlaces } from './external-content.tsx'
 import type { TabContentProps } from './tab-content.tsx'
 import styles from './content.module.css'

@@ -10,10 +10,10 @@ import { TabLabel } from '#ui/session/workspace/strips/tab-labels.tsx'
 import { draftTabMenu } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { useExternalPreviews } from '#ui/tasks/dialogs/external/external-previews.ts'
 import type { TaskContents } from '../data/task-contents.ts'
-import { parsePreviewId } from '../preview-ids.ts'
+import { parsePreviewId } from '#ui/work/tasks/preview-ids.ts'
 import { railItemLabel } from '../rail/rail-sections.ts'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
-import { selectionKey, type TaskSelection } from '../selection.ts'
+import { selectionKey, type TaskSelection } from '#ui/work/tasks/selection.ts'
 import styles from './content.module.css'
 
 type Definer = (selection: TaskSelection, content: ReactNode) => TabDefinition | undefined

@@ -1,6 +1,6 @@
 import { isExternalPreviewKept } from '#ui/tasks/dialogs/external/external-previews.ts'
-import { parsePreviewId } from '../preview-ids.ts'
-import { parseSelectionKey } from '../selection.ts'
+import { parsePreviewId } from '#ui/work/tasks/preview-ids.ts'
+import { parseSelectionKey } from '#ui/work/tasks/selection.ts'
 import type { TaskContents } from './task-contents.ts'
 
 /** `unknown` until the list is read that tells. */

@@ -1,5 +1,5 @@
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import type { TaskSelection, TaskSlot } from '../selection.ts'
+import type { TaskSelection, TaskSlot } from '#ui/work/tasks/selection.ts'
 
 /** In which slot of the workspace something is shown. */
 export function slotOfSelection(

@@ -6,7 +6,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useArchivedSessionsForTask, useSessionRosterSelect } from '#ui/session/data/roster.ts'
 import { useTaskTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 
 /** Everything that a task holds, as far as it was read. What was not read yet is undefined, and never taken for gone. */
 export interface TaskContents {

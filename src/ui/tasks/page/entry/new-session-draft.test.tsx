@@ -4,8 +4,8 @@ import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
-import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
-import { parsePreviewId } from '../preview-ids.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
+import { parsePreviewId } from '#ui/work/tasks/preview-ids.ts'
 import { continuationDraftPreview, nextDraftPreview } from './new-session-draft.ts'
 
 const value = { strategy: 'new-branch', branch: 'main', worktree: true, branchName: '' } as const

@@ -10,10 +10,10 @@ import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.
 import { picksToGoOnWith } from '#ui/session/workspace/sources/new-session-from-source.ts'
 import type { SessionTarget, SourceBoundary } from '#ui/session/view/session-pane.ts'
 import { withDraftAgent } from '#ui/tasks/composer/session-draft/draft-agent.ts'
-import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
-import { worktreeKeyOf } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
+import { worktreeKeyOf } from '#ui/session/composer/drafts/start-from-draft.ts'
 import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
-import { previewIdOf } from '../preview-ids.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 
 const previewOf = (taskId: string, draftId: string) =>
   previewIdOf({ kind: 'draft', taskId, ...(draftId && { draftId }) })

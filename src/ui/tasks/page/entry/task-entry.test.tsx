@@ -10,7 +10,7 @@ import { createLayoutStore } from '../layout/page-layout.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
 import { createSlotTabs } from '../layout/task-tabs.ts'
 import { buildRailSections } from '../rail/rail-sections.ts'
-import { selectionKey } from '../selection.ts'
+import { selectionKey } from '#ui/work/tasks/selection.ts'
 import { useTaskEntry } from './use-task-entry.ts'
 
 const taskId = 'task'

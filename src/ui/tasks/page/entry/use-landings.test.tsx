@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
 import { slotOfSelection } from '../data/slot-of.ts'
 import { createLayoutStore } from '../layout/page-layout.ts'
 import { createPaneTabs, createSlotTabs } from '../layout/task-tabs.ts'
-import { previewIdOf } from '../preview-ids.ts'
-import { selectionKey } from '../selection.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
+import { selectionKey } from '#ui/work/tasks/selection.ts'
 import { useLandings } from './use-landings.ts'
 
 const session = { kind: 'session', sessionId: 's' } as const

@@ -1,14 +1,14 @@
 import { useCallback, useEffect, useState, type RefObject } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
+import { draftStarts } from '#ui/work/composer/draft-starts.ts'
 import { slotOfSelection } from '../data/slot-of.ts'
 import { createLayoutStore } from '../layout/page-layout.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
 import { createPaneTabs, createSlotTabs, type TaskTabs } from '../layout/task-tabs.ts'
-import { parsePreviewId } from '../preview-ids.ts'
-import { selectionKey, type OpenMode } from '../selection.ts'
+import { parsePreviewId } from '#ui/work/tasks/preview-ids.ts'
+import { selectionKey, type OpenMode } from '#ui/work/tasks/selection.ts'
 
 export interface Landing {
   /** Without one, the session gets a tab of its own. */

@@ -2,11 +2,11 @@ import { use, useEffect, useEffectEvent } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { usePendingPaneRequest } from '#ui/foundation/routes/pane-requests.ts'
-import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
+import { requestNoteComment, requestNoteSection } from '#ui/work/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
 import type { TaskTabs } from '../layout/task-tabs.ts'
-import { previewIdOf } from '../preview-ids.ts'
+import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 
 interface PaneRequestOptions {
   taskId: string

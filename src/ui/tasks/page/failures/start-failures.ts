@@ -9,7 +9,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createListAppearanceWatcher } from '#ui/session/data/list-appearance.ts'
-import { useRetryTaskLaunch, useTaskStartFailuresQuery } from '#ui/tasks/data/tasks.ts'
+import { useRetryTaskLaunch, useTaskStartFailuresQuery } from '#ui/work/tasks/tasks.ts'
 
 export interface StartFailureCardModel {
   failure: TaskStartFailure

@@ -5,7 +5,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { messageAgeText } from '#ui/work/time/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './header.module.css'
 

@@ -8,7 +8,7 @@ import {
   DropdownMenuSeparator,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSetTaskGroup } from '#ui/tasks/data/task-groups.ts'
+import { useSetTaskGroup } from '#ui/work/tasks/task-groups.ts'
 
 interface GroupMenuItemsProps {
   task: TaskSummary

@@ -2,12 +2,12 @@ import { ChevronDown } from 'lucide-react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
-import { StageItems } from '#ui/dashboard/stages/stage-items.tsx'
-import { stageStateOf } from '#ui/dashboard/stages/stage-request.ts'
+import { StageGlyph } from '#ui/tasks/stages/stage-glyph.tsx'
+import { StageItems } from '#ui/tasks/stages/stage-items.tsx'
+import { stageStateOf } from '#ui/work/tasks/stage-request.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
-import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { useTaskStages } from '#ui/work/tasks/task-stages.ts'
+import { dropdownMenuParts } from '#ui/components/menus/menu-kinds.ts'
 
 /** How far the task is, as the work shows it or somebody has said. */
 export function StagePicker({ task }: { task: TaskSummary }) {

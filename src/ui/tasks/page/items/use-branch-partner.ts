@@ -1,8 +1,8 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { useTaskLinkCorrelations, type TaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
+import { useTaskLinkCorrelations, type TaskLinkCorrelations } from '#ui/providers/data/link-correlations.ts'
 import type { RailItem } from '../rail/rail-sections.ts'
-import type { TaskSelection } from '../selection.ts'
+import type { TaskSelection } from '#ui/work/tasks/selection.ts'
 import type { TaskPage } from '../task-page.ts'
 
 type Resources = readonly TaskResourceRecord[]

@@ -1,6 +1,6 @@
 import { listFocusable } from '#ui/components/primitives/layers/focusable.ts'
 import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
-import { parseSelectionKey } from '../selection.ts'
+import { parseSelectionKey } from '#ui/work/tasks/selection.ts'
 
 /** What a tab shows may have to load before anything in it takes the focus. */
 const maxFrames = 120

@@ -1,7 +1,7 @@
 import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
-import { parseSelectionKey, selectionKey, taskSlots, type TaskSlot } from '../selection.ts'
+import { parseSelectionKey, selectionKey, taskSlots, type TaskSlot } from '#ui/work/tasks/selection.ts'
 import { emptySlots, type SlotStates, type SlotTabState } from '../slots/slot-state.ts'
 import { noPaneTabs, readStoredPaneGroup, type PaneTabState } from '../tabs/pane-tabs.ts'
 

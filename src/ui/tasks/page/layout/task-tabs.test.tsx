@@ -6,7 +6,7 @@ import { HotkeysContext } from '#ui/components/primitives/hotkeys/hotkeys-contex
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useSlotCommands } from '../commands/use-workspace-commands.ts'
 import { slotOfSelection } from '../data/slot-of.ts'
-import { selectionKey, taskSlots } from '../selection.ts'
+import { selectionKey, taskSlots } from '#ui/work/tasks/selection.ts'
 import { createLayoutStore } from './page-layout.ts'
 import { createSlotTabs, type SlotTabs } from './task-tabs.ts'
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { selectionKey, taskSlots, type OpenMode, type TaskSelection, type TaskSlot } from '../selection.ts'
+import { selectionKey, taskSlots, type OpenMode, type TaskSelection, type TaskSlot } from '#ui/work/tasks/selection.ts'
 import {
   activateInSlot,
   closeInSlot,

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 const maxRecent = 30
 

@@ -4,7 +4,7 @@ import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { holdEarlyWords, readEarlyWords } from '#ui/session/composer/early-words.ts'
 import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
 import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
-import { parseSelectionKey } from '../selection.ts'
+import { parseSelectionKey } from '#ui/work/tasks/selection.ts'
 import { focusTab } from './focus-tab.ts'
 
 /** By task: the tab in which the person wrote, other than to an agent. */

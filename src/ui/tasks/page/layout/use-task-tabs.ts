@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { presenceOf } from '../data/presence.ts'
 import { slotOfSelection } from '../data/slot-of.ts'
 import type { TaskContents } from '../data/task-contents.ts'
-import type { TaskSelection } from '../selection.ts'
+import type { TaskSelection } from '#ui/work/tasks/selection.ts'
 import type { SlotStates } from '../slots/slot-state.ts'
 import { createLayoutStore, type LayoutStore, type TaskPageLayout } from './page-layout.ts'
 import {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
-import { taskSlots } from '../selection.ts'
+import { taskSlots } from '#ui/work/tasks/selection.ts'
 import type { SlotStates } from '../slots/slot-state.ts'
 
 /** So long a layout has to last to be worth telling. */

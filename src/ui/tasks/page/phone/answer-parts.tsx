@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import styles from './phone.module.css'
+import styles from '#ui/components/sheet/phone.module.css'
 
 interface AnswerPagerProps {
   /** From 0. */

@@ -14,13 +14,13 @@ import { mostPressing } from '../rail/rail-controls.tsx'
 import { RailContents } from '../rail/rail-contents.tsx'
 import type { RailRow, RailSection } from '../rail/rail-sections.ts'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
-import { selectionKey, type OpenMode, type TaskSelection, type TaskSlot } from '../selection.ts'
+import { selectionKey, type OpenMode, type TaskSelection, type TaskSlot } from '#ui/work/tasks/selection.ts'
 import type { TaskPage } from '../task-page.ts'
 import { segmentOf } from './drawer-segments.ts'
-import { PhoneSheet } from './phone-sheet.tsx'
+import { PhoneSheet } from '#ui/components/sheet/phone-sheet.tsx'
 import { PhoneTaskSwitcher } from './phone-task-switcher.tsx'
 import { useSwipeDown } from './swipes.ts'
-import styles from './phone.module.css'
+import styles from '#ui/components/sheet/phone.module.css'
 
 const icons: Record<TaskSlot, LucideIcon> = {
   chat: Bot,

@@ -9,9 +9,9 @@ import type {
   SwitcherKey,
   SwitcherSection,
 } from '#ui/session/workspace/switcher/task-switcher.ts'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
-import type { FoundPullRequest } from '#ui/tasks/menus/rows/resource-rows.tsx'
-import { taskSlots, type TaskSelection, type TaskSlot } from '../selection.ts'
+import { resourceLabel } from '#ui/work/rows/resource-label.ts'
+import type { FoundPullRequest } from '#ui/work/rows/resource-rows.tsx'
+import { taskSlots, type TaskSelection, type TaskSlot } from '#ui/work/tasks/selection.ts'
 
 export interface ShownBranchPullRequest extends BranchPullRequest, FoundPullRequest {
   ref: string

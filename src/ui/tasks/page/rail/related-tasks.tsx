@@ -7,7 +7,7 @@ import {
 } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTasks, useUnlistedTasks } from '#ui/tasks/data/tasks.ts'
+import { useTasks, useUnlistedTasks } from '#ui/work/tasks/tasks.ts'
 import styles from './rail.module.css'
 
 /** The tasks that this one came from, led to, or has to do with. */

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { selectionKey, type OpenMode, type TaskSelection } from '../selection.ts'
+import { selectionKey, type OpenMode, type TaskSelection } from '#ui/work/tasks/selection.ts'
 import { selectionOfItem, type RailRow } from './rail-sections.ts'
 
 interface RailRowOpening {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { useHeldLink } from '#ui/providers/previews/use-held-link.ts'
+import { useHeldLink } from '#ui/session/previews/use-held-link.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useItemMenu } from '../items/use-item-menu.tsx'
 import type { TaskPage } from '../task-page.ts'

@@ -5,7 +5,7 @@ import { baseName } from '#common/text/base-name.ts'
 import { ListDialog } from '#ui/components/primitives/dialog/list-dialog.tsx'
 import { CommandInput, CommandItems, CommandList } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { messageAgeText } from '#ui/work/time/time.ts'
 import { SwitcherRow } from '#ui/session/workspace/switcher/switcher-row.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 

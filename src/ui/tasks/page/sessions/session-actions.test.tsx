@@ -4,7 +4,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { sessionOf } from '#ui/session/view/testing/test-view.tsx'
 import stopAgents from '#ui/shell/hosts/stop-agents.host.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
+import { SectionedDropdownMenu } from '#ui/work/menus/drawing/sectioned-menus.tsx'
 import { useSessionActions } from './use-session-actions.tsx'
 
 /** What can be done with the session, in a window with this back end. */

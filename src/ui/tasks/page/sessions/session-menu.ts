@@ -1,9 +1,9 @@
 import { Archive, Copy, Link, MessageSquarePlus, Pencil, Square, Trash2, UserRound } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
+import type { AccountRow } from '#ui/work/agents/use-account-data.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
-import { entriesOf, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { entriesOf, type MenuSection } from '#ui/work/menus/menu-section.ts'
 
 export interface SessionMenuCallbacks {
   onRename: (session: SessionRecord) => void

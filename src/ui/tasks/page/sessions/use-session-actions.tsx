@@ -5,7 +5,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useOutsideLink } from '#ui/foundation/links/use-outside-link.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useContinueAsRequest } from '#ui/session/view/accounts/continue-as-request.tsx'
-import { useAccountRowsOf } from '#ui/session/view/accounts/use-account-data.ts'
+import { useAccountRowsOf } from '#ui/work/agents/use-account-data.ts'
 import {
   mayEndWork,
   useArchiveSession,
@@ -14,8 +14,8 @@ import {
 } from '#ui/session/view/actions/lifecycle.ts'
 import { useExternalSessionMenu } from '#ui/tasks/dialogs/external/use-external-session-menu.tsx'
 import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
-import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
-import { archivedSessionSections } from '#ui/tasks/menus/sections/archived-session-sections.ts'
+import type { MenuSection } from '#ui/work/menus/menu-section.ts'
+import { archivedSessionSections } from '#ui/work/menus/sections/archived-session-sections.ts'
 import { sessionMenuSections } from './session-menu.ts'
 
 export interface SessionActions {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { selectionKey, type OpenMode, type TaskSelection } from '../selection.ts'
+import { selectionKey, type OpenMode, type TaskSelection } from '#ui/work/tasks/selection.ts'
 import type { PaneTabState } from '../tabs/pane-tabs.ts'
 import { deriveSlotStates, openInSlot, placeDroppedTab, type SlotTabState } from './slot-state.ts'
 

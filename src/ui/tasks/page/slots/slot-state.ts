@@ -6,7 +6,7 @@ import {
   type OpenMode,
   type TaskSelection,
   type TaskSlot,
-} from '../selection.ts'
+} from '#ui/work/tasks/selection.ts'
 
 /** What one slot of the workspace shows. */
 export interface SlotTabState {

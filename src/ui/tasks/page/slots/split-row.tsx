@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react'
 import { Group, Panel, Separator } from 'react-resizable-panels'
 import { layoutChanges } from '#ui/components/panes/stored-layout.ts'
-import { useStoredPanelSizes } from '#ui/dashboard/page/stored-panel-sizes.ts'
+import { useStoredPanelSizes } from '#ui/shell/panels/stored-panel-sizes.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './slots.module.css'
 

@@ -4,7 +4,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isWritingOn } from '#ui/session/composer/early-words.ts'
 import { NewTerminalMenu } from '#ui/session/workspace/terminals/new-terminal-menu.tsx'
 import type { NewTerminalTarget } from '#ui/session/workspace/terminals/task-terminals.ts'
-import { PhoneSheet, TerminalTargetRow } from '../phone/phone-sheet.tsx'
+import { PhoneSheet, TerminalTargetRow } from '#ui/components/sheet/phone-sheet.tsx'
 
 interface TerminalPlaceMenuProps {
   /** What the person has pressed. */

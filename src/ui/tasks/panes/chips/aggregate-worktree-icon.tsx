@@ -1,4 +1,4 @@
-import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
+import { ResourceKindIcon } from '#ui/work/rows/resource-icons.tsx'
 import { CountBadge } from './entry-icons.tsx'
 import { isMergedEntry, strongestDecision, type SummaryEntry } from './entry-summary.ts'
 import styles from './chips.module.css'

@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import { ResourceKindIcon, type ResourceIconKind } from '#ui/tasks/menus/rows/resource-icons.tsx'
+import { ResourceKindIcon, type ResourceIconKind } from '#ui/work/rows/resource-icons.tsx'
 import { isMergedEntry, type SummaryEntry } from './entry-summary.ts'
 import styles from './chips.module.css'
 

@@ -1,4 +1,4 @@
-import type { PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
+import type { PullRequestReviewState } from '#ui/work/items/review-state.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 

@@ -1,7 +1,7 @@
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestLinkKeys } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
-import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/work/items/items.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { PendingLaunch } from '#ui/tasks/launch/pending-launch.ts'
 

@@ -6,9 +6,9 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { durationText } from '#ui/session/transcript/rows/context-usage/prompt-cache.ts'
-import { refreshTaskCorrelations, useTaskRelatedRefresh } from '#ui/tasks/data/link-refresh.ts'
-import { useRefreshTaskProviderData } from '#ui/tasks/data/task-links.ts'
+import { durationText } from '#ui/work/usage/prompt-cache.ts'
+import { refreshTaskCorrelations, useTaskRelatedRefresh } from '#ui/providers/data/link-refresh.ts'
+import { useRefreshTaskProviderData } from '#ui/work/tasks/task-links.ts'
 
 interface RefreshLinksButtonProps {
   taskId: string

@@ -2,8 +2,8 @@ import { useCallback } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useWorktreeDeletionGuards } from '#ui/tasks/data/task-worktrees.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useWorktreeDeletionGuards } from '#ui/work/tasks/task-worktrees.ts'
 import type { WorktreeCleanupEntry } from '#ui/tasks/resources/worktrees/cleanup-state.ts'
 
 /** What is known of worktrees that somebody may want to delete. */

@@ -1,7 +1,7 @@
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isProviderId, providerNames } from '#common/providers/provider-ids.ts'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
+import { shortReference } from '#ui/work/rows/resource-label.ts'
 
 export interface AddressPart {
   part: 'address' | 'number' | 'repo' | 'provider'

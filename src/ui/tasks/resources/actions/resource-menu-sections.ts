@@ -7,10 +7,10 @@ import type {
   TaskResourceRecord,
 } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
-import { linkMenuEntries } from '#ui/tasks/menus/sections/link-sections.ts'
-import { noteMenuEntries } from '#ui/tasks/menus/sections/note-entries.ts'
-import { fileMenuEntries, folderMenuEntries } from '#ui/tasks/menus/sections/path-entries.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/work/menus/menu-section.ts'
+import { linkMenuEntries } from '#ui/work/menus/sections/link-sections.ts'
+import { noteMenuEntries } from '#ui/work/menus/sections/note-entries.ts'
+import { fileMenuEntries, folderMenuEntries } from '#ui/work/menus/sections/path-entries.ts'
 
 /** What the place around a resource can do with it. An entry without its callback is absent. */
 export interface ResourceMenuHandlers {

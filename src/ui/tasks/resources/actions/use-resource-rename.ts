@@ -8,7 +8,7 @@ import { isRenameKey } from '#ui/components/primitives/hotkeys/rename-key.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
-import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { isQuiet } from '#ui/work/agents/error-kinds.ts'
 import { useRenameRequests } from './rename-requests.ts'
 
 /** A task's prompt, and what has its name elsewhere, can't be renamed from the task. */

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
+import { SectionedDropdownMenu } from '#ui/work/menus/drawing/sectioned-menus.tsx'
 
 interface HeaderMenuButtonProps extends Omit<ComponentProps<typeof SectionedDropdownMenu>, 'trigger'> {
   label: string

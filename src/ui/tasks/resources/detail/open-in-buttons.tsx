@@ -4,8 +4,8 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/comp
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { DeferredContent } from '#ui/tasks/menus/deferred/lazy-entries.tsx'
-import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { DeferredContent } from '#ui/work/menus/deferred/lazy-entries.tsx'
+import { dropdownMenuParts } from '#ui/components/menus/menu-kinds.ts'
 
 /** Opens a folder with an application of this computer. Nothing in a window that reaches none. */
 export function OpenInButtons({ path }: { path: string }) {

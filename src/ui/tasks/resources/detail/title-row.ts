@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 
 /** The first row of a resource's header, as the pane around the resource wants it. */
 export interface DetailTitleRow {

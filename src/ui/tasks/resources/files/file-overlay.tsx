@@ -4,7 +4,7 @@ import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { hasChanges } from '#ui/changes/files/disk/use-locate-path.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
-import type { FileRequest } from '../changes-views.ts'
+import type { FileRequest } from '#ui/work/git/changes-views.ts'
 
 /** What the overlay shows. */
 export interface OpenedFile {

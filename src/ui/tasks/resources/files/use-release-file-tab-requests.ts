@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { settlePaneRequest } from '#ui/foundation/routes/pane-requests.ts'
-import { selectionKey } from '#ui/tasks/page/selection.ts'
+import { selectionKey } from '#ui/work/tasks/selection.ts'
 
 /** What a file's tab was asked to show is forgotten with the tab: its next one begins anew. */
 export function useReleaseFileTabRequests(

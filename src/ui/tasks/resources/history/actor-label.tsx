@@ -1,7 +1,7 @@
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { messageAgeText } from '#ui/work/time/time.ts'
 import { actorLabelText, type DisplayActor } from './actors.ts'
 import styles from './history.module.css'
 

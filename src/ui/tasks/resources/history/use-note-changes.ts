@@ -2,7 +2,7 @@ import { useQueries, type UseQueryResult } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { NoteRevision } from '#common/tasks/notes.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { taskNoteRevisionQuery } from '#ui/tasks/data/notes.ts'
+import { taskNoteRevisionQuery } from '#ui/work/tasks/notes.ts'
 import { displayActor, type DisplayActor, type RevisionRange, type SessionNames } from './actors.ts'
 import { noteChangeRows, type ChangeRow } from './change-rows.ts'
 

@@ -2,8 +2,8 @@ import { useQueryClient } from '@tanstack/react-query'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRestoreTaskNoteRevision } from '#ui/tasks/data/notes.ts'
-import { putCachedNote, type Note } from '../notes/note-edits.ts'
+import { useRestoreTaskNoteRevision } from '#ui/work/tasks/notes.ts'
+import { putCachedNote, type Note } from '#ui/work/notes/note-edits.ts'
 
 /** Makes an earlier version of a note its newest. Neither that nor taking it back writes over what others have written. */
 export function useRevisionRestore(taskId: string, note: Note, onRestored: () => void) {

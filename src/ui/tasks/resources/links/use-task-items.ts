@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
-import { useTaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
-import { useTask } from '#ui/tasks/data/tasks.ts'
-import type { TaskItems } from '../preview/link-preview-item.ts'
+import { useTaskLinkCorrelations } from '#ui/providers/data/link-correlations.ts'
+import { useTask } from '#ui/work/tasks/tasks.ts'
+import type { TaskItems } from '#ui/providers/previews/link-preview-item.ts'
 
 /** What the hosts say of a task's links, and of what they found by its branches. */
 export function useTaskItems(taskId: string): { items: TaskItems | undefined; isResolving: boolean } {

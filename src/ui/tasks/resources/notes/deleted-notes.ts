@@ -7,11 +7,11 @@ import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { taskContextQuery } from '#ui/tasks/data/notes.ts'
-import { taskAction } from '#ui/tasks/data/task-action.ts'
-import { taskResourcesQuery } from '#ui/tasks/data/task-resources.ts'
-import { dropNoteEdit, keepEditOfRestored, noteEdits, saveProblems } from './note-edits.ts'
-import { noteTitleText } from './note-title.ts'
+import { taskContextQuery } from '#ui/work/tasks/notes.ts'
+import { taskAction } from '#ui/work/tasks/task-action.ts'
+import { taskResourcesQuery } from '#ui/work/tasks/task-resources.ts'
+import { dropNoteEdit, keepEditOfRestored, noteEdits, saveProblems } from '#ui/work/notes/note-edits.ts'
+import { noteTitleText } from '#ui/work/notes/note-title.ts'
 
 /** Brings a note back as it was when it was deleted. */
 export const useRestoreDeletedNote = taskAction(

@@ -9,7 +9,7 @@ function LeftNotes() {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   useEffect(() => {
-    const saving = import('./note-edits.ts').then((notes) => notes.saveLeftEdits({ client, queryClient }))
+    const saving = import('#ui/work/notes/note-edits.ts').then((notes) => notes.saveLeftEdits({ client, queryClient }))
     logFailure('saving what was left of notes', saving)
   }, [client, queryClient])
   return null

@@ -6,7 +6,7 @@ import { EditorView, keymap } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
 import { useLayoutEffect, useRef } from 'react'
 import { findChange } from '#ui/foundation/drafts/merge-texts.ts'
-import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import styles from './note.module.css'
 import type { NoteOpening } from './use-note-card-state.ts'
 

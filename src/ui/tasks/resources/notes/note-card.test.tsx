@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { noteEdits, type Note } from './note-edits.ts'
+import { noteEdits, type Note } from '#ui/work/notes/note-edits.ts'
 import { NoteView } from './note-view.tsx'
 
 const note = { type: 'markdown', id: 'n', taskId: 't', title: 'Plan', content: 'A wheel', version: 1, origin: 'user' }

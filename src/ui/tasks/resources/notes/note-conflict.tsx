@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { discardNoteEdit, keepOwnText, type Note } from './note-edits.ts'
+import { discardNoteEdit, keepOwnText, type Note } from '#ui/work/notes/note-edits.ts'
 import styles from './note.module.css'
 
 interface NoteConflictProps {

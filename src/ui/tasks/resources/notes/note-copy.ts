@@ -2,7 +2,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useCopiedFlag } from '#ui/components/primitives/clipboard/use-copied-flag.ts'
 import { useOutsideLink } from '#ui/foundation/links/use-outside-link.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { Note } from './note-edits.ts'
+import type { Note } from '#ui/work/notes/note-edits.ts'
 
 /** Copies what a note says, or the link that leads to it. */
 export function useNoteCopy({ id, content }: Pick<Note, 'id' | 'content'>) {

@@ -2,10 +2,10 @@ import type { ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTaskNote } from '#ui/tasks/data/notes.ts'
+import { useTaskNote } from '#ui/work/tasks/notes.ts'
 import { DetailEmptyState } from '../detail/detail-frame.tsx'
 import { useWatchedNote } from './deleted-notes.ts'
-import type { Note } from './note-edits.ts'
+import type { Note } from '#ui/work/notes/note-edits.ts'
 import styles from './note.module.css'
 
 interface NoteLoaderProps {

@@ -1,7 +1,7 @@
 import { Save } from 'lucide-react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
 import { CopyIconButton } from '../detail/copy-icon-button.tsx'
 import { saveNoteAsFile } from './save-note-as-file.ts'
 

@@ -1,6 +1,6 @@
 import { useRef, useState, type RefObject } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { noteEdits, saveProblems, type Note, type NoteEdit, type SaveProblem } from './note-edits.ts'
+import { noteEdits, saveProblems, type Note, type NoteEdit, type SaveProblem } from '#ui/work/notes/note-edits.ts'
 
 /** Where the caret stands when the editor opens. */
 export type NoteOpening = { at: 'end' } | { at: 'line'; line: number }

@@ -1,9 +1,9 @@
 import { Copy, Link, TextCursorInput } from 'lucide-react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 import type { ResourceRename } from '../actions/use-resource-rename.ts'
 import { useNoteCopy } from './note-copy.ts'
-import type { Note } from './note-edits.ts'
+import type { Note } from '#ui/work/notes/note-edits.ts'
 
 /** What a note's name offers. */
 export function useNoteNameMenu(note: Note, rename: ResourceRename): MenuSection[] {

@@ -2,8 +2,8 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useMemo, useState } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
-import { putCachedNote, readNote, type Note } from './note-edits.ts'
+import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
+import { putCachedNote, readNote, type Note } from '#ui/work/notes/note-edits.ts'
 import { toggleTaskListLine } from './task-list-line.ts'
 
 /** An agent that ticks one box after the other is quickly in between. */

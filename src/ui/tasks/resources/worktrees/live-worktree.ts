@@ -3,7 +3,7 @@ import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
-import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
+import { useRepos, useRepoWorktrees } from '#ui/work/tasks/places.ts'
 
 /** A worktree of a task as it stands on the disk now. */
 export interface LiveWorktree {

@@ -3,8 +3,8 @@ import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/tasks/data/places.ts'
-import { useRecreateWorktree } from '#ui/tasks/data/task-resources.ts'
+import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRecreateWorktree } from '#ui/work/tasks/task-resources.ts'
 
 export interface WorktreeRecreation {
   canRecreate: (worktree: WorktreeResource) => boolean

@@ -1,7 +1,7 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
-import { isPlaceholderId } from './comment-home.ts'
+import { isPlaceholderId } from '#ui/work/git/comment-home.ts'
 
 /** A session that quotes and comments can go to. */
 export interface QuoteTargetOption {

@@ -5,7 +5,12 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { ReviewReplyInput } from '#contract/requests/signatures.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { commentHome, commentWorktreeChoices, type BoundWorktree, type CommentContainer } from './comment-home.ts'
+import {
+  commentHome,
+  commentWorktreeChoices,
+  type BoundWorktree,
+  type CommentContainer,
+} from '#ui/work/git/comment-home.ts'
 import { quoteHeaderLine, withoutItemIds } from '#common/reviews/quote-header.ts'
 import { chooseQuoteTarget, quoteTargetOption, type QuoteTargetOption } from './quote-target.ts'
 import { agentReplyRows } from './reply-chips.ts'

@@ -1,4 +1,4 @@
-import { listDiffItems } from '#ui/changes/chat/diff-items.ts'
+import { listDiffItems } from '#ui/work/files/diff-items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { ToolOutputImages } from '#ui/session/transcript/rows/content/images/message-images.tsx'

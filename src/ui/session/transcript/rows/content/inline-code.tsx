@@ -1,6 +1,6 @@
 import { use, type ComponentProps, type ReactNode } from 'react'
 import { MarkdownCode } from '#ui/components/markdown/markdown-elements.tsx'
-import { RunnableCode } from '#ui/changes/chat/runnable-code.tsx'
+import { RunnableCode } from './runnable-code.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'

@@ -2,10 +2,10 @@ import { createContext, use, useMemo, type ReactNode } from 'react'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
-import { PreviewHoverCard } from '#ui/providers/previews/preview-hover-card.tsx'
-import { toShownLink } from '#ui/providers/previews/use-held-link.ts'
+import { PreviewHoverCard } from '#ui/session/previews/preview-hover-card.tsx'
+import { toShownLink } from '#ui/session/previews/use-held-link.ts'
 import { buildIssueLinkMap, type IssueLinkMap } from '#ui/session/terminal/links/issue-links.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 
 const TaskLinksContext = createContext<IssueLinkMap>(new Map())
 

@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './context-usage-card.module.css'
 import { formatEstimatedCost } from './cost.ts'
-import { promptCacheExpiryText, type PromptCacheDisplay, type PromptCacheExpiry } from './prompt-cache.ts'
+import { promptCacheExpiryText, type PromptCacheDisplay, type PromptCacheExpiry } from '#ui/work/usage/prompt-cache.ts'
 
 export interface SessionCost {
   amount: number

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { formatEstimatedCost } from './cost.ts'
-import { promptCacheExpiryText, type PromptCacheExpiry } from './prompt-cache.ts'
+import { promptCacheExpiryText, type PromptCacheExpiry } from '#ui/work/usage/prompt-cache.ts'
 
 test.each([
   { amount: 0, currency: 'USD', text: '$0' },

@@ -5,10 +5,10 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import type { SystemEntry } from '#ui/session/transcript/stream/entries.ts'
-import { accountPlainName, withLabel } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountPlainName, withLabel } from '#ui/work/agents/use-account-data.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { SystemNote } from './system-note.tsx'
-import { messageTimeText } from './time.ts'
+import { messageTimeText } from '#ui/work/time/time.ts'
 
 type AccountMove = NonNullable<SystemEntry['accountMove']>
 

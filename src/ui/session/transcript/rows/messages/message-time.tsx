@@ -4,7 +4,7 @@ import { ContextMenuLabel, ContextMenuSeparator } from '#ui/components/menus/con
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './message-time.module.css'
-import { messageAgeText, messageTimeText } from './time.ts'
+import { messageAgeText, messageTimeText } from '#ui/work/time/time.ts'
 
 /** Times are no words of the conversation: searches and quotes pass over them. */
 const beside = { 'data-chat-search-skip': '' }

@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { failureText, isRetryableFailure, turnRetryFailureFamily, type FailureFamily } from './failure-family.ts'
-import { timeText } from './time-text.ts'
+import { timeText } from '#ui/work/time/time-text.ts'
 
 /** What a session's card says of a failed turn that is, was or could be tried again. */
 export type TurnRetryState = { family: FailureFamily } & (

@@ -1,6 +1,6 @@
 import type { Translator } from '#contract/messages/translator.ts'
 import type { FailureFamily } from './failure-family.ts'
-import { timeText } from './time-text.ts'
+import { timeText } from '#ui/work/time/time-text.ts'
 
 /** How a failed turn went on, told by one row from the first failure to the end. */
 export interface TurnRetryOutage {

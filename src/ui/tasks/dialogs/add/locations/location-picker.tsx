@@ -23,7 +23,7 @@ import { AddDialogEmptyState, PickBadge } from '#ui/providers/add-dialog/pick-ro
 import { AddDialogSearchInput } from '#ui/providers/add-dialog/search-input.tsx'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '#ui/tasks/composer/repo/strategy-value.ts'
-import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
 import type { AddResourceTarget, LocationView } from '../dialog-input.ts'
 import {
   locationItems,

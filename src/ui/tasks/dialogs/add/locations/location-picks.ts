@@ -1,6 +1,6 @@
 import type { AddedLocation, RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
-import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
+import type { PendingClone } from '#ui/work/composer/staged-resources.ts'
 import { withoutRepeatedPlaces } from '#ui/tasks/launch/places/place-key.ts'
 import { folderItem, repoItem, type LocationItem } from './location-items.ts'
 

@@ -10,7 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { createAttachmentUploader, uploadPromptFile } from '#ui/session/composer/attachments/uploader.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
-import { rememberChosenFile, useStartFolderResolver } from '#ui/tasks/resources/files/start-folder.ts'
+import { rememberChosenFile, useStartFolderResolver } from '#ui/work/files/start-folder.ts'
 import styles from './pickers.module.css'
 
 interface FileFormProps {

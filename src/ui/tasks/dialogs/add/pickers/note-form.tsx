@@ -7,7 +7,7 @@ import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { createUnsavedHold, holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
-import { useAddTaskNote } from '#ui/tasks/data/notes.ts'
+import { useAddTaskNote } from '#ui/work/tasks/notes.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import styles from './pickers.module.css'
 

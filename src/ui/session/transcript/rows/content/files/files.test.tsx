@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
-import { routedFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import { routedFilePreview } from '#ui/work/files/file-preview.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'

@@ -1,0 +1,44 @@
+import type { ReactElement, ReactNode } from 'react'
+import { classifyLink } from '#common/providers/addresses/classify-link.ts'
+import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
+import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
+import { shortReference } from '#ui/work/rows/resource-label.ts'
+import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
+import { PreviewHoverCard } from './preview-hover-card.tsx'
+
+interface ItemLinkCardProps {
+  href: string | undefined
+  /** In place of `children` where the item is known: gets its mark and its name, such as `shop#42`. */
+  drawChip?: (item: ReactNode) => ReactElement
+  children: ReactElement
+}
+
+/** Texts are full of links. Only where one could lead to an item it is worth a closer look. */
+const mayLeadToItem = (href: string) =>
+  /^https?:.*\/(?:issues?|pulls?|pull-?requests?|merge_requests|work_items|edit|browse|c)\/./i.test(href)
+
+/** Previews what a link in a text leads to, where that is an issue or a pull request of a known host. */
+export const ItemLinkCard = ({ href, ...props }: ItemLinkCardProps) =>
+  href && mayLeadToItem(href) ? <KnownItemCard {...props} href={href} /> : props.children
+
+function KnownItemCard({ href, drawChip, children }: ItemLinkCardProps & { href: string }) {
+  const { data: providers = [] } = useProvidersQuery()
+  const { kind, provider, identifier } = classifyLink({ url: href }, providers)
+  // Nobody is asked to connect a host because of a link that somebody wrote.
+  if (kind === 'url' || !provider || !providers.some(({ id, connected }) => connected && id === provider)) {
+    return children
+  }
+  return (
+    <PreviewHoverCard link={{ url: href, kind, providerId: provider, identifier }}>
+      {drawChip && identifier
+        ? drawChip(
+            <>
+              <ProviderMark providerId={provider} size={12} />
+              {parseItemLink(href, provider)?.repo}
+              {shortReference(identifier)}
+            </>,
+          )
+        : children}
+    </PreviewHoverCard>
+  )
+}

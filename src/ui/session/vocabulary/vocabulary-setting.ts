@@ -1,0 +1,75 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import {
+  findSettingText,
+  readSettings,
+  useAppSetting,
+  useChangeSharedSetting,
+  useSetSetting,
+} from '#ui/foundation/settings/app-settings.ts'
+import { forgetPendingTerm } from './voice-learning.ts'
+import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from '#ui/voice/vocabulary/vocabulary.ts'
+
+/** The same wherever the person speaks, so it is kept by the back end. */
+export const vocabularyKey = 'voice.vocabulary'
+
+/** `changed`: some of what is stored is no longer valid. */
+function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
+  const entries = Object.entries(isRecord(stored) ? stored : {})
+  const terms = entries.map(([key, value]) => [key, readStoredTerm(key, value)] as const)
+  return {
+    vocabulary: new Map(terms.flatMap(([key, term]) => (term ? [[key, term.entry]] : []))),
+    changed: terms.some(([, term]) => !term || term.changed),
+  }
+}
+
+/** The words that dictation has learned, and how to change them. */
+export function useVocabulary() {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { loaded, value } = useAppSetting(vocabularyKey)
+  const { mutateAsync } = useSetSetting()
+  const { mutateAsync: changeStored } = useChangeSharedSetting()
+  const { vocabulary } = useMemo(() => readVocabulary(value), [value])
+  return useMemo(() => {
+    const write = (next: Vocabulary) =>
+      mutateAsync({ key: vocabularyKey, value: JSON.stringify(Object.fromEntries(next)) })
+    /** As it is stored now: another window may have changed it. */
+    const read = async () => {
+      const settings = await readSettings(client.app)
+      queryClient.setQueryData(queryKeys.settings(), settings)
+      const stored = readVocabulary(parseJson(findSettingText(settings, vocabularyKey) ?? ''))
+      if (stored.changed) await write(stored.vocabulary)
+      return stored.vocabulary
+    }
+    const change = (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> =>
+      changeStored({
+        key: vocabularyKey,
+        change(value) {
+          const stored = readVocabulary(value)
+          const after = next(stored.vocabulary)
+          return after === stored.vocabulary && !stored.changed ? value : Object.fromEntries(after)
+        },
+      })
+    const added = [...vocabulary.values()]
+      .filter(({ manual }) => manual)
+      .toSorted((one, other) => other.updatedAt - one.updatedAt)
+    return {
+      loaded,
+      vocabulary,
+      /** For a recognizer, which writes them so when it hears something like them. The ones that matter most come first. */
+      learnedTerms: [...new Set([...added, ...listLearnedTerms(vocabulary)].map(({ term }) => term))],
+      read,
+      write,
+      change,
+      /** It is suggested again only after two new corrections. */
+      remove(this: void, key: string): Promise<void> {
+        forgetPendingTerm(key)
+        return change((before) => removeTerm(before, key))
+      },
+    }
+  }, [client, queryClient, mutateAsync, changeStored, loaded, vocabulary])
+}

@@ -1,0 +1,114 @@
+import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { accountSwitchChoices, type AccountChoice, type AgentAccount } from '#common/agents/account-switch.ts'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
+import { parseJson } from '#common/json/read.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import { agentSettingKey, type AgentSettingName } from '#contract/settings/agent-keys.ts'
+import { settings } from '#contract/settings/values.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { agentAccountsQuery } from './adapter-queries.ts'
+
+export type AccountRow = AccountChoice<ListedAgentAccount>
+
+/** Null for the login of the agent's own program. */
+export const accountIdOf = ({ id, isCli }: Pick<ListedAgentAccount, 'id' | 'isCli'>): string | null =>
+  isCli ? null : id
+
+/** In the person's own order; those that have no place in it come last. */
+export function sortAccounts(
+  accounts: readonly ListedAgentAccount[],
+  order: readonly (string | null)[],
+): ListedAgentAccount[] {
+  const placeOf = (account: ListedAgentAccount) => {
+    const index = order.indexOf(accountIdOf(account))
+    return index === -1 ? order.length : index
+  }
+  return accounts.toSorted((one, other) => placeOf(one) - placeOf(other))
+}
+
+type NamedAccount = Pick<ListedAgentAccount, 'label' | 'login'> & {
+  /** The name that somebody has given it. */
+  givenName?: string
+}
+
+/** As the person knows it. */
+export const accountPlainName = ({ givenName, label, login }: NamedAccount): string => givenName ?? login ?? label
+
+const none: readonly never[] = []
+const { key: modeForAllKey } = settings['agents.default-mode']
+
+/** An account that nobody has named or signed in goes by its agent's name. */
+export function withLabel<Account extends AgentAccount>(account: Account, agentName: string): Account & NamedAccount {
+  const { isCli, label } = account
+  const isNamed = !isCli && label.trim() !== '' && label !== agentName
+  return { ...account, label: label || agentName, ...(isNamed && { givenName: label }) }
+}
+
+const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly AgentListEntry[]) =>
+  accounts.map((account) => {
+    const { baseAdapterId } = account
+    return withLabel(account, agents.find(({ id }) => id === baseAdapterId)?.name ?? baseAdapterId)
+  })
+
+/** The agents and their accounts, as the person has ordered them. */
+export function useAgentAccounts() {
+  const client = useBackendClient()
+  const { data: listed = none, isSuccess: areAccountsKnown } = useQuery(agentAccountsQuery(client))
+  const { data: agents = none } = useQuery(agentsQuery(client))
+  const accounts = useMemo(() => withLabels(listed, agents), [listed, agents])
+  const { data: stored = none } = useQuery(settingsQuery(client))
+  const valueOf = (key: string) => parseJson(findSettingText(stored, key) ?? 'null')
+  const settingOf = (adapterId: string, name: AgentSettingName) => valueOf(agentSettingKey(adapterId, name))
+  const find = (adapterId: string, accountId: string | null) =>
+    accounts.find((account) => account.baseAdapterId === adapterId && accountIdOf(account) === accountId)
+  return {
+    accounts,
+    areAccountsKnown,
+    agents,
+    find,
+    orderOf: (adapterId: string): readonly (string | null)[] => {
+      const order = settingOf(adapterId, 'limitFallbackAccounts')
+      const wantedFirst = Array.isArray(order) ? order.filter(isTextOrNull) : none
+      // The program's own login is stored by the id that it is listed with.
+      return wantedFirst.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
+    },
+    /** How new sessions of the agent run: as was chosen for it, else for all agents, else as suits it best. */
+    strategyOf: (adapterId: string): SessionStrategy => {
+      const terminal = agents.find(({ id }) => id === adapterId)?.terminal
+      const chosen = [settingOf(adapterId, 'strategy'), valueOf(modeForAllKey)]
+      const offered = chosen.flatMap((each) => terminal?.strategies.find((strategy) => strategy === each) ?? [])
+      return offered[0] ?? terminal?.defaultStrategy ?? 'acp'
+    },
+    /** Nothing for an account that is gone. */
+    nameOf: (adapterId: string, accountId: string | null): string | undefined => {
+      const account = find(adapterId, accountId)
+      return account && accountPlainName(account)
+    },
+  }
+}
+
+type AccountRowsOptions = { externalTakeover?: boolean | undefined }
+
+/** For any session, the accounts as which it could go on with its conversation; null when there is nothing to choose. */
+export function useAccountRowsOf() {
+  const { accounts, agents, orderOf } = useAgentAccounts()
+  return (
+    { adapterId, accountId, external }: SessionRecord,
+    { externalTakeover = false }: AccountRowsOptions = {},
+  ): readonly AccountRow[] | null =>
+    accountSwitchChoices({
+      session: { adapterId, accountId, external: external === true && !externalTakeover },
+      adapter: agents.find(({ id }) => id === adapterId) ?? {},
+      accounts,
+      order: orderOf(adapterId),
+    })
+}
+
+export const useAccountRows = (session: SessionRecord, options?: AccountRowsOptions) =>
+  useAccountRowsOf()(session, options)

@@ -1,0 +1,84 @@
+import { AppWindow, SquareTerminal } from 'lucide-react'
+import { settings } from '#contract/settings/values.ts'
+import { PinnableItem } from '#ui/components/menus/pinnable-item.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenInEditor, useOpenInTerminal } from '#ui/shell/hosts/host-operations.ts'
+import { useNoteLastEditor } from '#ui/shell/hosts/last-editor.ts'
+import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
+import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
+
+/** The applications of this computer that can open a folder. */
+export function OpenInEntries({ path, parts: { Item, Separator } }: { path: string; parts: MenuParts }) {
+  const t = useTranslation()
+  const editors = useInstalledEditors()
+  const { terminal: hasTerminal, reveal: canReveal } = useShellCapabilities()
+  const openInEditor = useOpenInEditor()
+  const noteLast = useNoteLastEditor()
+  const openInTerminal = useOpenInTerminal()
+  return (
+    <>
+      {editors.map(({ id: editorId, name }) => (
+        <EditorItem
+          key={editorId}
+          Item={Item}
+          editor={{ id: editorId, name }}
+          onSelect={() => {
+            openInEditor.mutate({ editorId, path })
+            noteLast(editorId)
+          }}
+        />
+      ))}
+      {editors.length > 0 && (hasTerminal || canReveal) && <Separator />}
+      {hasTerminal && (
+        <Item onSelect={() => openInTerminal.mutate(path)}>
+          <SquareTerminal aria-hidden className={iconClass()} />
+          {t('hostOpen.terminal')}
+        </Item>
+      )}
+      <RevealInFileManagerMenuItem Item={Item} path={path} />
+    </>
+  )
+}
+
+interface EditorItemProps {
+  Item: MenuParts['Item']
+  editor: { id: string; name: string }
+  onSelect: () => void
+}
+
+/** Its pin makes the editor the one in which files open by themselves. */
+function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
+  const t = useTranslation()
+  const { key } = settings['general.default-editor']
+  const isPinned = useSettingWithLocal(key).value === id
+  const { mutate: store } = useSetSetting()
+  // The files of another machine open elsewhere.
+  if (getHostBridge()?.bindingKind !== 'local') {
+    return (
+      <Item onSelect={onSelect}>
+        <AppWindow aria-hidden className={iconClass()} />
+        {name}
+      </Item>
+    )
+  }
+  return (
+    <PinnableItem
+      Item={Item}
+      icon={AppWindow}
+      onSelect={onSelect}
+      isPinned={isPinned}
+      pinnedDescription={t('openIn.isDefault')}
+      pinLabel={t('openIn.setDefault', { name })}
+      unpinLabel={t('openIn.unsetDefault', { name })}
+      onPin={() => store({ key, value: JSON.stringify(id) })}
+      onUnpin={() => store({ key, value: 'null' })}
+    >
+      {name}
+    </PinnableItem>
+  )
+}

@@ -1,0 +1,26 @@
+import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
+import type { DeferredContent } from '../menu-section.ts'
+import { AgentPickEntries } from './agent-entries.tsx'
+import { ContinueAsEntries } from './continue-as-entries.tsx'
+import { OpenInEntries } from './open-in-entries.tsx'
+import { RunCommandEntries } from './run-command-entries.tsx'
+
+interface DeferredSubmenuContentProps {
+  content: DeferredContent
+  parts: MenuParts
+  closeMenu: () => void
+}
+
+/** The body of a submenu that reads its entries first. */
+export function DeferredSubmenuContent({ content, parts, closeMenu }: DeferredSubmenuContentProps) {
+  switch (content.kind) {
+    case 'agent':
+      return <AgentPickEntries item={parts.Item} onPick={content.onPick} onNavigate={closeMenu} />
+    case 'continue-as':
+      return <ContinueAsEntries content={content} parts={parts} />
+    case 'run-command':
+      return <RunCommandEntries {...content} item={parts.Item} separator={parts.Separator} />
+    case 'open-in':
+      return <OpenInEntries path={content.path} parts={parts} />
+  }
+}

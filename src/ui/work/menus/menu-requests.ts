@@ -1,0 +1,24 @@
+import type { TaskGroup } from '#common/tasks/organising.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import type { TaskGroupTarget } from '../tasks/task-group-dialog.tsx'
+
+/** A form or question that an item of a menu opens. The menu, and the row from which it came, may be gone by then. */
+export type MenuRequest =
+  | {
+      kind: 'group'
+      target: TaskGroupTarget
+      /** The row or heading at which the form stands. */
+      anchor: () => Element | null
+    }
+  | { kind: 'delete-group'; group: TaskGroup }
+  | { kind: 'share'; taskId: string }
+  | { kind: 'rename'; task: Pick<TaskSummary, 'id' | 'name'> }
+  | { kind: 'archive' | 'delete'; tasks: readonly TaskSummary[] }
+
+export const menuRequest = createPageValue<MenuRequest | null>(null)
+
+export const groupHeading = (groupId: string) => (): Element | null =>
+  document.querySelector(`[data-own]:has([data-task-group-menu="${CSS.escape(groupId)}"])`)
+export const taskCard = (taskId: string) => (): Element | null =>
+  document.querySelector(`[data-stage-card="${CSS.escape(taskId)}"]`)
