@@ -10,32 +10,40 @@ import { actionDigest } from '../views/action-digest.ts'
 import type { HostedTerminal, TerminalInputRecorder } from './hosted-terminal.ts'
 
 export const hostedActionLimits = {
-  /** Of typed and pasted input that waits to be sent. */
+  /** How many bytes of typed and pasted input may wait to be sent. */
   ownInputBytes: 8 * 1024 * 1024,
   inFlight: 64,
   heldActions: 256,
-  /** Also of a single action: an Orbiter takes no larger frames. */
+  /**
+   * How many bytes of held actions may wait. No single action may be larger either, since an Orbiter takes no larger
+   * frames.
+   */
   heldBytes: 4 * 1024 * 1024,
-  /** A view's action that can't be sent for so long comes back unsent: nobody expects it any more. */
+  /**
+   * How long a view's action may wait. Afterwards it is given back unsent, because nobody expects it to take effect any
+   * more.
+   */
   holdMs: 10_000,
   rememberedActions: 1024,
 }
 
-/** A view that waits for what becomes of its action. */
+/** A view that waits for the outcome of its action. */
 interface Caller {
   producerId: string
-  /** The view's own number. */
+  /** The number that the view gave its action. */
   seq: number
   answer(receipt: TerminalActionReceipt): void
 }
 
 interface QueuedAction {
   action: HostedAction
-  /** Of input; 0 for a resize. */
+  /** The size of the input; 0 for a resize. */
   bytes: number
   seenOutputSeq: number
   held?: { caller: Caller; expiry: NodeJS.Timeout }
-  /** Typed while the keys of views wait: the recorder hears of it when it goes out. */
+  /**
+   * Input that the recorder hears of only when it is sent, because it was typed while the keys of views were held back.
+   */
   unnoted?: string
   nudge?: RepaintNudge
 }
@@ -43,12 +51,12 @@ interface QueuedAction {
 interface InFlightAction {
   frame: OrderedPtyAction
   caller?: Caller
-  /** It went out again after a reconnect. */
+  /** Whether the action was sent again after a reconnect. */
   resent: boolean
   nudge?: RepaintNudge
 }
 
-/** A program draws its screen anew when its terminal changes its size, and be it for a moment. */
+/** A short change of the terminal's size, after which the program draws its screen anew. */
 interface RepaintNudge extends EmulatorSize {
   shrunkRows: number
 }
@@ -62,11 +70,11 @@ export interface HostedActionsOptions {
 }
 
 /**
- * Brings what is typed and every resize to a hosted terminal exactly once and in order, also while its Orbiter is out
- * of reach for a moment: what has no answer yet is kept, and sent again as it was.
+ * Brings input and resizes to a hosted terminal exactly once and in order, also while its Orbiter is out of reach for a
+ * moment. Actions without an answer are kept, and sent again as they were.
  */
 export class HostedActions {
-  /** Undefined until an Orbiter was reached. Without support, input and sizes are sent without proof. */
+  /** Undefined until an Orbiter was reached. Without support, input and sizes are sent without proof of arrival. */
   orderedActionsSupported: boolean | undefined
   readonly #terminal: HostedTerminal
   readonly #options: HostedActionsOptions
@@ -76,16 +84,16 @@ export class HostedActions {
   #nextOrbiterSeq = 1
   #queuedActions: QueuedAction[] = []
   readonly #inFlightOrderedActions = new Map<string, InFlightAction>()
-  /** What views may ask again, by their producer and number. */
+  /** The actions about which views may ask again, by the view's id and number. */
   readonly #orderedActions = new Map<string, { digest: string; receipt: TerminalActionReceipt }>()
   #queuedOwnBytes = 0
-  /** How many want the keys of people to wait. */
+  /** How many callers of `holdKeys` currently hold back the keys of people. */
   #keyHolds = 0
-  /** Held ones of pages that don't number what they type. */
+  /** Held keys of pages that don't number their actions. */
   #heldKeys: string[] = []
   #heldCallerActions = 0
   #heldCallerBytes = 0
-  /** Some input may have been lost. */
+  /** Whether some input may have been lost. */
   #inputUnproven = false
   #inputSinceSettled = false
   #orbiterInputBytes = 0
@@ -117,7 +125,7 @@ export class HostedActions {
     }
   }
 
-  /** What a person types without the numbers of a view. */
+  /** Takes the keys of a page that doesn't number its actions. */
   typeKeys(keys: string): void {
     if (this.#keyHolds > 0) this.#heldKeys.push(keys)
     else this.write(keys)
@@ -157,7 +165,7 @@ export class HostedActions {
     }
   }
 
-  /** False when the terminal has that size already. */
+  /** Changes the size. False when the terminal has that size already. */
   queueOwnResize({ cols, rows }: EmulatorSize, nudge?: RepaintNudge): boolean {
     const terminal = this.#terminal
     const resize: QueuedAction = {
@@ -178,7 +186,7 @@ export class HostedActions {
     return true
   }
 
-  /** Takes an action of a view. It is answered with `pending` first, and `settle` gets the final receipt. */
+  /** Takes an action of a view. The view gets `pending` at first, and the final receipt through `settle`. */
   applyOrderedAction(
     request: TerminalActionRequest,
     settle: (receipt: TerminalActionReceipt) => void = () => {},
@@ -217,7 +225,7 @@ export class HostedActions {
     return remembered.receipt
   }
 
-  /** Puts a view's action behind everything that waits. False when too much does. */
+  /** Queues a view's action behind all others that wait. False when too much waits. */
   holdCallerAction(action: HostedAction, caller: Caller, unnoted?: string): boolean {
     const bytes = action.kind === 'input' ? Buffer.byteLength(action.b64, 'base64') : 0
     const { heldActions, heldBytes, holdMs } = this.#limits
@@ -233,7 +241,7 @@ export class HostedActions {
     return true
   }
 
-  /** Until the answer is called, what people do waits behind what Orvane types. */
+  /** Holds back what people type while Orvane types, until the answered function is called. */
   holdKeys(): () => void {
     this.#keyHolds += 1
     return () => {
@@ -248,7 +256,10 @@ export class HostedActions {
     }
   }
 
-  /** Gives a view's actions back unsent, from an entry of the queue on or all of them: later ones never go first. */
+  /**
+   * Gives waiting actions of a view back unsent: all of them, or those from an entry of the queue on, since later ones
+   * must never go first.
+   */
   withdrawHeld(producerId: string, code: TerminalReceiptCode, from?: QueuedAction): void {
     const start = from ? this.#queuedActions.indexOf(from) : 0
     if (start === -1) return
@@ -261,7 +272,7 @@ export class HostedActions {
     for (const { caller } of withdrawn) caller.answer({ status: 'rejected', seq: caller.seq, code })
   }
 
-  /** What became of a view's action, as far as it is known by now. */
+  /** Answers what became of a view's action, as far as that is known. */
   reconcileOrderedAction(request: TerminalActionRequest): TerminalActionReceipt {
     const { terminalId, incarnation, producerId, seq, digest } = request
     const reject = (code: TerminalReceiptCode) => ({ status: 'rejected', seq, code }) as const
@@ -337,7 +348,7 @@ export class HostedActions {
     this.reportInputSettled()
   }
 
-  /** Goes on with an Orbiter that was found again. */
+  /** Sends the waiting actions to an Orbiter that was reached again. */
   resume(connection: OrbiterConnection): void {
     this.orderedActionsSupported = connection.supportsOrderedPtyActions
     this.resendInFlightOrderedActions(connection)
@@ -375,7 +386,7 @@ export class HostedActions {
     }
   }
 
-  /** Nobody can tell any more what became of the actions without an answer. */
+  /** Gives up on the actions without an answer, because nobody can tell any more whether they arrived. */
   loseOrderedActionProof(): void {
     this.cancelNudge()
     const inFlight = [...this.#inFlightOrderedActions.values()]
@@ -394,7 +405,7 @@ export class HostedActions {
     }
   }
 
-  /** Has a program that draws a whole screen draw it anew. */
+  /** Makes a program that draws the whole screen draw it anew. */
   startRepaintNudge(): void {
     const { closing, agentGone, cols, rows, connection } = this.#terminal
     if (this.#repaintNudge || closing || agentGone || !this.#options.repaintsOnResize()) return
@@ -426,7 +437,7 @@ export class HostedActions {
     this.#repaintNudge = null
   }
 
-  /** Tells the recorder that nothing which was typed is on its way any more. */
+  /** Tells the recorder that no typed input is on its way any more. */
   reportInputSettled(): void {
     const { recorder } = this.#options
     const waiting = [...this.#queuedActions, ...[...this.#inFlightOrderedActions.values()].map(({ frame }) => frame)]
@@ -499,7 +510,7 @@ export class HostedActions {
     if (!isShrunk || !this.queueOwnResize(nudge, nudge)) this.#repaintNudge = null
   }
 
-  /** Somebody wants another size than the nudge would end with. */
+  /** Corrects a nudge that is under way, because somebody wants another size than it would end with. */
   #overrideNudge({ cols, rows }: EmulatorSize): void {
     const nudge = this.#repaintNudge
     if (nudge && (nudge.cols !== cols || nudge.rows !== rows)) this.#repaintNudge = null

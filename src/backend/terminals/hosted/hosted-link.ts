@@ -9,7 +9,7 @@ import type { OrbiterFactory } from './hosted-terminal.ts'
 /** `detach`: the program runs on. `stop`: it ends, and its Orbiter with it. */
 export type CloseIntent = 'detach' | 'stop'
 
-/** Reads what one connection brings. */
+/** Reads the frames of one connection. */
 export interface Pump {
   binding: OrbiterBinding
   ended: Promise<void>
@@ -25,26 +25,26 @@ export interface LinkedTerminal {
 
 export interface HostedLinkOptions {
   orbiters: OrbiterFactory
-  /** Under which the factory knows the terminal's Orbiter. */
+  /** The key by which the factory knows the terminal's Orbiter. */
   orbiterKey: string
   reconnectDelayMs?: number
   /** Starts the program in a new Orbiter; without a launch, finds the one that runs it. */
   openBinding: (launch?: OrbiterLaunch) => Promise<OrbiterBinding>
-  /** Takes in what the terminal printed so far. */
+  /** Shows what the terminal has printed so far. */
   attach: (binding: OrbiterBinding) => Promise<void>
-  /** Takes the next thing that happens to the terminal; an exit of its program becomes `pendingExit`. */
+  /** Reads and handles the terminal's next frame. An exit of its program becomes `pendingExit`. */
   takeFrame: (connection: OrbiterConnection) => Promise<void>
   onPumpBegan: (pump: Pump) => void
   onPumpEnded: (pump: Pump) => void
-  /** The Orbiter went out of reach or came back. */
+  /** Called when the Orbiter goes out of reach or comes back. */
   onConnectionChanged: () => void
   beforeDetach: (binding: OrbiterBinding) => Promise<void>
   /** Stores how the program ended. */
   keepExit: (exit: PtyExit) => Promise<void>
-  /** The program has ended, as far as anybody can tell. */
+  /** Called when the program has ended, as far as anybody can tell. */
   onEnded: (exit: Pick<PtyExit, 'code' | 'signal'>) => void
   onSupervisorLost: (reason: string) => void
-  /** Nobody will learn what became of actions without an answer. */
+  /** Called when nobody will learn any more what became of actions without an answer. */
   onProofLost: () => void
   onDisposition: (status: 'stopped' | 'unresolved') => void
 }
@@ -53,10 +53,13 @@ const defaultReconnectDelayMs = 100
 const maxReconnectDelayMs = 10_000
 const unknownExit = { code: null, signal: null }
 
-/** Keeps a terminal connected to its Orbiter for as long as both live, and then lets go of the Orbiter or ends it. */
+/**
+ * Keeps a terminal connected to its Orbiter for as long as both live. In the end it detaches from the Orbiter or ends
+ * it.
+ */
 export class HostedLink {
   binding: OrbiterBinding | null = null
-  /** The program's exit, until the Orbiter that held it is gone too. */
+  /** The program's exit; null again once the Orbiter that reported it is gone, too. */
   pendingExit: PtyExit | null = null
   readonly #terminal: LinkedTerminal
   readonly #options: HostedLinkOptions
@@ -66,7 +69,7 @@ export class HostedLink {
   #startupCompleted = false
   #disconnected = false
   #reconnecting = false
-  /** The connection is given up on purpose: its end is no reason to look for another. */
+  /** Set while the connection is closed on purpose, so that its end is no reason to reconnect. */
   #abandoningConnection = false
   #closeIntent: CloseIntent | null = null
   #detachRequested = false
@@ -79,7 +82,7 @@ export class HostedLink {
     this.#options = options
   }
 
-  /** While it is live and all earlier output was taken in. */
+  /** The connection, while it is live and all earlier output was read. */
   get connection(): OrbiterConnection | undefined {
     const connection = this.#activePump?.binding.connection
     return connection?.phase === 'live' ? connection : undefined
@@ -93,7 +96,7 @@ export class HostedLink {
     return this.#disconnected || this.#reconnecting
   }
 
-  /** Completes when the terminal is live. It may have been found ended. */
+  /** Completes when the terminal is live, or was found to have ended. */
   start(launch?: OrbiterLaunch): Promise<void> {
     this.#startup ??= this.#start(launch)
     return this.#startup
@@ -118,7 +121,7 @@ export class HostedLink {
     void this.pump(binding)
   }
 
-  /** Reads what the terminal does until it ends or the connection breaks. */
+  /** Reads the terminal's frames until it ends or the connection breaks. */
   async pump(binding: OrbiterBinding): Promise<void> {
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
     const pump: Pump = { binding, ended }
@@ -137,7 +140,7 @@ export class HostedLink {
     else if (failure && !this.#abandoningConnection) this.#reconnect(binding, failure.err)
   }
 
-  /** The Orbiter has nothing left to hold. */
+  /** Ends the Orbiter after the exit of its program. */
   #stopAfterExit(): void {
     this.requestClose('stop', false).catch(() => {
       // `#handleFailedClose` has told of it.
@@ -185,7 +188,7 @@ export class HostedLink {
     if (!this.#terminal.exited) this.#options.onConnectionChanged()
   }
 
-  /** Lets go of a broken connection. False when there is nothing left to connect to. */
+  /** Detaches from an Orbiter whose connection broke. False when there is nothing left to connect to. */
   async releaseForReconnect(binding: OrbiterBinding): Promise<boolean> {
     for (let attempt = 0; !this.#abandoningConnection && this.binding === binding; attempt += 1) {
       try {
@@ -216,7 +219,7 @@ export class HostedLink {
     if (this.binding === binding) this.binding = null
   }
 
-  /** Grows with each attempt; a close cuts it short. */
+  /** Waits before an attempt to reconnect, longer each time; a close ends the wait. */
   #pause(attempt: number): Promise<void> {
     const { reconnectDelayMs = defaultReconnectDelayMs } = this.#options
     return new Promise((resolve) => {
@@ -231,7 +234,10 @@ export class HostedLink {
 
   // Close
 
-  /** Answers the close that is under way. It fails when the end of the program could not be confirmed. */
+  /**
+   * Closes the terminal, or answers the close that is under way. Fails when the end of the program could not be
+   * confirmed.
+   */
   requestClose(intent: CloseIntent, marksClosing = true): Promise<void> {
     const before = this.#closeIntent
     if (intent === 'stop' || !before) this.#closeIntent = intent
@@ -301,7 +307,7 @@ export class HostedLink {
     this.#end()
   }
 
-  /** Ends an Orbiter that this terminal has no connection to. */
+  /** Ends an Orbiter to which this terminal has no connection. */
   async stopDetachedOrbiter(): Promise<void> {
     const { orbiters, orbiterKey, openBinding, onDisposition } = this.#options
     if (!orbiters.getExisting(orbiterKey)) return onDisposition('unresolved')
@@ -323,7 +329,7 @@ export class HostedLink {
     else this.resumeAfterFailedClose(asError(err, 'Terminal close failed'))
   }
 
-  /** The program runs on, and so does the terminal. */
+  /** Takes a failed close back: the program runs on, and so does the terminal. */
   resumeAfterFailedClose(cause: Error): void {
     const { exited, closing } = this.#terminal
     if (!this.#startupCompleted || exited || closing || this.#detachRequested) return

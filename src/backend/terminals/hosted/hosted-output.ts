@@ -7,33 +7,35 @@ import { enterAlternateScreen, EvictedStateTracker } from '../screens/evicted-st
 import { filterReplay } from '../views/replay-filter.ts'
 import type { HostedTerminal } from './hosted-terminal.ts'
 
-/** Clears the terminals that show what came before. */
+/** Resets the terminals that show the former output. */
 const resetPrefix = '\x1bc'
-/** A long replay comes in pieces of this length, so that whoever follows it can keep up. */
+/** A long replay is cut into slices of this length, so that its readers can keep up. */
 const replaySliceUnits = 65_536
 
 export interface HostedOutputOptions {
   colours?: QueryResponderOptions['colours']
-  /** The program had ended when the output was shown. */
+  /** Called when the program had ended already when the output was shown. */
   noteExit: (exit: PtyExit, screen: ScreenModel | undefined) => void
-  /** A drawn screen lacks what only the program knows. */
+  /**
+   * Called when a drawn screen was shown that lacks what only the program knows, so that the program must draw anew.
+   */
   oweRepaint: () => void
 }
 
 export interface SnapshotOrigin {
-  /** It came in between live output. */
+  /** Whether the snapshot came in the middle of live output. */
   isLive?: boolean
-  /** The program ran before this back end, which has seen none of its output. */
+  /** Whether the program runs since before this back end, which has seen none of its output. */
   isRestored?: boolean
 }
 
-/** Takes in what a hosted terminal prints, each piece once and in order, and passes it on as text. */
+/** Reads the output of a hosted terminal, each piece once and in order, and passes it on as text. */
 export class HostedOutput {
-  /** The last output that was taken in. */
+  /** The number of the last output that was read. */
   lastOutputSeq = 0
-  /** The first output that the last shown screen was drawn from. */
+  /** The first output that went into the screen which was shown last. */
   knownSinceSeq = 1
-  /** Programs got the answers to what they asked up to here. */
+  /** Up to this output, programs have got the answers to their questions. */
   #answeredOutputSeq = 0
   #decoder = new StringDecoder('utf8')
   readonly #terminal: HostedTerminal
@@ -54,7 +56,7 @@ export class HostedOutput {
     return this.#responder.isAltScreen
   }
 
-  /** Passes on a live piece. One that is shown again goes to `replayed` instead. */
+  /** Passes on a piece of live output. One that is shown again is added to `replayed` instead. */
   acceptChunk({ seq, b64 }: OutputChunk, replayed?: string[]): void {
     const terminal = this.#terminal
     if (terminal.agentGone || seq <= this.lastOutputSeq) return
@@ -70,7 +72,7 @@ export class HostedOutput {
     this.#answer(seq, answer)
   }
 
-  /** Shows what a snapshot brings that was not taken in yet. */
+  /** Shows the part of a snapshot that wasn't read yet. */
   async acceptSnapshot(snapshot: PtySnapshotReport, { isLive = false, isRestored = false }: SnapshotOrigin = {}) {
     const { output, outputHwm, screen, covered, exit } = snapshot
     const first = output[0]?.seq ?? outputHwm + 1
@@ -98,8 +100,8 @@ export class HostedOutput {
   }
 
   /**
-   * Reads output that a drawn screen has replaced, of which only some pieces were kept. Answers its text unless the
-   * screen is older than what was taken in before.
+   * Reads output that a drawn screen replaces, and of which only some pieces were kept. Answers its text, unless the
+   * screen is older than what was read before.
    */
   acceptLeanCover(covered: readonly OutputChunk[], screen: ScreenModel, reached: number): string | undefined {
     const texts: string[] = []
@@ -118,7 +120,10 @@ export class HostedOutput {
     return texts.join('')
   }
 
-  /** Shows output again as it was printed. On a reset it begins in the middle, in the state that the terminal was in. */
+  /**
+   * Shows output again as it was printed. After a reset it begins in the middle, with the state that the terminal had
+   * there.
+   */
   emitReplay(
     replayed: readonly string[],
     { isReset, snapshot, geometry }: { isReset: boolean; snapshot: PtySnapshotReport; geometry?: EmulatorSize },
@@ -148,7 +153,7 @@ export class HostedOutput {
     }
   }
 
-  /** Shows a drawn screen in place of the output that led to it, and the output after it. */
+  /** Shows a drawn screen in place of the output that led to it, and then the output after it. */
   async emitScreenReplay(
     screen: ScreenModel,
     {
@@ -159,7 +164,7 @@ export class HostedOutput {
       isResync,
       isLive,
     }: {
-      /** Knows what the replaced output did to the terminal apart from its text. */
+      /** What the replaced output did to the terminal apart from its text, such as switching modes. */
       modes: EvictedStateTracker
       replaced?: string | undefined
       after: readonly string[]
@@ -201,7 +206,10 @@ export class HostedOutput {
     else if (isWhole && (isLive || sinceSeq > 1)) this.#options.oweRepaint()
   }
 
-  /** Output is missing before this number. Answers what is known of the state in which the rest begins. */
+  /**
+   * Begins the output at a number, because everything before it is lost. Answers what is known of the terminal's state
+   * there.
+   */
   #beginAt(seq: number, { restoreAtBufferStart = '' }: PtySnapshotReport): EvictedStateTracker {
     this.lastOutputSeq = Math.max(this.lastOutputSeq, seq - 1)
     this.knownSinceSeq = Math.max(this.knownSinceSeq, seq)
@@ -212,7 +220,7 @@ export class HostedOutput {
     return modes
   }
 
-  /** A question that is seen again has its answer. */
+  /** Answers a program's question, unless it was answered when the output was read first. */
   #answer(seq: number, answer: string): void {
     if (!answer || seq <= this.#answeredOutputSeq) return
     this.#answeredOutputSeq = seq
@@ -220,7 +228,7 @@ export class HostedOutput {
   }
 }
 
-/** No slice parts the halves of a character. */
+/** The end of a slice, which never lies between the two halves of a character. */
 function endOfSlice(text: string, from: number): number {
   const to = from + replaySliceUnits
   const isHalf = to < text.length && /[\uD800-\uDBFF]/.test(text[to - 1]!)

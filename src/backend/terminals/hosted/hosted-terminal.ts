@@ -8,7 +8,7 @@ import type { QueryResponderOptions } from '../pty/query-responder.ts'
 import type { ExtraEnv, TerminalLaunchOptions } from '../pty/terminal-launch.ts'
 import type { EmulatorSize } from '../screens/emulator.ts'
 
-/** What finds, starts and ends the Orbiters of terminals. */
+/** Finds, starts and ends the Orbiters of terminals. */
 export type OrbiterFactory = Pick<OrbiterLifecycle, 'getExisting' | 'open'> &
   Partial<Pick<OrbiterLifecycle, 'openTerminal' | 'stopExisting'>>
 
@@ -35,11 +35,11 @@ export interface HostedTerminalOptions {
   rows: number
   createdAt?: string
   lastActiveAt?: string
-  /** The program runs already, in an Orbiter that outlived the last back end. */
+  /** Whether the program runs already, in an Orbiter that outlived the last back end. */
   attachExisting?: boolean
-  /** The terminal ends with this back end, since nothing outlives it here. */
+  /** Whether the terminal ends with this back end, because nothing outlives it here. */
   endsWithOrvane?: boolean
-  /** Only of a terminal whose owner is an agent. */
+  /** Only for a terminal that belongs to an agent's session. */
   agent?: HostedAgentOptions
 }
 
@@ -53,12 +53,15 @@ export interface HostedAgentOptions {
   mcp?: {
     token: string
     callerId: string
-    /** Where this back end serves the workspace tools; null while it doesn't. */
+    /** The port at which this back end serves the workspace tools; null while it doesn't. */
     port(): number | null
-    /** What is started in place of the planned program, once the address at which it finds the tools is known. */
+    /**
+     * Answers the program to start in place of the planned one. Called once the address of the workspace tools is
+     * known.
+     */
     launchWith?(url: string): Promise<ProgramArguments>
   }
-  /** Stored with the terminal. */
+  /** The agent's own data, which are stored with the terminal. */
   ownerRecovery?: AgentTerminalRecovery
   inputRecorder?: TerminalInputRecorder
 }
@@ -66,36 +69,39 @@ export interface HostedAgentOptions {
 /** Follows what is typed into an agent's terminal. */
 export interface TerminalInputRecorder {
   beforeInput(data: string): void
-  /** All of it has arrived; the count is that of all bytes which the Orbiter ever typed. */
+  /** Called when all input has arrived. `orbiterInputBytes` counts all bytes that the Orbiter has ever typed. */
   inputSettled(orbiterInputBytes: number): void
-  /** The terminal was found again, with an input line that was last known to be like this. */
+  /** Called when the terminal was found again; `draft` is the last known state of its input line. */
   rejoined?(draft: InputDraft | undefined): void
 }
 
-/** Where a piece of output stands in its Orbiter's numbering; `single` when it is one live piece. */
+/** The numbers that a piece of output has in its Orbiter; `single` when it is one live piece. */
 export interface OutputMarker {
   throughSeq: number
   single: boolean
 }
 
-/** Told by a hosted terminal of all that happens to it. */
+/** Called by a hosted terminal with all that happens to it. */
 export interface HostedTerminalCallbacks {
-  /** `isReplay`: only to be shown; `onSupersededOutput` has told of it already. */
+  /** Called with output. `isReplay`: it is only to be shown, because `onSupersededOutput` has reported it already. */
   onData(terminalId: string, data: string, marker?: OutputMarker, isReplay?: boolean): void
-  /** What was shown counts no more; the output begins anew. With a size, the next output draws a whole screen of it. */
+  /**
+   * Called when the shown output is outdated and begins anew. With a size, the next output draws a whole screen of that
+   * size.
+   */
   onOutputReset(terminalId: string, startsAlternate: boolean, isResync: boolean, geometry?: EmulatorSize): void
-  /** Output that nobody gets to see, since a drawn screen takes its place. */
+  /** Called with output that is never shown, because a drawn screen takes its place. */
   onSupersededOutput(terminalId: string, text: string): void
   onOutputResynced(terminalId: string): void
-  /** Completes when whoever follows the output has caught up. */
+  /** Completes when all readers of the output have caught up. */
   whenOutputParsed(terminalId: string): Promise<unknown>
   onResized(terminalId: string, cols: number, rows: number): void
-  /** Completes when the next back end would know of the exit. `onExit` follows. Never fails. */
+  /** Stores the exit, and completes when the next back end would know of it. `onExit` follows. Never fails. */
   keepExit(terminalId: string, exitCode: number | null, exitSignal: string | null): Promise<void>
   onExit(terminalId: string, exitCode: number | null, exitSignal: string | null): void
-  /** The terminal was lost without an exit of its program. */
+  /** Called when the terminal was lost without an exit of its program. */
   onSupervisorLost(terminalId: string, reason: string): void
-  /** The Orbiter went out of reach or came back. */
+  /** Called when the Orbiter goes out of reach or comes back. */
   onConnectionChanged(terminalId: string): void
 }
 
@@ -109,7 +115,7 @@ export interface HostedTerminalContext {
   reconnectDelayMs?: number
 }
 
-/** The part of a hosted terminal that its own parts share. */
+/** What the parts of a hosted terminal see of it. */
 export interface HostedTerminal {
   readonly id: string
   readonly incarnation: string
@@ -117,15 +123,15 @@ export interface HostedTerminal {
   rows: number
   lastActiveAt: string
   readonly closing: boolean
-  /** The hosted program has ended. */
+  /** Whether the hosted program has ended. */
   readonly agentGone: boolean
-  /** A view answers what programs ask their terminal. */
+  /** Whether a view is there that answers programs' questions to their terminal. */
   readonly viewAttached: boolean
-  /** The Orbiter, while it is live and all earlier output was taken in. */
+  /** The connection to the Orbiter, while it is live and all earlier output was read. */
   readonly connection: OrbiterConnection | undefined
   readonly callbacks: HostedTerminalCallbacks
   readonly logger: ScopedLogger
   write(text: string): void
-  /** Changes what the next back end finds the terminal by. */
+  /** Changes the data by which the next back end finds the terminal. */
   saveRecovery(fields: Record<string, unknown>): boolean
 }

@@ -24,7 +24,7 @@ import type {
 import { ScreenReads, type HostedExitScreen } from './screen-reads.ts'
 import { ScreenWaits } from './screen-waits.ts'
 
-/** A terminal whose program runs in an Orbiter, and goes on while there is no back end. */
+/** A terminal whose program runs in an Orbiter, and continues without a back end. */
 export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
   readonly id: string
   readonly incarnation: string
@@ -50,15 +50,15 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
   rows: number
   lastActiveAt: string
   closing = false
-  /** Set by whoever asked for the stop. */
+  /** Set by whoever stops the terminal on purpose. */
   stopped = false
-  /** An interrupt was asked for, and the program may be about to end. */
+  /** Whether an interrupt was asked for, so that the program may be about to end. */
   interrupting = false
   exited = false
   exitCode: number | null = null
   exitSignal: string | null = null
   exitedAt?: string
-  /** What it showed at its end. */
+  /** The terminal's last screen. */
   exitScreen?: HostedExitScreen
 
   readonly #options: HostedTerminalOptions
@@ -142,7 +142,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     })
   }
 
-  /** Under which its Orbiter is known. */
+  /** The key by which the factory knows the terminal's Orbiter. */
   get orbiterKey(): string {
     return this.owner.kind === 'agent' ? this.owner.agentSessionId : this.owner.terminalId
   }
@@ -164,7 +164,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     this.#repaintIfOwed()
   }
 
-  /** Completes when the terminal is live. It may have been found ended. */
+  /** Completes when the terminal is live, or was found to have ended. */
   async start(): Promise<void> {
     try {
       await this.#link.start(this.#options.attachExisting ? undefined : this.#buildLaunch())
@@ -178,12 +178,18 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     return this.exited ? null : (this.#link.binding?.record.agent?.pid ?? null)
   }
 
-  /** An Orbiter has its own way to end a program, whatever the signal. Fails when the end can't be confirmed. */
+  /**
+   * Ends the program. The signal doesn't matter, since an Orbiter has its own way to do that. Fails when the end can't
+   * be confirmed.
+   */
   kill(_signal?: NodeJS.Signals): Promise<void> {
     return this.requestClose('stop')
   }
 
-  /** What a person has left running on purpose outlives their shell, such as a job that was started with `nohup`. */
+  /**
+   * Ends the shell as if its window had been closed. Programs that a person has left running on purpose outlive it,
+   * such as a job that was started with `nohup`.
+   */
   closeGracefully(): Promise<void> {
     if (this.kind === 'user' && this.openedBySessionId === undefined) this.connection?.sparePtyJobs()
     return this.requestClose('stop')
@@ -220,7 +226,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     return this.#actions.orderedActionsSupported
   }
 
-  /** The program is told another size for a moment, so that it draws itself anew. */
+  /** Whether the program currently has another size for a moment, so that it draws itself anew. */
   get isNudging(): boolean {
     return this.#actions.isNudging
   }
@@ -282,7 +288,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     }
   }
 
-  /** What the next back end finds the terminal by. */
+  /** The record by which the next back end finds the terminal. */
   recoveryState(): PersistedTerminalRecord {
     const { commandId, commandLine, openedBySessionId, agentSessionId } = this
     const { ownerRecovery, mcp } = this.#options.agent ?? {}
@@ -429,7 +435,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     this.callbacks.onExit(this.id, code, signal)
   }
 
-  /** Only a program that somebody looks at needs to draw itself anew. */
+  /** Makes the program draw itself anew, if it must and somebody is looking. */
   #repaintIfOwed(): void {
     if (!this.#isRepaintOwed || !this.#viewAttached || !this.connection) return
     this.#isRepaintOwed = false
@@ -462,7 +468,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     if (binding) await this.#pointMcpForwarding(binding)
   }
 
-  /** Holds back what the agent asks of the workspace tools, while its connections to them move to another back end. */
+  /** Holds back the agent's requests to the workspace tools, while its connections to them move to another back end. */
   async parkMcpForDrain(): Promise<{ callerId: string; outcome: 'refused' | 'held' | 'unconfirmed' } | null> {
     const { mcp } = this.#options.agent ?? {}
     if (!mcp || this.exited || this.closing) return null

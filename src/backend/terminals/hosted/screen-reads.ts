@@ -12,26 +12,26 @@ import type { HostScreen } from '../views/terminal.ts'
 import type { HostedOutput } from './hosted-output.ts'
 import type { HostedTerminal } from './hosted-terminal.ts'
 
-/** What a hosted terminal showed at its end. */
+/** The last screen of a hosted terminal. */
 export interface HostedExitScreen {
   screen?: HostScreen
   text?: ScreenText
   lines?: ScreenLines
 }
 
-/** `stale`: the Orbiter's own picture is behind the output, and may have caught up in a moment. */
+/** The screen as its Orbiter knows it. `stale`: the Orbiter has not read all output yet, and may have in a moment. */
 export type SourceScreen = { screen: HostScreen } | { stale: true }
 
 interface TextRequest {
   rows: number
-  /** As lines with their numbers. */
+  /** Whether to answer lines with their numbers. */
   isNumbered: boolean
   after?: ScreenMark
 }
 
 const waitMs = { screen: 1000, text: 2000, processes: 3000 }
 
-/** Reads what the Orbiter knows of its terminal. Nothing comes of a read while the Orbiter is out of reach. */
+/** Reads the screen from the Orbiter. A read has no result while the Orbiter is out of reach. */
 export class ScreenReads {
   readonly #terminal: HostedTerminal
   readonly #output: HostedOutput

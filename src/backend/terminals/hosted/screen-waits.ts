@@ -3,13 +3,13 @@ import type { ScreenMark } from '#common/orbiter/screens.ts'
 import type { HostedTerminal } from './hosted-terminal.ts'
 import type { ScreenReads } from './screen-reads.ts'
 
-/** What becomes of a wait for a text on the screen. */
+/** What happens to a wait for a text on the screen. */
 export type ScreenWatchEvent =
-  /** The Orbiter looks out for the text from now on. */
+  /** The Orbiter watches for the text from now on. */
   | { kind: 'sent' }
-  /** It no longer does, until the next `sent`. */
+  /** The Orbiter no longer watches, until the next `sent`. */
   | { kind: 'dropped' }
-  /** It never will; the search goes on from `from`. */
+  /** The Orbiter can't watch for the text. The caller has to search itself, beginning at `from`. */
   | { kind: 'declined'; reason?: string; from?: ScreenMark }
   | { kind: 'matched' }
   | { kind: 'exited' }
@@ -17,7 +17,7 @@ export type ScreenWatchEvent =
 interface ScreenWait {
   needle: string
   from?: ScreenMark
-  /** Where the screen ended when the wait began, for the next Orbiter connection. */
+  /** Where the screen ended when the wait began. The next connection to the Orbiter searches from there. */
   pin?: ScreenMark
   cancelled: boolean
   sent?: { id: number; pump: unknown }
@@ -28,7 +28,7 @@ interface ScreenWait {
 export class ScreenWaits {
   readonly #terminal: HostedTerminal
   readonly #reads: ScreenReads
-  /** All that have no end yet. */
+  /** The waits that haven't ended. */
   readonly #waits = new Set<ScreenWait>()
   readonly #sentScreenWaits = new Map<number, ScreenWait>()
 
@@ -53,7 +53,7 @@ export class ScreenWaits {
     }
   }
 
-  /** To be called when a read loop begins. */
+  /** Sends the waits to the Orbiter. To be called when a read loop begins. */
   sendAll(): void {
     for (const wait of this.#waits) this.#begin(wait)
   }
@@ -65,7 +65,7 @@ export class ScreenWaits {
     else this.#end(wait, { kind: outcome })
   }
 
-  /** The read loop has ended; the next one takes the waits up again. */
+  /** To be called when a read loop has ended. The next one sends the waits again. */
   drop(pump: unknown): void {
     for (const [id, wait] of this.#sentScreenWaits) {
       if (wait.sent?.pump !== pump) continue
@@ -75,12 +75,12 @@ export class ScreenWaits {
     }
   }
 
-  /** The terminal has ended, and what isn't there will never come. */
+  /** Ends all waits, because the terminal has ended. */
   endAll(): void {
     for (const wait of this.#waits) this.#end(wait, { kind: 'exited' })
   }
 
-  /** Notes where the screen ends, so that text which is printed between two connections is found. */
+  /** Notes where the screen ends, so that text is found which is printed between two connections. */
   async pinScreenWait(wait: ScreenWait, pump: unknown): Promise<void> {
     const { textReads } = this.#reads
     const oneLine = { rows: 1, isNumbered: true }

@@ -13,7 +13,7 @@ import type { OrbiterAgentBinding } from './orbiter-lifecycle.ts'
 import { parseLogDirectory } from './session-directory.ts'
 import { isForeignIncarnation, pidNamespaceOf, type DetachPolicy } from './survival-policy.ts'
 
-/** Runtimes of agents that reach MCP servers over HTTP in any case. */
+/** Agents that reach MCP servers over HTTP, and so need no proxy. */
 const withoutMcpProxy = new Set(['claude-code'])
 
 interface RuntimeTree {
@@ -21,7 +21,9 @@ interface RuntimeTree {
   manifest: RuntimeManifest
 }
 
-/** Verifies what an Orbiter runs from, and makes sure that it stays while the Orbiter may need it. */
+/**
+ * Verifies the files from which an Orbiter runs, and takes a lease so that they stay while the Orbiter may need them.
+ */
 export async function readRuntimeTrees(
   context: HostContext,
   orbiter: OpenedOrbiter,
@@ -64,7 +66,7 @@ async function keepLeased(root: string, { record }: OpenedOrbiter, policy: Detac
   })
 }
 
-/** Without a lease the files could be taken from under the Orbiter at any time. */
+/** Ends an Orbiter that got no lease, because its files could be deleted at any time. */
 async function stopWithoutLease(
   { logger }: HostContext,
   orbiter: OpenedOrbiter,
@@ -88,7 +90,7 @@ async function stopWithoutLease(
   })
 }
 
-/** What a session needs of the Orbiter that hosts its agent. */
+/** Prepares everything that a session needs of the Orbiter that hosts its agent. */
 export async function bindAgent(
   context: HostContext,
   orbiter: OpenedOrbiter,
@@ -132,7 +134,9 @@ function findMcpProxy(trees: RuntimeTree[]): { command: string; args: readonly s
   return { command: join(source.path, interpreter.path), args: [join(agent.path, mcpProxyPath)] }
 }
 
-/** A program in a terminal was told its token at its start, and can't be told another. */
+/**
+ * The token for the workspace tools. A program in a terminal got its token at its start, and can't be given another.
+ */
 function mcpTokenOf({ recovery, bearerToken }: Pick<OpenedOrbiter['record'], 'recovery' | 'bearerToken'>): string {
   const { state } = recovery
   const kept = isRecord(state) && state.kind === 'pty' ? textOf(state.mcpToken) : undefined

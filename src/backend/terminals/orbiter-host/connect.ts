@@ -10,20 +10,20 @@ import { provesDeath, requireRunning, type LivenessProbe, type OrbiterAddress } 
 import { isForeignIncarnation, recordedProcess } from './survival-policy.ts'
 
 export interface ConnectOptions {
-  /** The Orbiter was started just now and may need a moment. */
+  /** Whether the Orbiter was started just now, and may need a moment. */
   startup?: boolean
-  /** It may host a program that was started without a note of which. */
+  /** Whether the Orbiter may host a program although none was recorded. */
   allowUnknownSpawn?: boolean
-  /** By `performance.now()`. */
+  /** The time limit, by `performance.now()`. */
   deadline?: number
   liveness?: LivenessProbe
-  /** Only the endpoint can tell whether the Orbiter runs. */
+  /** Whether the process can't be looked up, so that only the endpoint can tell whether the Orbiter runs. */
   pidUnreadable?: boolean
 }
 
 const mismatch = (message: string) => new OrbiterHostError('orbiter-identity-mismatch', message)
 
-/** Connects to an Orbiter, and fails unless it is the one that is recorded, with the program that is recorded. */
+/** Connects to an Orbiter. Fails unless it is the recorded one and hosts the recorded program. */
 export async function connectOrbiter(
   context: HostContext,
   address: OrbiterAddress,

@@ -11,8 +11,9 @@ import { recordedProcess } from './survival-policy.ts'
 import { assertEnded, awaitTermination, isExistingEnded } from './termination.ts'
 
 /**
- * Has an Orbiter end its program and itself, also while another back end is connected to it, and completes when it is
- * gone. `stopped`: it took the order, so its program is gone too. `gone`: it had ended before, and its program may not have.
+ * Makes an Orbiter end its program and itself, also while another back end is connected to it, and completes when it is
+ * gone. `stopped`: it followed the order, so its program is gone, too. `gone`: it had ended before, and its program may
+ * still run.
  */
 export async function endOrbiter(
   context: HostContext,
@@ -57,7 +58,7 @@ async function askToStop(
   }
 }
 
-/** Ends an incarnation, proves that nothing of it is left, and notes that. */
+/** Ends an incarnation, proves that nothing of it is left, and notes that in the database. */
 export async function endOwnedOrbiter(
   context: HostContext,
   owned: OwnedRecord,
@@ -79,7 +80,7 @@ export async function endOwnedOrbiter(
   await lease?.release().catch(() => false)
 }
 
-/** The same for one that was claimed only for this. */
+/** `endOwnedOrbiter` for an incarnation that was claimed only for this. */
 export async function endAndRelease(context: HostContext, owned: OwnedRecord): Promise<void> {
   try {
     await endOwnedOrbiter(context, owned)

@@ -6,8 +6,8 @@ import { createRuntimeSettings } from '../runtimes/runtime-settings.ts'
 import { createOrbiterInstallation } from './installation.ts'
 
 /**
- * Ends the agents and shells that run on for a data folder without a back end, before the folder goes: nobody could reach
- * them any more. Answers how many did not end; they end themselves after a while.
+ * Ends the agents and shells that still run for a data folder without a back end. To be called before the folder is
+ * deleted, since nobody could reach them afterwards. Answers how many did not end; those end themselves after a while.
  */
 export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Promise<number> {
   const databasePath = join(dataDir, 'app.db')

@@ -1,12 +1,12 @@
 export type OrbiterHostErrorCode =
   /** A live process holds what the operation needs. */
   | 'busy'
-  /** Another incarnation took the place of the one that was being claimed or retired. */
+  /** Another incarnation has taken the place of the one that was being claimed or retired. */
   | 'owner-race'
   | 'orbiter-dead'
-  /** Neither life nor death of a process could be proven. */
+  /** It could not be proven whether a process is alive. */
   | 'orbiter-identity-unknown'
-  /** Another agent answers at the endpoint than the one that is recorded. */
+  /** The agent at the endpoint isn't the recorded one. */
   | 'orbiter-identity-mismatch'
   | 'startup-failed'
   | 'unresponsive'
@@ -18,13 +18,13 @@ export type OrbiterHostErrorCode =
 
 export interface OrbiterHostErrorOptions {
   cause?: unknown
-  /** Whose end is in doubt. */
+  /** What may still be running. */
   unproven?: 'incarnation' | 'host-agent'
-  /** The Orbiter had been asked to start its agent. */
+  /** Whether the Orbiter had been asked to start its agent. */
   spawnRequested?: boolean
 }
 
-/** A premise of an operation on Orbiters does not hold, or could not be proven. */
+/** A condition for an operation on Orbiters isn't met, or could not be proven. */
 export class OrbiterHostError extends Error {
   override name = 'OrbiterHostError'
   readonly code: OrbiterHostErrorCode
@@ -52,7 +52,7 @@ export class OrbiterExecError extends Error {
   }
 }
 
-/** Something that a launch needs could not be made ready, so nothing was started. */
+/** Something that a launch needs could not be prepared, so nothing was started. */
 export class OrbiterLaunchPreparationError extends Error {
   override name = 'OrbiterLaunchPreparationError'
   readonly step: string
@@ -73,7 +73,7 @@ export class OrbiterClosedBeforeWelcomeError extends Error {
   }
 }
 
-/** The Orbiter that was started in advance is of no use; another one is. */
+/** The Orbiter that was started in advance can't be used. Another one may work. */
 export class PooledTakeRefusedError extends Error {
   override name = 'PooledTakeRefusedError'
   readonly exitProven: boolean

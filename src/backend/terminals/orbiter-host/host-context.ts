@@ -7,10 +7,10 @@ import type { HostScopeService } from './host-scope.ts'
 
 export interface OrbiterTiming {
   claimAttempts: number
-  /** Of anything that is waited for, with a pause after each. */
+  /** How often to look again for anything that is waited for, with a pause after each time. */
   pollAttempts: number
   pollIntervalMs: number
-  /** For one operation as a whole. */
+  /** The limit for one whole operation. */
   operationMs: number
   connectTimeoutMs: number
 }
@@ -23,7 +23,7 @@ export const orbiterTiming: OrbiterTiming = {
   connectTimeoutMs: 5000,
 }
 
-/** What the functions of this folder work with. */
+/** What the functions of this folder need: the database, timing, logger and probes. */
 export interface HostContext {
   db: OrbiterLedgerStore
   /** Names this data folder, in which only one back end works at a time. */
@@ -31,12 +31,12 @@ export interface HostContext {
   logger: ScopedLogger
   timing: OrbiterTiming
   sockets: SocketFolderSettings
-  /** Only in a sandbox. */
+  /** Present only in a sandbox. */
   hostScope?: HostScopeService
   probe?: ProbeOptions
 }
 
-/** Tries until something comes of it. Undefined when the attempts or the time are used up. */
+/** Tries again until there is a result. Undefined when the attempts or the time are used up. */
 export async function poll<T>(
   { pollAttempts, pollIntervalMs, operationMs }: OrbiterTiming,
   attempt: () => Promise<T | undefined>,

@@ -15,7 +15,7 @@ import { addressOf, type StartedOrbiter } from './start-orbiter.ts'
 
 export interface PreparedLaunch {
   launch: HostedLaunch
-  /** The program runs outside of the sandbox. */
+  /** Set when the program runs outside of the sandbox. */
   hostBridge?: OrbiterHostBridge
 }
 
@@ -76,7 +76,10 @@ export async function hostProgram(
   }
 }
 
-/** One that was started in advance has its lease in the name of the pool. */
+/**
+ * Takes a lease in the session's name for an Orbiter that was started in advance, whose own lease is in the pool's
+ * name.
+ */
 async function leaseForSession(started: StartedOrbiter, { sessionId, incarnationId }: HostProgramRequest) {
   const { lease, runtimeRoot } = started.lease
   await revalidateLease(started.lease).catch((cause: unknown) => {
@@ -114,7 +117,7 @@ function insertRecord(
   }
 }
 
-/** From here on a program may run, whatever becomes of this back end. */
+/** Notes that the program may run from here on, whatever becomes of this back end. */
 function noteSpawn({ db }: HostContext, owned: OwnedRecord): OwnedRecord {
   const { sessionId } = owned.record
   const fields = { spawnPending: null }
@@ -125,7 +128,7 @@ function noteSpawn({ db }: HostContext, owned: OwnedRecord): OwnedRecord {
   return { ...owned, record }
 }
 
-/** Ends an Orbiter that was started for nothing. See `endOrbiter` for the outcome. */
+/** Ends an Orbiter that isn't needed after all. The outcome is that of `endOrbiter`. */
 export async function abandon(context: HostContext, started: StartedOrbiter): Promise<'stopped' | 'gone' | 'unproven'> {
   try {
     const end = await endOrbiter(context, addressOf(started), started.connection)

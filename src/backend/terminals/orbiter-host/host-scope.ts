@@ -32,11 +32,11 @@ export type HostScope = Exclude<OrbiterHostBridge, { kind: 'unscoped' }>
 export interface HostScopeService {
   scopeLiveness(scope: HostScope): Promise<Liveness>
   stopScope(scope: HostScope, timeoutMs: number): Promise<'stopped' | 'running'>
-  /** Whether the host lets the user's own programs run in units of the service manager. */
+  /** Whether the host lets the person's own programs run in systemd units. */
   userSystemd(): Promise<boolean>
 }
 
-/** Every command that the sandbox lets out goes through this program. */
+/** The program through which every command leaves the sandbox. */
 const hostSpawn = wrapHostLaunch('', [], { flatpak: true, forwardEnv: [] }).command
 
 export function createHostScopeService({
@@ -44,7 +44,7 @@ export function createHostScopeService({
   flatpak = true,
 }: {
   logger: ScopedLogger
-  /** False runs the commands here. */
+  /** Whether we run in a Flatpak sandbox. False runs the commands right here. */
   flatpak?: boolean
 }): HostScopeService {
   let hasUserSystemd: Promise<boolean> | undefined
@@ -119,7 +119,10 @@ async function readMarker(dir: string): Promise<ProcessIdentity | null> {
   }
 }
 
-/** Looks and kills in one program on the host: between the two, the pid could pass to another process. */
+/**
+ * A command that checks a process and kills it in one program on the host. Between two programs, the pid could pass to
+ * another process.
+ */
 function killCommand({ pid, startIdentity }: ProcessIdentity, signal: string): string[] {
   const script =
     'pid=$1 ticks=$2 signal=$3; stat=$(cat "/proc/$pid/stat") || exit 0; set -- ${stat##*) }; ' +
@@ -128,8 +131,8 @@ function killCommand({ pid, startIdentity }: ProcessIdentity, signal: string): s
 }
 
 /**
- * Makes an agent that runs outside of the sandbox findable there. `sessionFolder` must be the same folder on both sides,
- * which is so inside the home.
+ * Makes an agent that runs outside of the sandbox findable there. `sessionFolder` must be the same folder on both
+ * sides, as all folders in the home are.
  */
 export async function scopeHostLaunch(
   launch: HostLaunch,
@@ -148,7 +151,10 @@ export async function scopeHostLaunch(
   return { launch: scoped, hostBridge: base === undefined ? { kind: 'pid', dir } : { kind: 'scope', base, dir } }
 }
 
-/** Fails unless the agent that an Orbiter started outside of the sandbox is gone, ending it if need be. */
+/**
+ * Makes sure that an agent is gone which an Orbiter started outside of the sandbox, and ends it if need be. Fails when
+ * that can't be proven.
+ */
 export async function requireHostAgentEnded(
   { hostScope, logger }: HostContext,
   { hostBridge, sessionId, incarnationId }: OrbiterSessionRecord,

@@ -35,9 +35,9 @@ export interface OrbiterInstallationOptions {
   db: OrbiterLedgerStore
   settings: RuntimeSettings
   logger: ScopedLogger
-  /** Orbiters never outlive this back end for longer than their detach limit. */
+  /** Whether Orbiters end soon after this back end, at their detach limit at the latest. */
   ephemeral?: boolean
-  /** The application's own files, which a shell must not depend on. */
+  /** The folder of the application's own files, on which a shell must not depend. */
   installRoot?: string
   alternativeRoots?: readonly string[]
   sockets?: SocketFolderSettings
@@ -51,7 +51,7 @@ export interface OrbiterInstallation extends OrbiterLifecycle {
   checkRuntime(reportError?: (error: unknown) => void): Promise<RootCheckResult>
 }
 
-/** Ties Orbiters to one data folder. Built once for each back end. */
+/** The Orbiters of one data folder. Each back end creates this once. */
 export function createOrbiterInstallation(options: OrbiterInstallationOptions): OrbiterInstallation {
   const { db, settings, logger, ephemeral = false, installRoot, sockets = {} } = options
   const { alternativeRoots = alternativeRuntimeRoots() } = options
@@ -99,7 +99,7 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
     await endAndRelease(context, await claimOwner(context, record))
   }
 
-  /** Nothing of the last incarnation may run when the next one starts. */
+  /** Makes sure that nothing of the last incarnation runs when the next one starts. */
   async function makeRoom(id: string): Promise<void> {
     const record = db.getOrbiterSession(id)
     if (!record) return
@@ -119,7 +119,7 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
     )
   }
 
-  /** Takes over an Orbiter that outlived the back end which started it. */
+  /** Takes over an Orbiter that has outlived the back end which started it. */
   async function reattach(id: string): Promise<OpenedOrbiter> {
     const existing = db.getOrbiterSession(id)
     if (!existing || isStopped(existing)) throw new OrbiterHostError('orbiter-dead', 'Session has no running orbiter')
@@ -138,7 +138,10 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
     }
   }
 
-  /** The last back end may have ended between the start of the program and the note of which it was. */
+  /**
+   * Notes the program that an Orbiter hosts, in case the last back end ended between starting the program and noting
+   * it.
+   */
   function noteAgent(owned: Parameters<typeof scopeOf>[0], { welcome }: OpenedOrbiter['connection']) {
     const { record } = owned
     if (record.agent) return record
@@ -180,7 +183,7 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
     }
   }
 
-  /** For a lease whose owner's pid says nothing here. */
+  /** Whether the owner of a lease lives whose pid belongs to another PID namespace. */
   async function foreignOwnerLiveness(lease: RuntimeLease): Promise<Liveness> {
     if (lease.installId !== installId) return 'unknown'
     if (lease.holder === 'backend') {

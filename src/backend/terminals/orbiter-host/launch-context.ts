@@ -1,16 +1,19 @@
 import { failureChain } from '../runtimes/errors.ts'
 
-/** What is known of the Orbiter that a failed launch had started. */
+/** What is known about the Orbiter that a failed launch had started. */
 export interface LaunchContext {
   exitSignal?: NodeJS.Signals
-  /** As written, perhaps with secrets. */
+  /** The end of its error output as it was written, perhaps with secrets. */
   stderrTail?: string
   runtimeDigest?: string | undefined
-  /** Its end could not be proven, so its files must stay. */
+  /** Set when its end could not be proven, so that its files must stay. */
   mayRun?: boolean
 }
 
-/** Beside the errors and not in them, since loggers write down all that an error has. */
+/**
+ * What is known about failed launches, by error. It isn't a member of the errors, because loggers write down all
+ * members.
+ */
 const contexts = new WeakMap<object, LaunchContext>()
 
 export function noteLaunchContext(error: unknown, context: LaunchContext): void {

@@ -31,7 +31,7 @@ const hostStages: Partial<Record<OrbiterHostErrorCode, LaunchStage>> = {
   'spawn-unknown': 'child-spawn',
 }
 
-/** How far a launch came. */
+/** How far a failed launch came. */
 export function stageOfLaunchFailure(failure: unknown): LaunchStage {
   if (failure instanceof OrbiterHostError) return hostStages[failure.code] ?? 'connect'
   if (failure instanceof OrbiterSpawnError) return 'child-spawn'
@@ -45,7 +45,7 @@ const preparationCauses: Record<string, LaunchFailureCause> = {
   blocked: 'blocked',
 }
 
-/** What the system says when it refuses to run the Orbiter, for reasons that lie with the machine. */
+/** Errors with which a system refuses to run the Orbiter, and the causes on the machine that they stand for. */
 const execCauses: Partial<Record<NodeJS.Platform, Record<string, LaunchFailureCause>>> = {
   linux: { EACCES: 'not-executable', EPERM: 'blocked' },
   darwin: { EACCES: 'not-executable', EPERM: 'blocked' },
@@ -53,7 +53,7 @@ const execCauses: Partial<Record<NodeJS.Platform, Record<string, LaunchFailureCa
   win32: { ENOENT: 'blocked', EACCES: 'blocked', EPERM: 'blocked', UNKNOWN: 'blocked' },
 }
 
-/** The trouble of the machine that explains a failed launch, when it is one that pages have advice for. */
+/** The cause on the machine that explains a failed launch, if it is one for which pages have advice. */
 export function causeOfLaunchFailure(failure: unknown, platform: NodeJS.Platform): LaunchFailureCause | undefined {
   // By then the Orbiter runs, and what fails is the agent or another back end.
   if (failure instanceof OrbiterRejectedError || stageOfLaunchFailure(failure) === 'child-spawn') return undefined
@@ -69,7 +69,10 @@ export function causeOfLaunchFailure(failure: unknown, platform: NodeJS.Platform
   return platform === 'darwin' && findLaunchContext(failure)?.exitSignal === 'SIGKILL' ? 'blocked' : undefined
 }
 
-/** What is kept with the session, and goes to support when the user copies the diagnostics. */
+/**
+ * Describes a failed launch. The record is stored with the session, and goes to support when the person copies the
+ * diagnostics.
+ */
 export function describeLaunchFailure(
   failure: unknown,
   environment: LaunchEnvironment = {
@@ -97,7 +100,7 @@ export function describeLaunchFailure(
   }
 }
 
-/** The failure's own code, else that of what it wraps, else its kind. */
+/** The failure's own code, or else that of an error that it wraps, or else its kind. */
 function codeOfLaunchFailure(failure: unknown): string {
   if (failure instanceof OrbiterRejectedError) return `rejected-${failure.reason}`
   const code = failureChain(failure).map(codeOf).find(Boolean)

@@ -34,10 +34,10 @@ export interface LaunchRequest {
 }
 
 export interface OrbiterLauncher {
-  /** Starts a program in an Orbiter of its own. Nothing of the id's last one may be left. */
+  /** Starts a program in an Orbiter of its own. No process of the id's last Orbiter may be left. */
   launch(request: LaunchRequest): Promise<OpenedOrbiter>
   readonly pool: ShellPool<PooledOrbiter>
-  /** Of Orbiters that are being made, which no record names yet. */
+  /** The paths of Orbiters that are being started, and that no record names yet. */
   readonly protectedPaths: ReadonlySet<string>
 }
 
@@ -76,14 +76,14 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
     protectedPaths.delete(endpoint)
   }
 
-  /** The sweep finds what could not be removed now. */
+  /** Deletes the folders of an Orbiter. What can't be deleted now, the garbage collection finds later. */
   async function removePaths({ privateDirectory, endpoint }: OrbiterPaths): Promise<void> {
     await rm(privateDirectory, { recursive: true, force: true }).catch(() => {})
     const isElsewhere = process.platform !== 'win32' && !endpoint.startsWith(privateDirectory)
     if (isElsewhere) await removeSocket(endpoint, sockets).catch(() => {})
   }
 
-  /** After a launch that left no record. */
+  /** Cleans up after a launch that left no record. */
   async function cleanUp(paths: OrbiterPaths, failure: unknown): Promise<void> {
     if (!findLaunchContext(failure)?.mayRun) await removePaths(paths)
   }
@@ -102,7 +102,7 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
     }
   }
 
-  /** A pooled Orbiter serves every shell that would be started from the same files and live as long. */
+  /** The key of the pool. An Orbiter in it serves every shell that would be started from the same files. */
   const poolKey = ({ runtimeRoot, runtimeDigests }: OrbiterRuntime) =>
     JSON.stringify([runtimeRoot, runtimeDigests, policies.terminal])
 
@@ -124,7 +124,7 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
     }
   }
 
-  /** Undefined when the pool has none that would do. */
+  /** Takes an Orbiter from the pool; undefined when none is suitable. */
   async function takeFromPool(request: LaunchRequest, runtime: OrbiterRuntime): Promise<OpenedOrbiter | undefined> {
     const pooled = pool.take(poolKey(runtime))
     if (!pooled) return undefined

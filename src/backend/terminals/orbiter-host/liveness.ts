@@ -15,7 +15,7 @@ import { OrbiterHostError, type OrbiterHostErrorOptions } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import { isForeignIncarnation, recordedProcess } from './survival-policy.ts'
 
-/** Where an Orbiter is reached, and what it must be. */
+/** The endpoint of an Orbiter, and its recorded identity. */
 export type OrbiterAddress = Pick<
   OrbiterSessionRecord,
   'endpoint' | 'bearerToken' | 'orbiter' | 'agent' | 'logDirectory' | 'survivalPolicy'
@@ -28,7 +28,7 @@ export const livenessProbe =
   (process) =>
     checkProcessLiveness(process, probe)
 
-/** Says which process is in doubt, and why. */
+/** An error that says which process is in doubt, and why. */
 export function identityUnknown(
   message: string,
   { pid }: { pid: number },
@@ -57,11 +57,14 @@ export async function requireRunning(
 
 export interface EndpointReading {
   liveness: Liveness
-  /** Why it can't be told. */
+  /** Why the state is unknown. */
   cause?: unknown
 }
 
-/** For an Orbiter whose pid says nothing here: whoever shows the right token at the endpoint is that Orbiter. */
+/**
+ * Whether an Orbiter lives whose pid belongs to another PID namespace: whoever shows the right token at the endpoint is
+ * that Orbiter.
+ */
 export async function probeEndpoint({ timing }: HostContext, address: OrbiterAddress): Promise<EndpointReading> {
   const { endpoint, bearerToken: token } = address
   try {
@@ -76,7 +79,10 @@ export async function probeEndpoint({ timing }: HostContext, address: OrbiterAdd
 
 const maxDepth = 4
 
-/** A missing socket proves nothing when the whole folder may be out of sight. */
+/**
+ * Whether a failed connection proves that the Orbiter is dead. A missing socket proves nothing when the whole folder
+ * may be out of sight.
+ */
 export async function provesDeath({ endpoint, logDirectory }: OrbiterAddress, failure: unknown): Promise<boolean> {
   const codes = failureChain(failure).slice(0, maxDepth).map(codeOf)
   if (codes.includes('ECONNREFUSED')) return true

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '#common/json/read.ts'
 
-/** Owns the runs that agent programs report on through their hooks. */
+/** Manages the runs on which agent programs report through their hooks. */
 export interface NativeHookRunPort {
   /** Ends the run for good. */
   seal(runId: string): void
@@ -10,20 +10,20 @@ export interface NativeHookRunPort {
   suspend(runId: string): void
 }
 
-/** What is known of the process that a run was prepared for. */
+/** What is known about the process for which a run was prepared. */
 export type NativeHookLaunchStatus =
   | { status: 'submitted'; incarnationId: string }
   | { status: 'not-submitted' | 'no-child' | 'stopped' | 'unresolved' | 'spawned' | 'attached' }
 
 export interface NativeHookLaunch {
   observe(status: NativeHookLaunchStatus): void
-  /** Nothing of the run can be alive. */
+  /** Ends the run, because nothing of it can be alive. */
   retire(): void
   readonly closed: boolean
-  /** From here on the process may exist. */
+  /** To be called right before the process may exist. */
   starting(): void
   mayBeRunning(): boolean
-  /** Nobody waits for the launch any more. */
+  /** To be called when nobody waits for the launch any more. */
   close(): void
 }
 
@@ -100,7 +100,7 @@ export interface NativeHookRunRecord {
   originalLaunchProof: string
 }
 
-/** Undefined unless every member has its form. */
+/** Reads a stored run; undefined unless it is complete and valid. */
 export function readNativeHookRun(value: unknown): NativeHookRunRecord | undefined {
   if (!isRecord(value) || value.mode !== 'suppress') return undefined
   const { accountId, conversationScope } = value

@@ -9,7 +9,7 @@ import type { HostContext } from './host-context.ts'
 import type { OrbiterBinding } from './orbiter-lifecycle.ts'
 import { releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
 
-/** An Orbiter that this back end drives, until it lets go or ends it. */
+/** An Orbiter that this back end drives, until it detaches from it or ends it. */
 export class OpenedOrbiter implements OrbiterBinding {
   readonly #context: HostContext
   readonly owner: OrbiterOwner
@@ -58,7 +58,7 @@ export class OpenedOrbiter implements OrbiterBinding {
     return Promise.resolve()
   }
 
-  /** A stop that could not be confirmed may be tried again. */
+  /** Ends the Orbiter. A stop that could not be confirmed may be tried again. */
   stop(): Promise<void> {
     this.#ending ??= this.#end().catch((err: unknown) => {
       this.#ending = undefined

@@ -9,7 +9,7 @@ export interface OrbiterPaths {
   /** The Orbiter's own folder. */
   privateDirectory: string
   logDirectory: string
-  /** A socket, or a named pipe on Windows. */
+  /** The path of a socket, or the name of a named pipe on Windows. */
   endpoint: string
 }
 
@@ -17,7 +17,7 @@ const isWindows = process.platform === 'win32'
 
 const isInside = (path: string, folder: string) => relative(folder, path) !== '' && holdsPath(folder, path)
 
-/** Makes the folders that an Orbiter works in, closed to everybody else. */
+/** Creates the folders in which an Orbiter works, readable for their owner only. */
 export async function prepareOrbiterPaths(paths: OrbiterPaths, sockets: SocketFolderSettings = {}): Promise<void> {
   const { privateDirectory, logDirectory, endpoint } = paths
   const needed = isWindows ? [privateDirectory, logDirectory] : [privateDirectory, logDirectory, endpoint]
@@ -37,7 +37,7 @@ export async function prepareOrbiterPaths(paths: OrbiterPaths, sockets: SocketFo
   }
 }
 
-/** What an Orbiter runs from. */
+/** The files from which an Orbiter runs. */
 export interface OrbiterRuntime {
   runtimeRoot: string
   runtimeDigests: readonly string[]

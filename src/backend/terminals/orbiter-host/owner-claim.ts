@@ -7,7 +7,7 @@ import type { HostContext } from './host-context.ts'
 import { identityUnknown, livenessProbe } from './liveness.ts'
 import { isEndConfirmed, withMarks } from './recovery-marks.ts'
 
-/** An incarnation that only this back end may write about. */
+/** The record of an incarnation that only this back end may change. */
 export interface OwnedRecord {
   record: OrbiterSessionRecord
   owner: OrbiterOwner
@@ -25,10 +25,13 @@ export async function requireOwnIdentity({ probe }: HostContext): Promise<Proces
   throw new OrbiterHostError('orbiter-identity-unknown', 'Own process identity could not be established')
 }
 
-/** Leases that this process gave up and could not take out of the database, such as on a full disk. Nobody holds them. */
+/**
+ * The tokens of leases that this process gave up but could not delete from the database, such as on a full disk. They
+ * count as free.
+ */
 const unreleasedTokens = new Set<string>()
 
-/** Makes this back end the one that drives the incarnation, unless another that may live does. */
+/** Makes this back end the owner of the incarnation, unless another owner may be alive. */
 export async function claimOwner(
   context: HostContext,
   record: OrbiterSessionRecord,
@@ -68,7 +71,7 @@ export async function claimOwner(
   throw new OrbiterHostError('owner-race', 'Orbiter owner claim did not settle')
 }
 
-/** Never fails: what happened before counts more than this. */
+/** Gives up the ownership. Never fails, so that it can't hide an earlier failure. */
 export function releaseOwner({ db, logger }: HostContext, { record, owner }: OwnedRecord): void {
   const { sessionId, incarnationId } = record
   try {

@@ -9,7 +9,7 @@ import { startOrbiter, type StartedOrbiter, type StartOrbiterRequest } from './s
 import { awaitTermination } from './termination.ts'
 import type { TimeStep } from '../runtimes/timed-step.ts'
 
-/** An Orbiter that waits for a terminal. It ends with this back end, whatever happens to it. */
+/** An Orbiter that was started in advance for a terminal. It always ends with this back end. */
 export interface PooledOrbiter extends StartedOrbiter {
   isPooled: true
 }
@@ -23,7 +23,7 @@ export async function spawnPooled(
   return { ...started, isPooled: true }
 }
 
-/** Fails with a `PooledTakeRefusedError` when another Orbiter may do better. */
+/** Uses a pooled Orbiter for a launch. Fails with a `PooledTakeRefusedError` when another Orbiter may work better. */
 export async function takePooled(
   context: HostContext,
   pooled: PooledOrbiter,
@@ -43,12 +43,12 @@ export async function takePooled(
   }
 }
 
-/** It failed with nothing started, or with all that it started proven gone. */
+/** Whether the launch failed because of the Orbiter, with nothing started or everything proven gone. */
 const isFaultOfOrbiter = (err: unknown) =>
   err instanceof OrbiterHostError &&
   (err.code === 'orbiter-lease-missing' || (err.code === 'spawn-failed' && !(err.cause instanceof OrbiterSpawnError)))
 
-/** Answers whether the Orbiter is proven gone. Without its connection it ends by itself. */
+/** Ends a pooled Orbiter, and answers whether it is proven gone. Without its connection it ends by itself. */
 export async function discardPooled(context: HostContext, pooled: PooledOrbiter): Promise<boolean> {
   const { logger } = context
   const { sessionId: poolId } = pooled.request

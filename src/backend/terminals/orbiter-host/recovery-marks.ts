@@ -1,13 +1,13 @@
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 
-/** What this folder notes in the recovery state, which otherwise belongs to the session or terminal. */
+/** The members of the recovery state that this folder writes. All others belong to the session or terminal. */
 interface RecoveryMarks {
   /** The incarnation has ended for good. */
   lifecycle?: 'stopped'
-  /** The user said so, where nothing else could tell. */
+  /** The person said that the processes have ended, where nothing else could tell. */
   processEndConfirmedByUser?: true
-  /** The Orbiter was not yet told to start a program: once it is gone, nothing of it runs. */
+  /** The Orbiter wasn't told to start a program yet. Once it is gone, nothing of it runs. */
   spawnPending?: true
   /** An agent may have been started. */
   agentSpawnUnknown?: true

@@ -61,7 +61,9 @@ export function createRetirement(context: HostContext): RetireIfDead {
   }
 }
 
-/** A retired incarnation has nothing to add, except that the user now confirms its end. */
+/**
+ * Whether there is nothing left to note: the incarnation is retired already, and the person doesn't add a confirmation.
+ */
 const isSettled = (record: OrbiterSessionRecord, { processEndConfirmedByUser }: RetireOptions) =>
   isStopped(record) && (!processEndConfirmedByUser || isEndConfirmed(record))
 
@@ -88,7 +90,10 @@ async function retire(context: HostContext, record: OrbiterSessionRecord, option
   return 'retired'
 }
 
-/** Whoever started it was killed before it had to start a program. Nobody else would, and the next one must not wait. */
+/**
+ * Ends an Orbiter whose back end was killed before it could start a program in it. Nobody else would end it, and the
+ * next launch must not wait for it.
+ */
 async function endUnused(context: HostContext, record: OrbiterSessionRecord): Promise<Retirement> {
   let owned: OwnedRecord
   try {

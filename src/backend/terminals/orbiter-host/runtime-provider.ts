@@ -13,11 +13,11 @@ import { OrbiterLaunchPreparationError } from './errors.ts'
 import type { OrbiterRuntime } from './orbiter-paths.ts'
 
 export interface RuntimeProvider {
-  /** Once for each back end, before the first Orbiter. Later calls answer the same. */
+  /** Checks the runtime once for each back end, before the first Orbiter. Later calls answer the same result. */
   check(reportError?: (error: unknown) => void): Promise<RootCheckResult>
-  /** What the check found; undefined when it wasn't asked for. */
+  /** The result of the check; undefined when there was none. */
   readonly checked: Promise<RootCheckResult> | undefined
-  /** Publishes what an agent's Orbiter runs from or, without one, a shell's. */
+  /** Publishes the files for an agent's Orbiter or, without an adapter, for a shell's. */
   stage(adapterId?: string): Promise<OrbiterRuntime>
 }
 
@@ -29,7 +29,7 @@ export function createRuntimeProvider(
   let activeRoot = options.runtimeRoot
   let checked: Promise<RootCheckResult> | undefined
 
-  /** Says which step failed, and what the earlier check knows of the reason. */
+  /** Runs a step. Its failure says which step it was, and adds the reason that an earlier check may have found. */
   async function prepare<T>(step: string, work: () => Promise<T>): Promise<T> {
     try {
       return await work()

@@ -21,15 +21,15 @@ import type { TimeStep } from '../runtimes/timed-step.ts'
 
 export interface SessionDirectory {
   directory: string
-  /** Where the Orbiter will listen. */
+  /** The socket or pipe at which the Orbiter will listen. */
   endpoint: string
-  /** The socket's path inside the folder, which may be too long to listen at. */
+  /** The path of the socket inside the folder, which may be too long for a socket. */
   inDirectory: string
 }
 
 export type AllocateSessionDirectory = (runtimeRoot: string) => Promise<SessionDirectory>
 
-/** Makes the folder of a new Orbiter, marked as this data folder's. */
+/** Creates folders for new Orbiters, each marked as belonging to this data folder. */
 export function createSessionDirectories({
   installId,
   sockets,
@@ -76,7 +76,10 @@ export interface LogDirectoryPlace {
   path: string
 }
 
-/** Stored paths lead to deletions, so only one of exactly this form is followed: ROOT/sessions/ID/log. */
+/**
+ * Splits the path of an Orbiter's log folder. Stored paths decide what is deleted, so only the exact form
+ * ROOT/sessions/ID/log is accepted.
+ */
 export function parseLogDirectory(path: string): LogDirectoryPlace {
   const sessionDirectory = dirname(path)
   const sessionsRoot = dirname(sessionDirectory)
@@ -102,8 +105,8 @@ export function findLogDirectory(logDirectory: string): Promise<string | undefin
 }
 
 /**
- * The last of the folders, each of which must be real. Only those that belong to the session itself may be gone: without
- * the others, the whole disk may be out of sight.
+ * Answers the last of nested folders, each of which must be a real one. Only those of the session itself may be
+ * missing: when others are, the whole disk may be out of sight.
  */
 async function findRealFolder(folders: string[], kind: 'session' | 'log'): Promise<string | undefined> {
   const [root, sessionsRoot] = folders

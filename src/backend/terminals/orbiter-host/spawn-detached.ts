@@ -6,11 +6,11 @@ import { OrbiterExecError } from './errors.ts'
 
 export interface DetachedProcess {
   pid: number
-  /** Completes when the program says that it is ready, or can't any more. */
+  /** Completes when the program says that it is ready, or when it no longer can. */
   ready: Promise<void>
   exited(): boolean
   exitSignal(): NodeJS.Signals | null
-  /** Only reaches the process that was started here, never another one with its pid. */
+  /** Kills the process that was started here, and never another one with its pid. */
   kill(): void
 }
 
@@ -18,13 +18,13 @@ export interface SpawnDetachedOptions {
   cwd: string
   /** The whole environment. */
   env: NodeJS.ProcessEnv
-  /** Written to its standard input. */
+  /** Text for the program's standard input. */
   input: string
-  /** An open file for its error output. */
+  /** The descriptor of an open file for the program's error output. */
   stderr: number
 }
 
-/** Starts a program that goes on when this one ends. */
+/** Starts a program that continues when this one ends. */
 export async function spawnDetached(
   command: string,
   args: readonly string[],

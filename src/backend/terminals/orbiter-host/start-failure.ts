@@ -9,7 +9,7 @@ import {
 } from './errors.ts'
 import { describeLaunchFailure } from './launch-failure-record.ts'
 
-/** Why a program could not be started, by us or by its Orbiter. Never fails. */
+/** Describes why a program could not be started, by us or by its Orbiter. Never fails. */
 export function describeStartFailure(error: unknown): Pick<SessionError, 'orbiter'> & { code: LaunchErrorCode } {
   const code = startFailureCodeOf(error)
   const orbiter = code === 'orbiter_start_failed' && describeLaunchFailure(error)
@@ -24,7 +24,7 @@ function startFailureCodeOf(error: unknown): LaunchErrorCode {
   return isOurs ? 'orbiter_start_failed' : 'spawn_failed'
 }
 
-/** The errors by which an Orbiter says that it could not start a program. */
+/** Errors with which an Orbiter reports that it could not start a program. */
 const orbiterErrors = [
   OrbiterHostError,
   OrbiterExecError,
@@ -34,7 +34,7 @@ const orbiterErrors = [
   OrbiterRejectedError,
 ]
 
-/** No such file, not ours to run, or nothing that this machine runs. */
+/** Error codes for a program that doesn't exist, may not be run, or isn't made for this machine. */
 const missingProgramCodes = new Set(['ENOENT', 'EACCES', 'ENOTDIR', 'ENOEXEC'])
 
 /** Whether an agent's own program could not be run, by us or by its Orbiter. */

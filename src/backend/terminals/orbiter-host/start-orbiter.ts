@@ -21,7 +21,7 @@ import { awaitPidExit } from './termination.ts'
 import { requireDetachPolicy, writeSurvivalPolicy, type DetachPolicy } from './survival-policy.ts'
 
 export interface StartOrbiterRequest extends DetachPolicy {
-  /** Whose Orbiter it is; a pool's own id until it is taken. */
+  /** The session for which the Orbiter is started; the pool has an id of its own for it until it is taken. */
   sessionId: string
   incarnationId: string
   installId: string
@@ -36,7 +36,7 @@ export interface StartedOrbiter {
   identity: ProcessIdentity
   connection: OrbiterConnection
   lease: HeldLease
-  /** It was started before anybody asked for it. */
+  /** Whether it was started in advance. */
   isPooled?: boolean
 }
 
@@ -108,7 +108,9 @@ function leaseOf(request: StartOrbiterRequest): Omit<LeaseRequest, 'holder' | 'o
   return { installId, sessionId, generation, runtimeDigests, ...detachPolicyOf(request) }
 }
 
-/** The Orbiter passes nothing of its own environment on to the program that it hosts. */
+/**
+ * Variables that the Orbiter itself needs. It passes nothing of its own environment on to the program that it hosts.
+ */
 const neededVariables = ['PATH', 'HOME', 'LANG', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'windir', 'USERPROFILE']
 
 async function spawnOrbiter(request: StartOrbiterRequest, token: string): Promise<DetachedProcess> {
@@ -137,7 +139,7 @@ async function spawnOrbiter(request: StartOrbiterRequest, token: string): Promis
   }
 }
 
-/** It hosts nothing yet, so nothing is lost with it. */
+/** Kills an Orbiter that hosts nothing yet, so that nothing is lost. */
 function killStarted(context: HostContext, process: DetachedProcess): Promise<boolean> {
   process.kill()
   return awaitPidExit(context, process.pid).then(

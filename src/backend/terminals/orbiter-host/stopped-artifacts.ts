@@ -14,7 +14,7 @@ const maxTailBytes = 65_536
 
 export interface StderrTail {
   stderrTail: string
-  /** Why there is none. */
+  /** Why the output could not be read. */
   stderrReadError?: string
 }
 
@@ -42,7 +42,7 @@ export async function readStderrTail(logDirectory: string, maxLines = 20): Promi
   }
 }
 
-/** What must not change while the folders of an Orbiter are looked at. */
+/** Members of a record that must not change while the folders of its Orbiter are looked at. */
 const factsOf = (record: OrbiterSessionRecord) =>
   JSON.stringify([record.incarnationId, record.logDirectory, record.endpoint, record.orbiter, record.agent])
 

@@ -7,7 +7,7 @@ import {
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 
-/** How long an Orbiter lives without a back end. */
+/** How long an Orbiter stays alive without a back end. */
 export interface DetachPolicy {
   /** It never outlives its back end for longer than `maxDetachedMs`. */
   ephemeral: boolean
@@ -24,7 +24,10 @@ export function requireDetachPolicy({ ephemeral, maxDetachedMs }: DetachPolicy):
   }
 }
 
-/** Is stored with the Orbiter, and tells also in which PID namespace its processes are counted. */
+/**
+ * Writes the policy as it is stored with the Orbiter. The text also names the PID namespace in which the Orbiter's
+ * processes count.
+ */
 export function writeSurvivalPolicy(policy: DetachPolicy): string {
   return JSON.stringify({ ...policy, pidNamespace: ownPidNamespace() })
 }
@@ -38,7 +41,7 @@ export function pidNamespaceOf({ survivalPolicy = '' }: Hosted): string | null {
 
 export const isForeignIncarnation = (record: Hosted) => isForeignPidNamespace(pidNamespaceOf(record))
 
-/** One of the record's processes, with what is needed to look for it. */
+/** One of the record's processes, with the PID namespace that is needed to look for it. */
 export const recordedProcess = (record: Hosted, identity: ProcessIdentity): RecordedProcess => ({
   ...identity,
   pidNamespace: pidNamespaceOf(record),

@@ -17,7 +17,7 @@ import { isForeignIncarnation, recordedProcess } from './survival-policy.ts'
 
 const stillRuns = () => new OrbiterHostError('busy', 'Orbiter did not exit after confirmed fencing')
 
-/** For a process that nothing but its pid is known of. */
+/** Waits for the end of a process of which nothing but its pid is known. */
 export async function awaitPidExit({ probe, timing }: HostContext, pid: number): Promise<void> {
   const end = await poll(timing, async () => {
     const found = await probeProcessIdentity(pid, probe)
@@ -28,7 +28,7 @@ export async function awaitPidExit({ probe, timing }: HostContext, pid: number):
   if (!end) throw stillRuns()
 }
 
-/** Completes with what proved the end. */
+/** Waits until a process has ended, and answers what has proven that. */
 export async function awaitTermination(
   context: HostContext,
   process: RecordedProcess,
@@ -51,7 +51,7 @@ export async function awaitTermination(
 }
 
 type OrbiterEnd = ProcessLiveness & {
-  /** What shows that the Orbiter is gone shows the same of its agent. */
+  /** Whether the same evidence proves that the agent has ended, too. */
   coversAgent: boolean
 }
 
@@ -133,7 +133,10 @@ export async function isExistingEnded(
   return true
 }
 
-/** What the Orbiter itself left word of, for a back end that was gone before it could note which program it hosts. */
+/**
+ * Whether the Orbiter has noted itself that its program ended. Needed when the back end was gone before it could note
+ * which program that was.
+ */
 const hasEndedProgram = ({ logDirectory }: OrbiterSessionRecord) =>
   logDirectory !== undefined && existsSync(join(dirname(logDirectory), endedFileName))
 

@@ -12,26 +12,26 @@ import { HostConnection } from './host-connection.ts'
 import { maxWaitingActions } from './limits.ts'
 import { isSequence } from './reports.ts'
 
-/** The last frames that somebody holds, by stream. */
+/** The numbers of the last frames that the caller has, by stream. */
 export interface AgentPositions {
   rx: number
   tx: number
-  /** Counts only when the Orbiter takes acknowledgements of standard error. */
+  /** Used only when the Orbiter accepts acknowledgements of standard error. */
   stderr?: number
 }
 
-/** What an agent did, in order. */
+/** Something that an agent did. The reports come in order. */
 export type AgentReport = LineReport | StderrReport | ExitReport
 
-/** Carries the lines of an agent, both ways. */
+/** Carries lines to an agent and back. */
 export abstract class AgentConnection extends HostConnection {
-  /** The last number observed of each stream. */
+  /** The last number that was seen in each stream. */
   #seen = { rx: 0, tx: 0, stderr: 0 }
   #sends: Promise<unknown> = Promise.resolve()
   #waitingSends = 0
   #waitingSendBytes = 0
 
-  /** Replays what came after these positions, and then goes live. */
+  /** Replays the frames after these positions, and then goes live. */
   async attach(
     { rx, tx, stderr = 0 }: AgentPositions,
     onFrame: (frame: AgentReport) => void | Promise<void>,
@@ -61,12 +61,12 @@ export abstract class AgentConnection extends HostConnection {
     return { completeThroughLive: true, rx: this.#seen.rx, tx: this.#seen.tx }
   }
 
-  /** The next live frame, as it came; `admitLiveFrame` judges it. */
+  /** The next live frame, unchecked; `admitLiveFrame` checks it. */
   read(): Promise<OrbiterReport> {
     return this.wire.read()
   }
 
-  /** More frames have arrived than were read. */
+  /** Whether frames have arrived that weren't read. */
   get hasUnread(): boolean {
     return this.wire.hasUnread
   }
@@ -112,8 +112,8 @@ export abstract class AgentConnection extends HostConnection {
   }
 
   /**
-   * Why a line can never be sent, or null. Ask before storing one: it grows inside a frame, and a stored line that can't
-   * be sent would break every later connection.
+   * Why a line can never be sent, or null. To be asked before a line is stored: inside a frame it gets longer, and a
+   * stored line that can't be sent would break every later connection.
    */
   refusalOf(line: string): Error | null {
     if (line === '' || /[\r\n]/.test(line)) return new Error('Orbiter send requires one complete line')
@@ -123,7 +123,7 @@ export abstract class AgentConnection extends HostConnection {
     return new OrbiterRecordTooLargeError(maxFrameBytes, 'Orbiter send exceeds frame limit')
   }
 
-  /** Lets the Orbiter forget what is stored. */
+  /** Tells the Orbiter what is stored, so that it can forget that. */
   async ack({ rx, tx, stderr }: AgentPositions): Promise<void> {
     this.require('live')
     const seen = this.#seen
@@ -137,7 +137,7 @@ export abstract class AgentConnection extends HostConnection {
     await this.wire.write({ t: 'ack', rx, tx, ...(ackedStderr !== undefined && { stderr: ackedStderr }) })
   }
 
-  /** False for a frame that is not the agent's. */
+  /** Notes the numbers of a frame. False for a frame that is not the agent's. */
   #follow(frame: OrbiterReport): frame is AgentReport {
     if (frame.t === 'frame') this.#seen[frame.dir] = frame.seq
     else if (frame.t === 'stderr') this.#seen.stderr = advanceStderr(this.#seen.stderr, frame)
@@ -145,7 +145,7 @@ export abstract class AgentConnection extends HostConnection {
   }
 }
 
-/** Chunks may be lost, but never silently. */
+/** The position after a chunk. Chunks may be lost, but then the next one must say so. */
 function advanceStderr(position: number, { seq, gap }: StderrReport): number {
   if (gap && (gap.from !== position + 1 || gap.to >= seq)) {
     throw new OrbiterProtocolError('Orbiter stderr gap does not cover the missing sequences')

@@ -25,14 +25,16 @@ import { isScreenMark, isSequence } from './reports.ts'
 import { checkPtySnapshot } from './snapshot.ts'
 
 export interface OrbiterConnectionOptions extends ConnectionLimitOptions {
-  /** A socket's path, or a named pipe. */
+  /** The path of a socket, or the name of a named pipe. */
   endpoint: string
   token: string
-  /** Only learn that an Orbiter answers, and what it says of itself: the connection comes back closed. */
+  /**
+   * Whether to learn only that an Orbiter answers, and what it says about itself. The connection is closed afterwards.
+   */
   probe?: boolean
 }
 
-/** What a hosted terminal says once it is live. */
+/** Frames that a hosted terminal sends once it is live. */
 export type PtyReport =
   | PtyOutputReport
   | PtyExitReport
@@ -43,22 +45,22 @@ export type PtyReport =
   | ProcessListReport
 
 /**
- * The back end's end of one Orbiter, which hosts an agent (`attach`) or a terminal (`attachPty`). It first replays what
- * isn't stored yet and then carries what happens. When it closes, the hosted program goes on, and a later connection
- * takes up where the acknowledgements of this one ended.
+ * The back end's connection to one Orbiter, which hosts an agent (`attach`) or a terminal (`attachPty`). It first
+ * replays what isn't stored yet, and then carries what happens. When it closes, the hosted program continues, and the
+ * next connection resumes where the acknowledgements of this one ended.
  */
 export class OrbiterConnection extends AgentConnection {
   #isTerminal = false
   #lastOutput = 0
-  /** An exit in a replay comes as the first live frame. */
+  /** The exit that a replay has reported, which is read as the first live frame. */
   #heldExit: PtyExitReport | null = null
   #unwrittenActions = 0
   readonly #unansweredActions = new Set<string>()
   readonly #actionListeners = new Set<(result: PtyActionResult) => void>()
 
   /**
-   * A lenient connection comes about also with another version of the protocol, and with an Orbiter that is busy: then
-   * it has no welcome and can only `stop` the Orbiter.
+   * Opens a connection. A lenient one also succeeds with another version of the protocol, and with an Orbiter that is
+   * busy: then it has no welcome, and can only `stop` the Orbiter.
    */
   static async open(options: OrbiterConnectionOptions, lenient = false): Promise<OrbiterConnection> {
     const { endpoint, token, probe = false, ...given } = options
@@ -167,7 +169,7 @@ export class OrbiterConnection extends AgentConnection {
     return this.closingOnFailure(() => this.#admitTerminalFrame(frame), 'Terminal resync failed')
   }
 
-  /** Like every `request…`, answers the id of the frame that will bring the answer. */
+  /** Asks for the screen. Like every `request…`, answers the id of the frame that will bring the answer. */
   requestPtyScreen(): number {
     this.#requireTerminal(this.supportsPtyScreenRead || 'Orbiter does not serve its screen')
     return this.ask('pty_screen_result', (id) => ({ t: 'pty_screen', id }))
@@ -179,7 +181,7 @@ export class OrbiterConnection extends AgentConnection {
     return this.ask('pty_text_result', (id) => ({ t: 'pty_text', id, rows }))
   }
 
-  /** The last lines with their numbers, or those after a mark. */
+  /** Asks for the last lines with their numbers, or for those after a mark. */
   requestPtyLines(rows: number, after?: ScreenMark): number {
     this.#requireTerminal(this.supportsPtyScreenLines || 'Orbiter does not serve numbered lines')
     requireRows(rows)
@@ -196,7 +198,7 @@ export class OrbiterConnection extends AgentConnection {
     return this.ask('pty_wait_result', (id) => ({ t: 'pty_wait', id, needle, ...start }))
   }
 
-  /** Types without proof of arrival. */
+  /** Types a text, without proof of its arrival. */
   sendPtyInput(text: string): void {
     this.#requireTerminal()
     const bytes = Buffer.from(text)
@@ -207,7 +209,7 @@ export class OrbiterConnection extends AgentConnection {
     this.#writeActions(inputs)
   }
 
-  /** Has the next `stop` spare the jobs that outlive a closed window. Older Orbiters end them all. */
+  /** Makes the next `stop` spare the jobs that outlive a closed window. Older Orbiters end them all. */
   sparePtyJobs(): void {
     this.#requireTerminal()
     if (this.supports(words.ptyHangup)) void this.writeInBackground({ t: 'pty_hangup' }, 'Terminal hang-up failed')
@@ -219,7 +221,9 @@ export class OrbiterConnection extends AgentConnection {
     this.#writeActions([{ t: 'pty_resize', cols, rows }])
   }
 
-  /** Types or resizes exactly once and in order: sent again after a reconnect, the same action does nothing more. */
+  /**
+   * Types or resizes exactly once and in order: an action that is sent again after a reconnect has no second effect.
+   */
   sendOrderedPtyAction(action: OrderedPtyAction): void {
     this.#requireTerminal(this.supportsOrderedPtyActions || 'Orbiter does not take ordered terminal actions')
     if (!isOrderedAction(action)) throw new Error('Invalid ordered terminal action')

@@ -22,7 +22,7 @@ function openLedger() {
   return { db, folder: folder.path }
 }
 
-/** A link to an Orbiter that does what the test says. Its session turns each streamed text into an update. */
+/** A link to an Orbiter that follows the test. Its session turns each streamed text into an update. */
 async function openLink(db: AppDatabase, hooks: Partial<DurableRpcHooks> = {}, seen = { rx: 0, tx: 0 }) {
   const orbiter = await scriptedOrbiter({ ...welcome, rx: { hwm: seen.rx }, tx: { hwm: seen.tx } })
   const connection = await OrbiterConnection.open({ endpoint: orbiter.endpoint, token: 'token' })
@@ -51,7 +51,7 @@ async function openLink(db: AppDatabase, hooks: Partial<DurableRpcHooks> = {}, s
     connection,
     rpc,
     shown,
-    /** The next line for the agent, which the Orbiter takes. */
+    /** The next line for the agent, after the Orbiter has taken it. */
     async takeSent() {
       for (;;) {
         const command = await orbiter.heard()

@@ -30,22 +30,25 @@ import {
 import { effectsOf, type StagedBatch } from './staged-batch.ts'
 
 /**
- * What a link asks of the session whose agent it reaches. Staging changes the session's state in memory and answers what
- * of it must be stored; it never waits, so that the stored state is the one after this very line.
+ * The session whose agent a link reaches. The staging methods change the session's state in memory and answer what of
+ * it must be stored. They never wait, so that the stored state is exactly the one after this line.
  */
 export interface DurableRpcHooks {
-  /** Before a request of the session is stored. */
+  /** Called before a request of the session is stored. */
   stageOutgoing?(request: AcpRequest): StagedBatch | undefined
-  /** Before a message of the agent is stored. A notification does all its work here. */
+  /** Called before a message of the agent is stored. All effects of a notification happen here. */
   stage(message: AcpMessage): StagedBatch | undefined
-  /** After a question of the agent was stored, and again after a restart while it is open. Completes with the answer. */
+  /**
+   * Called after a question of the agent was stored, and again after a restart while it is open. Completes with the
+   * answer.
+   */
   serve(request: AcpRequest): Promise<unknown>
   stderr(bytes: Uint8Array): void
-  /** `replayed`: it happened while no back end was there. */
+  /** Called when the agent has exited. `replayed`: that happened while no back end was there. */
   exited(exit: ExitReport, how: { replayed: boolean }): void | Promise<void>
-  /** What was staged last could not be stored, so the session is ahead of the ledger. */
+  /** Called when the last staged changes could not be stored, so that the session is ahead of the ledger. */
   stagedStateInvalidated(error: Error): void
-  /** A line of the agent can't be used; the conversation goes on without it. */
+  /** Called when a line of the agent can't be used. The conversation goes on without it. */
   discardedFrame(seq: number, error: Error): void
   ledgerPruneFailed(error: Error): void
   disconnected(error: Error): void | Promise<void>
@@ -57,8 +60,8 @@ const processListWaitMs = 5000
 
 /**
  * The JSON-RPC link to an agent in an Orbiter. Every line is in the ledger before it is sent, acted on or acknowledged.
- * So a back end that starts again learns from the ledger and the Orbiter's replay what was said, sends what was not, and
- * brings back the questions that are still open. No line reaches the agent twice.
+ * So after a restart, the back end learns from the ledger and from the Orbiter's replay what was said, sends what
+ * wasn't sent, and asks the open questions again. No line reaches the agent twice.
  */
 export class DurableOrbiterRpc {
   /** Completes with the reason when the link has ended. */
@@ -77,9 +80,9 @@ export class DurableOrbiterRpc {
   #peerDropped = false
   #hasUnacknowledged = false
   #nextId: number
-  /** Who waits for the agent's answers. */
+  /** Requests that wait for the agent's answer, by their id. */
   readonly #pending = new Map<JsonRpcId, PromiseWithResolvers<unknown>>()
-  /** Questions of the agent, until their answer is stored. */
+  /** Questions of the agent whose answer isn't stored yet, by their id. */
   readonly #answering = new Map<JsonRpcId, Promise<unknown>>()
   #lastAnswer: Promise<void> = Promise.resolve()
   readonly #abort = new AbortController()
@@ -140,7 +143,7 @@ export class DurableOrbiterRpc {
     return this.#agentExited
   }
 
-  /** The link ended because the connection broke; the Orbiter may still be there. */
+  /** Whether the link ended because its connection broke. The Orbiter may still be there. */
   get peerDropped(): boolean {
     return this.#peerDropped
   }
@@ -150,7 +153,7 @@ export class DurableOrbiterRpc {
     return this.#abort.signal
   }
 
-  /** Takes the conversation up where the ledger ends, and completes when nothing is left to catch up with. */
+  /** Continues the conversation where the ledger ends. Completes when nothing is left to catch up with. */
   async attach(): Promise<void> {
     this.#requireNew('Orbiter links are attached once')
     this.#phase = 'attaching'
@@ -205,7 +208,7 @@ export class DurableOrbiterRpc {
     return answer
   }
 
-  /** Completes when the Orbiter has it. */
+  /** Sends a notification. Completes when the Orbiter has it. */
   async notify(method: string, params: unknown): Promise<void> {
     this.#requireLive()
     const line = notificationLine(method, params)
@@ -228,7 +231,7 @@ export class DurableOrbiterRpc {
     return this.#connection.refusalOf(requestLine(this.#nextId + 1, method, params)) !== null
   }
 
-  /** False for one that was stored, but came too late for the agent. */
+  /** Whether a request has reached the agent. False for one that was stored but came too late. */
   hasReachedAgent(rpcId: RpcId): boolean {
     const entry = this.#find('tx', rpcId)
     // Only what was answered leaves the ledger.
@@ -237,7 +240,7 @@ export class DurableOrbiterRpc {
     return requestDeliverySeq !== null && requestDeliverySeq < this.#lostTx
   }
 
-  /** Goes on with the request that was under way when an earlier connection broke, or sends it when none was. */
+  /** Continues the request that was under way when an earlier connection broke, or sends it when there was none. */
   async resumeStartupRequest(method: string, params: unknown): Promise<unknown> {
     this.commitHeldRun()
     const sent = this.#entries('tx').filter(
@@ -265,7 +268,7 @@ export class DurableOrbiterRpc {
 
   /* What the agent asks */
 
-  /** Answers a question with what `response` completes with. The first call counts. */
+  /** Answers a question of the agent with the result of `response`. Only the first call for a question counts. */
   answer(id: JsonRpcId, response: Promise<unknown>): void {
     if (this.#answering.has(id)) return
     this.#answering.set(id, response)
@@ -278,7 +281,7 @@ export class DurableOrbiterRpc {
       .catch((err: unknown) => this.#fail(asError(err, 'Orbiter answer failed')))
   }
 
-  /** Stores an answer together with what it changes in the session, and sends it. */
+  /** Stores an answer together with its effects on the session, and sends it. */
   persistAnswer(id: JsonRpcId, answerLine: string, batch?: StagedBatch): void {
     this.commitHeldRun()
     const refusal = this.#connection.refusalOf(answerLine)
@@ -293,7 +296,10 @@ export class DurableOrbiterRpc {
     this.#deliverAnswer(rpcId, responseJson)
   }
 
-  /** Before `attach`, asks open questions of these methods again; those that `isPreferred` accepts come first. */
+  /**
+   * Asks open questions with these methods again; those that `isPreferred` accepts come first. To be called before
+   * `attach`.
+   */
   restoreOpenRequests(methods: string[], isPreferred: (rpcId: RpcId) => boolean = () => false): void {
     this.#requireNew('Open requests are restored only before attach')
     const wanted = this.#openRequests().filter(({ request }) => methods.includes(request.method))
@@ -301,7 +307,10 @@ export class DurableOrbiterRpc {
     for (const { request } of [...first, ...later]) this.#serve(request)
   }
 
-  /** Before `attach`, takes over the questions that somebody is still deciding, so that the decision finds the agent. */
+  /**
+   * Takes over questions that somebody is still deciding, so that the decision reaches the agent. To be called before
+   * `attach`.
+   */
   adoptOpenAnswers(previous: DurableOrbiterRpc): void {
     this.#requireNew('Open answers are adopted only before attach')
     if (!previous.ended) throw new Error('Open answers are adopted only from an ended link')
@@ -314,7 +323,7 @@ export class DurableOrbiterRpc {
 
   /* What the Orbiter reports */
 
-  /** Takes one frame; they come in order, each after the one before is done. */
+  /** Handles one frame. Frames come in order, each after the one before is done. */
   async ingest(frame: AgentReport | ProcessListReport): Promise<void> {
     if (this.ended) return
     if (frame.t === 'process_list_result') this.#processes.accept(frame.id, this.#connection, frame)
@@ -338,12 +347,15 @@ export class DurableOrbiterRpc {
     }
   }
 
-  /** Stores notifications that are applied and not yet stored. Every other write to the session's state comes after. */
+  /**
+   * Stores the notifications that are applied and not yet stored. This must happen before any other write of the
+   * session's state.
+   */
   commitHeldRun(): void {
     this.#intake.commitHeldRun()
   }
 
-  /** The agent's process and what it started; nothing when the Orbiter can't tell in time. */
+  /** The agent's process and all that it started; undefined when the Orbiter can't tell in time. */
   readProcesses(deadline?: number): Promise<ListedProcess[] | undefined> {
     return this.#processes.read(undefined, deadline)
   }
@@ -403,7 +415,10 @@ export class DurableOrbiterRpc {
     return this.#find('rx', toRpcId(id))?.responseJson === null
   }
 
-  /** An agent may ask more at once than can be on its way to it. */
+  /**
+   * Finishes answers one after another, each when there is room for it: an agent may ask more at once than can be on
+   * its way to it.
+   */
   #finishInTurn(finish: () => void): Promise<void> {
     const turn = this.#lastAnswer.then(() => this.#outbox.whenReadyForAnswer()).then(finish)
     this.#lastAnswer = turn.catch(() => {})
@@ -420,7 +435,7 @@ export class DurableOrbiterRpc {
     if (stored !== undefined) this.#deliverAnswer(toRpcId(id), stored)
   }
 
-  /** A link that isn't live leaves it to the next drain. */
+  /** Sends a stored answer. When the link isn't live, the next `drain` does that. */
   #deliverAnswer(rpcId: RpcId, line: string): void {
     if (this.live) this.#deliver(line, { frameKind: 'response', requestDirection: 'rx', rpcId })
   }
@@ -486,7 +501,7 @@ export class DurableOrbiterRpc {
     this.#pending.clear()
   }
 
-  /** Runs a write of the ledger. What can't be stored ends the link, and with it all that was staged for the write. */
+  /** Runs a write of the ledger. A failure ends the link, and with it all that was staged for the write. */
   #store<T>(write: () => T, { staged } = { staged: false }): T {
     try {
       return write()
@@ -514,7 +529,7 @@ export class DurableOrbiterRpc {
 
 const now = () => new Date().toISOString()
 
-/** A promise for a refusal, too, so that a waiter can simply take it over. */
+/** The result of an answer as a promise, also for a refusal, so that a waiting caller can simply adopt it. */
 function resultOf(response: AcpResponse): Promise<unknown> {
   return response.error ? Promise.reject(new OrbiterRpcError(response.error)) : Promise.resolve(response.result)
 }

@@ -1,15 +1,15 @@
-/** The Orbiter broke the protocol, or was asked for something that it can't have. */
+/** The Orbiter broke the protocol, or was asked for something that it doesn't allow. */
 export class OrbiterProtocolError extends Error {
   override name = 'OrbiterProtocolError'
 }
 
-/** The Orbiter no longer has all that came after what is stored, as when a person went back to an older backup. */
+/** The Orbiter no longer has all that came after the stored part, as when a person went back to an older backup. */
 export class OrbiterReplayError extends OrbiterProtocolError {}
 
 /** The Orbiter refused the connection. */
 export class OrbiterRejectedError extends Error {
   override name = 'OrbiterRejectedError'
-  /** `auth`, `busy` or another word. */
+  /** The reason in one word, such as `auth` or `busy`. */
   readonly reason: string
 
   constructor(reason: string) {
@@ -18,7 +18,7 @@ export class OrbiterRejectedError extends Error {
   }
 }
 
-/** The socket to the Orbiter broke. What the Orbiter hosts may well go on. */
+/** The connection to the Orbiter broke. The hosted program may well go on. */
 export class OrbiterPeerGoneError extends Error {
   override name = 'OrbiterPeerGoneError'
 }
@@ -31,10 +31,10 @@ export class OrbiterTimeoutError extends Error {
   }
 }
 
-/** The line was not sent and never can be; the connection goes on. */
+/** The line is too large to be ever sent, and wasn't. The connection goes on. */
 export class OrbiterRecordTooLargeError extends Error {
   override name = 'OrbiterRecordTooLargeError'
-  /** In bytes. */
+  /** The limit in bytes. */
   readonly limit: number
 
   constructor(limit: number, message = `Message to the agent is larger than ${limit} bytes`) {
@@ -46,7 +46,7 @@ export class OrbiterRecordTooLargeError extends Error {
 /** The Orbiter could not start the program, so nothing runs. */
 export class OrbiterSpawnError extends Error {
   override name = 'OrbiterSpawnError'
-  /** As the operating system names it, such as `ENOENT`. */
+  /** The operating system's code, such as `ENOENT`. */
   readonly code?: string
 
   constructor(message: string, code?: string) {
@@ -63,7 +63,7 @@ export class OrbiterPtyActionQueueFullError extends Error {
   }
 }
 
-/** The agent has exited or its Orbiter is out of reach. */
+/** The agent has exited, or its Orbiter is out of reach. */
 export class OrbiterAgentUnavailableError extends Error {
   override name = 'OrbiterAgentUnavailableError'
 
@@ -72,7 +72,7 @@ export class OrbiterAgentUnavailableError extends Error {
   }
 }
 
-/** Whatever was thrown, as an error that can be kept as the reason of an end. */
+/** Makes an error of anything that was thrown, so that it can be kept as the reason of an end. */
 export function asError(thrown: unknown, message: string): Error {
   return thrown instanceof Error ? thrown : new Error(message, { cause: thrown })
 }

@@ -14,27 +14,30 @@ export interface IntakeOwner {
   discardedFrame(seq: number, error: Error): void
   /** Runs a write of the ledger; one that fails ends the link. */
   store<T>(write: () => T): T
-  /** The agent answered, and the answer is stored. */
+  /** Called when the agent's answer to a request is stored. */
   settle(response: AcpResponse): void
-  /** The agent asks, and the question is stored. */
+  /** Called when a question of the agent is stored. */
   serve(request: AcpRequest): void
-  /** Completes when an answer that is on its way has arrived. */
+  /** Completes when an answer that is on its way to the agent has arrived. */
   whenAnswered(rpcId: RpcId): Promise<void>
 }
 
 const longestRun = 256
 
 let lastTurn: Promise<void> = Promise.resolve()
-/** Runs are stored one at a time, and between two the event loop turns: however many agents write, requests get in. */
+/**
+ * Waits for its turn to store a run. Between two runs the event loop turns, so that requests are served however many
+ * agents write.
+ */
 export const takeTurn = (): Promise<void> => (lastTurn = lastTurn.then(() => nextTurn()))
 
-/** Takes in what an agent says: each line is stored with all that it changes, and only then acted on. */
+/** Handles the lines of an agent: each is stored with all its effects, and only then acted on. */
 export class FrameIntake {
   readonly #db: OrbiterConversationStore
   readonly #scope: OrbiterScope
   readonly #owner: IntakeOwner
   #lastLine: number
-  /** Notifications, and discarded lines, that are staged and not yet stored. */
+  /** Notifications and discarded lines that are staged and not yet stored. */
   #held: StagedFrame[] = []
 
   constructor(db: OrbiterConversationStore, scope: OrbiterScope, owner: IntakeOwner) {
@@ -133,7 +136,10 @@ export class FrameIntake {
     batch?.publish(batch.updates)
   }
 
-  /** A message that the session fails on would fail again in every replay, so it is stored without effects. */
+  /**
+   * Stages the effects of a message. When the session fails on it, the message is stored without effects, because it
+   * would fail again in every replay.
+   */
   #stage(seq: number, message: AcpMessage): StagedBatch | undefined {
     try {
       return this.#owner.stage(message)

@@ -28,9 +28,12 @@ interface Waiter {
   settle(frame: OrbiterReport): void
 }
 
-/** Frames over a socket: written one by one, read by one reader at a time, and closed once for everybody. */
+/**
+ * Exchanges frames over a socket. They are written one by one and read by one reader at a time, and the socket closes
+ * once for everybody.
+ */
 export class FrameSocket {
-  /** Completes with what closed it. */
+  /** Completes with the reason when the socket has closed. */
   readonly closed: Promise<Error>
   readonly #socket: Socket
   readonly #limits: ConnectionLimits
@@ -44,7 +47,7 @@ export class FrameSocket {
   #failure: Error | null = null
   readonly #onFailure = new Set<(error: Error) => void>()
 
-  /** `isNews` takes frames that nobody asked for and that don't belong into the order of the others. */
+  /** `isNews` takes frames that nobody asked for, and that have no place in the order of the others. */
   constructor(socket: Socket, limits: ConnectionLimits, isNews: (frame: OrbiterReport) => boolean) {
     this.#socket = socket
     this.#limits = limits
@@ -117,7 +120,10 @@ export class FrameSocket {
     }
   }
 
-  /** Fails with the socket, and closes it when the time is over: what was on its way may or may not have arrived. */
+  /**
+   * Gives an operation a time limit. It also fails with the socket, and closes that when the time is over: what was on
+   * its way may or may not have arrived.
+   */
   deadline<T>(operation: Promise<T>, timeoutMs = this.#limits.operationTimeoutMs): Promise<T> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => this.close(new OrbiterTimeoutError()), timeoutMs)
@@ -164,7 +170,10 @@ export class FrameSocket {
     this.#takeTurns()
   }
 
-  /** Node goes on as long as there is something to read, and one busy agent would hold up everything else. */
+  /**
+   * Pauses reading until the event loop has turned. Node reads on for as long as there is something, and one busy agent
+   * would block everything else.
+   */
   #takeTurns(): void {
     this.#socket.pause()
     setImmediate(() => {
@@ -188,7 +197,10 @@ export class FrameSocket {
     this.#unreadBytes += bytes
   }
 
-  /** Stops reading while nobody keeps up, but never so that an awaited answer is stuck behind unread frames. */
+  /**
+   * Stops reading while the reader doesn't keep up, but never while an answer is awaited, which could be stuck behind
+   * unread frames.
+   */
   #updateReading(): void {
     if (this.#failure) return
     const limits = this.#limits

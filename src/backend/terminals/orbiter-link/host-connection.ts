@@ -21,10 +21,10 @@ import type { FrameSocket } from './frame-socket.ts'
 import { maxRequestsInFlight, maxWaitsInFlight, type ConnectionLimits } from './limits.ts'
 import { isWelcome } from './reports.ts'
 
-/** `ready` after the handshake, `live` after a replay. */
+/** `ready`: after the handshake. `live`: after a replay. */
 export type ConnectionPhase = 'opening' | 'ready' | 'replaying' | 'live' | 'closed'
 
-/** Answers that come among the other frames, to requests that are known by their id. */
+/** Answers that come between other frames, to requests that are known by their id. */
 type NumberedAnswer = ProcessListReport | PtyScreenReport | PtyTextReport | PtyWaitReport
 
 const numberedRequests = {
@@ -50,7 +50,7 @@ const numberedRequests = {
   },
 }
 
-/** What a connection can do whatever the Orbiter hosts. */
+/** The part of a connection that doesn't depend on what the Orbiter hosts. */
 export abstract class HostConnection {
   protected readonly limits: ConnectionLimits
   protected readonly wire: FrameSocket
@@ -75,7 +75,7 @@ export abstract class HostConnection {
     return this.wire.failure ? 'closed' : this.#phase
   }
 
-  /** Completes with what closed the connection. */
+  /** Completes with the reason when the connection has closed. */
   get closed(): Promise<Error> {
     return this.wire.closed
   }
@@ -117,7 +117,7 @@ export abstract class HostConnection {
     await this.wire.request({ t: 'stop' }, (frame): frame is StoppingReport => frame.t === 'stopping')
   }
 
-  /** Points the agent's MCP forwarder at a port of this back end; null holds its requests back. */
+  /** Connects the agent's MCP forwarder with a port of this back end; null holds its requests back. */
   async setMcpUpstream(port: number | null): Promise<void> {
     this.require('ready', 'live')
     if (!this.supports(words.mcpForwarder)) throw new Error('Orbiter does not support stable MCP')
@@ -135,19 +135,19 @@ export abstract class HostConnection {
     }
   }
 
-  /** Asks for the hosted program with all that it started; answered by a frame with this id. */
+  /** Asks for the hosted program with all that it has started. Answers the id of the frame that will bring the list. */
   requestProcessList(): number {
     this.require('live')
     if (!this.supportsProcessList) throw new Error('Orbiter does not list its processes')
     return this.ask('process_list_result', (id) => ({ t: 'process_list', id }))
   }
 
-  /** Hears why the agent is held back, or null when it goes on. */
+  /** Calls the listener with the reason why the agent is held back, or null when it goes on. */
   onStatusChanged(listener: (reason: AgentPauseReason | null) => void): () => void {
     return subscribe(this.#statusListeners, listener)
   }
 
-  /** A detach: the Orbiter and its program go on. */
+  /** Detaches from the Orbiter, which goes on with its program. */
   close(error = new Error('Orbiter detached')): void {
     this.wire.close(error)
   }
@@ -187,7 +187,10 @@ export abstract class HostConnection {
     await this.closingOnFailure(() => this.wire.deadline(run(), this.limits.replayTimeoutMs), failure)
   }
 
-  /** Whoever can't trust what the Orbiter said drops the connection: the next one begins with a replay. */
+  /**
+   * Closes the connection when a step fails. The Orbiter's words can't be trusted then, and the next connection begins
+   * with a replay.
+   */
   protected async closingOnFailure<T>(step: () => T | Promise<T>, failure: string): Promise<T> {
     try {
       return await step()
@@ -211,7 +214,7 @@ export abstract class HostConnection {
     this.#requests[kind].open.clear()
   }
 
-  /** True once for each request. */
+  /** Whether a frame answers an open request. True once for each request. */
   protected isAnswer(frame: OrbiterReport): frame is NumberedAnswer {
     return isNumberedAnswer(frame) && this.#requests[frame.t].open.delete(frame.id)
   }

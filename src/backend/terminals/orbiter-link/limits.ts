@@ -2,20 +2,20 @@ import { wireLimits } from '#common/orbiter/frames.ts'
 
 /** Numbers that a caller may set for one connection. */
 export interface ConnectionLimitOptions {
-  /** For the connect and the handshake, each. */
+  /** The limit for connecting, and for the handshake. */
   timeoutMs?: number
-  /** For each write, send and answer. */
+  /** The limit for each write, send and answer. */
   operationTimeoutMs?: number
-  /** For starting the hosted program; never shorter than an operation. */
+  /** The limit for starting the hosted program; never shorter than that of an operation. */
   spawnTimeoutMs?: number
-  /** For a whole replay, with the time that its handlers take. */
+  /** The limit for a whole replay, with the time that its handlers take. */
   replayTimeoutMs?: number
   maxFrameBytes?: number
-  /** Of one JSON-RPC line. */
+  /** The largest JSON-RPC line, in bytes. */
   maxRecordBytes?: number
-  /** Of unread frames, and of lines that wait to be sent. */
+  /** How many bytes of unread frames, and of lines that wait to be sent, may gather. */
   maxQueuedBytes?: number
-  /** Reading pauses when this much is unread. Values above the default count as the default. */
+  /** Reading pauses when this many bytes are unread. The default is the highest value. */
   pauseQueuedBytes?: number
   pauseQueuedFrames?: number
 }
@@ -38,12 +38,12 @@ const maxQueuedFrames = 4096
 const pauseDivisor = 4
 const resumeDivisor = 8
 
-/** Sends, unwritten terminal actions and unanswered ordered actions that may wait at once, each. */
+/** How many sends, unwritten terminal actions and unanswered ordered actions may wait, each for itself. */
 export const maxWaitingActions = 256
-/** Screen, text and process-list requests without an answer, each. */
+/** How many requests for screens, texts and lists of processes may lack an answer, each kind for itself. */
 export const maxRequestsInFlight = 64
 export const maxWaitsInFlight = 256
-/** Of typed input in one frame. */
+/** How much typed input one frame carries, in bytes. */
 export const inputChunkBytes = 16 * 1024
 
 export function resolveLimits(options: ConnectionLimitOptions): ConnectionLimits {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { OrbiterModelRead, type SentRead } from './model-read.ts'
 
-/** Reads a number of rows; the answer to more rows also serves those who want fewer. */
+/** Reads a number of rows. An answer with more rows also serves callers that want fewer. */
 function rowReader() {
   let lastId = 0
   const send = vi.fn<(rows: number) => SentRead>(() => ({ id: (lastId += 1), connection: 'now', pump: 'pump' }))

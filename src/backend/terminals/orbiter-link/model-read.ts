@@ -1,6 +1,6 @@
 import { timerDelay } from '#backend/foundation/processes/sleep.ts'
 
-/** A request that an Orbiter was asked, and over which connection: ids start anew with each. */
+/** A request that was sent to an Orbiter, with its connection, because ids start anew with each. */
 export interface SentRead {
   id: number
   connection: unknown
@@ -9,11 +9,11 @@ export interface SentRead {
 }
 
 export interface ModelReadSpec<Request, Frame, Result> {
-  /** Nothing when it can't be sent now. */
+  /** Sends the request; undefined when that isn't possible now. */
   send(request: Request): SentRead | undefined
   /** Whether the answer to the request in flight also serves the new one. */
   shares(inFlight: Request, request: Request): boolean
-  /** What to ask once the read in flight is settled, if not the request itself. */
+  /** Answers what to ask once the read in flight has ended, if not the request itself. */
   after?(request: Request): Request
   take(frame: Frame, request: Request): Result | undefined
   timedOut?(): void
@@ -25,7 +25,7 @@ interface ReadInFlight<Request, Result> extends SentRead {
   settle(result: Result | undefined): void
 }
 
-/** Reads something that an Orbiter keeps, one request at a time. Without an answer in time there is no result. */
+/** Reads something from an Orbiter, one request at a time. Without an answer in time there is no result. */
 export class OrbiterModelRead<Request, Frame, Result> {
   readonly #spec: ModelReadSpec<Request, Frame, Result>
   readonly #waitMs: number
@@ -76,13 +76,13 @@ export class OrbiterModelRead<Request, Frame, Result> {
     return promise
   }
 
-  /** Takes an answer. One that came over an earlier connection may carry the same id and answers nothing. */
+  /** Takes an answer. One that came over an earlier connection is ignored, although it may have the same id. */
   accept(id: number, connection: unknown, frame: Frame): void {
     const read = this.#current
     if (read?.id === id && read.connection === connection) read.settle(this.#spec.take(frame, read.request))
   }
 
-  /** Gives up what was sent on a read loop that has ended. */
+  /** Gives up the requests of a read loop that has ended. */
   abandon(pump: unknown): void {
     const read = this.#current
     if (read && read.pump === pump) read.settle(undefined)

@@ -8,18 +8,18 @@ import { asError, OrbiterAgentUnavailableError } from './errors.ts'
 import { deliveryKey, lacksSecret, storedLine, toRpcId } from './rpc-lines.ts'
 
 const maxQueuedDeliveries = 128
-/** The rest of the queue is left to what the session itself has to say. */
+/** How many answers may wait in the queue. The rest is for the session's own requests and notifications. */
 const maxQueuedAnswers = maxQueuedDeliveries / 4
 
 export interface OutboxOwner {
-  /** Nobody is there to deliver to. */
+  /** Whether nobody is left to deliver to. */
   isOver(): boolean
   acknowledge(): Promise<void>
-  /** The link can't go on. */
+  /** Ends the link, because it can't go on. */
   fail(error: Error): void
 }
 
-/** Brings ledgered lines to the agent, one at a time and each of them once. */
+/** Sends lines of the ledger to the agent, one at a time and each of them once. */
 export class Outbox {
   readonly #connection: AgentConnection
   readonly #db: OrbiterConversationStore
@@ -48,7 +48,7 @@ export class Outbox {
     return turn
   }
 
-  /** Completes when the agent has taken so much that it can be sent an answer. */
+  /** Completes when the agent has taken enough for another answer to be sent. */
   async whenReadyForAnswer(): Promise<void> {
     while (this.#deliveries.size >= maxQueuedAnswers) {
       const [oldest] = this.#deliveries.values()
@@ -56,22 +56,22 @@ export class Outbox {
     }
   }
 
-  /** Completes when nothing of this delivery is under way any more, whatever became of it. */
+  /** Completes when the delivery is over, whatever became of it. */
   async whenDelivered(delivery: OrbiterDelivery): Promise<void> {
     await this.#deliveries.get(deliveryKey(delivery))?.catch(() => {})
   }
 
-  /** Sends what an earlier link has stored and not, or not provably, sent. */
+  /** Sends what an earlier link has stored, but not sent, or not provably. */
   async drain(): Promise<void> {
     for (const { line, delivery } of this.#listUndelivered()) await this.enqueue(line, delivery)
   }
 
-  /** The Orbiter has the line under this number, so it is never sent again. */
+  /** Notes that the Orbiter has the line under this number, so that it is never sent again. */
   recordDelivery({ seq, line }: LineReport, delivery: OrbiterDelivery): void {
     this.#db.recordOrbiterTxDelivery({ ...this.#scope, seq, line: storedLine(line), delivery })
   }
 
-  /** Names the ledgered item that a line to the agent stands for. */
+  /** Finds the entry of the ledger that a line to the agent delivers. */
   findDelivery({ seq, line }: LineReport): OrbiterDelivery {
     const message = parseAcpEnvelope(line)
     if (message.id !== undefined) {
@@ -99,7 +99,7 @@ export class Outbox {
     }
   }
 
-  /** What is no longer in the ledger was delivered long ago. */
+  /** Whether a delivery is done. An entry that is no longer in the ledger was delivered long ago. */
   #isDelivered(delivery: OrbiterDelivery): boolean {
     const { sessionId, incarnationId } = this.#scope
     if (delivery.frameKind === 'notification') {

@@ -9,27 +9,27 @@ const recoveryVersion = 1
 /** The session whose state is kept for the next back end. */
 export interface RecoveryHost {
   readonly logger: ScopedLogger
-  /** Absent when no Orbiter hosts the agent. */
+  /** The Orbiter that hosts the agent; absent when none does. */
   readonly orbiterBinding?: { readonly db: OrbiterConversationStore; readonly scope: OrbiterScope }
-  /** The link, whose held frames are stored before the state that they led to. */
+  /** The link to the agent. Its held frames are stored before the state that they led to. */
   readonly ledger?: { commitHeldRun(): void }
-  /** The state can't be stored now, because it is incomplete. */
+  /** Whether the state is incomplete, and can't be stored now. */
   readonly holdsRecoveryWrites: boolean
   recoverySnapshot(): unknown
   pendingPromptRows(): PendingPromptRow[]
-  /** Stores the queued prompts alone. */
+  /** Stores only the queued prompts. */
   storePendingPrompts(): void
   invalidateRecovery(error: Error): void
 }
 
 export interface RecoverySettings {
-  /** A ledger transaction is being put together, and takes the state along. */
+  /** Whether a transaction of the ledger is being put together, which will store the state, too. */
   batching?: boolean
-  /** Lets go of the Orbiter when the state could not be stored. */
+  /** Detaches from the Orbiter when the state could not be stored. */
   detach?: () => void
 }
 
-/** Stores what a back end needs to take the session up again, whenever that changes. */
+/** Stores what a back end needs for continuing the session. To be called whenever that changes. */
 export function persistOrbiterRecovery(host: RecoveryHost, { batching, detach }: RecoverySettings = {}): void {
   const { orbiterBinding, logger } = host
   if (!orbiterBinding) return host.storePendingPrompts()

@@ -6,7 +6,7 @@ import { isCount, isOptional, isPositiveInteger, isText } from '#common/json/che
 import { isSize } from '#common/orbiter/checks.ts'
 import { OrbiterProtocolError } from './errors.ts'
 
-/** A number in one of an Orbiter's streams; 0 stands for a stream of which nothing was seen. */
+/** Whether a value is a number in one of an Orbiter's streams; 0 stands for a stream of which nothing was seen. */
 export const isSequence = isCount
 const isBoolean = (value: unknown) => typeof value === 'boolean'
 
@@ -17,7 +17,10 @@ const isExit = ({ code, signal, screen, text, lines }: JsonRecord) =>
   isOptional(text, isScreenText) &&
   isOptional(lines, checkScreenLines)
 
-/** Whoever reads a snapshot checks it whole, and the welcome is judged by the handshake. */
+/**
+ * Checks by kind of frame. Snapshots are missing because their readers check them completely, and the welcome because
+ * the handshake does.
+ */
 const checks: Partial<Record<string, (frame: JsonRecord) => boolean>> = {
   frame: ({ dir, seq, line }) => (dir === 'rx' || dir === 'tx') && isPositiveInteger(seq) && isText(line),
   stderr: (frame) =>
@@ -42,7 +45,7 @@ const checks: Partial<Record<string, (frame: JsonRecord) => boolean>> = {
   pty_wait_result: ({ id, outcome, from }) => isSequence(id) && isText(outcome) && isOptional(from, isScreenMark),
 }
 
-/** Reads one line of an Orbiter. Kinds that nobody knows pass: who reads them decides. */
+/** Reads one line of an Orbiter. Unknown kinds of frames pass, and their reader decides about them. */
 export function parseReport(line: string): OrbiterReport {
   let frame: unknown
   try {
@@ -88,7 +91,7 @@ export function isScreenModel(value: unknown): value is ScreenModel {
   return isSize(value.cols) && isSize(value.rows) && isText(value.rendered) && isText(value.continuationB64)
 }
 
-/** Whether an answer with numbered lines holds together. */
+/** Whether the numbered lines of an answer are consistent. */
 export function checkScreenLines(value: unknown): boolean {
   if (!isRecord(value) || !isScreenHeader(value)) return false
   const { epoch, first, from, end, mutableFrom, open, truncated, lines } = value

@@ -4,7 +4,7 @@ import type { OrbiterDelivery, RpcId } from '#backend/storage/ledger/request-led
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 
-/** JSON-RPC lines as they stand in the ledger. */
+/** The id of a JSON-RPC message as the ledger stores it. */
 
 export const toRpcId = (id: JsonRpcId): RpcId => ({
   type: typeof id === 'number' ? 'number' : 'string',
@@ -27,11 +27,11 @@ export function failureLine(id: JsonRpcId, failure: unknown): string {
   return JSON.stringify({ jsonrpc: '2.0', id, error: { code, message, ...(data !== undefined && { data }) } })
 }
 
-/** Stands in for an answer that can't be sent. */
+/** An error response in the place of an answer that is too large to be sent. */
 export const oversizeLine = (id: JsonRpcId, { message }: Error) =>
   JSON.stringify({ jsonrpc: '2.0', id, error: { code: rpcCodes.serverError, message } })
 
-/** Tells deliveries apart, so that a line is never queued twice. */
+/** Identifies a delivery, so that a line is never queued twice. */
 export function deliveryKey(delivery: OrbiterDelivery): string {
   if (delivery.frameKind === 'notification') return `n:${delivery.notificationId}`
   return `${delivery.frameKind}:${delivery.rpcId.type}:${delivery.rpcId.value}`
@@ -41,8 +41,8 @@ const signIn = methods.agent.authenticate
 const signInMark = `"method":"${signIn}"`
 
 /**
- * The line as the ledger keeps it: without what a person typed to sign in. The agent gets that once; a null in its place
- * tells that it is missing.
+ * The line as the ledger keeps it: without the secrets that a person typed to sign in, which the agent gets only once.
+ * A null in their place tells that they are missing.
  */
 export function storedLine(line: string): string {
   if (!line.includes(signInMark)) return line
@@ -51,7 +51,7 @@ export function storedLine(line: string): string {
   return JSON.stringify({ ...message, params: { ...message.params, _meta: null } })
 }
 
-/** Such a request can't be sent again: who signs in has to do it anew. */
+/** Whether a stored request lacks such a secret. It can't be sent again, and the person has to sign in anew. */
 export function lacksSecret(line: string): boolean {
   if (!line.includes(signInMark)) return false
   const message = parseJson(line)

@@ -3,7 +3,7 @@ import { OrbiterProtocolError } from './errors.ts'
 import { isChunks, isScreenModel, isSequence } from './reports.ts'
 
 export interface SnapshotExpectations {
-  /** A snapshot without a screen is refused. */
+  /** Whether a snapshot without a screen is refused. */
   needsScreen: boolean
   allowsLean: boolean
   allowsStatusReport: boolean
@@ -34,7 +34,10 @@ export function checkPtySnapshot(snapshot: PtySnapshotReport, expected: Snapshot
   }
 }
 
-/** In the lean form the screen stands in for the covered output, so `output` goes on right after the screen. */
+/**
+ * Checks the lean form of a snapshot. There the screen stands in for the output that it covers, so `output` must go on
+ * right after the screen.
+ */
 function checkLeanCover(snapshot: PtySnapshotReport, isAllowed: boolean) {
   const { covered, screen, outputStartSeq, inputSeenOutputSeq, restoreAtBufferStart } = snapshot
   const isComplete =

@@ -4,16 +4,17 @@ import { createMessageChunkCoalescer } from '#backend/storage/session-log/messag
 import type { PendingPromptRow } from '#common/session/pending-prompts.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
-/** What a line changes in its session. It is stored together with the line, and only then shown. */
+/** The effects of a line on its session. They are stored together with the line, and shown only then. */
 export interface StagedBatch {
-  /** Each becomes one row of the session's stored log. */
+  /** Updates for the session's log, each one row of it. */
   updates: SessionUpdate[]
-  /** The session's whole queue, when it changed. */
+  /** The session's whole queue of prompts, when it changed. */
   pendingPrompts?: PendingPromptRow[]
   recovery?: { version: number; state: unknown }
   /**
-   * Announces what was stored, one frame with one number for each. Streamed text may have been joined on the way to the
-   * log, so `stored` counts, not `updates`: pages that count other frames than the log has rows lose their place.
+   * Shows the stored updates to pages, each in a frame with a number of its own. Streamed text may have been joined on
+   * the way to the log, so `stored` counts and not `updates`: pages lose their place when they count other frames than
+   * the log has rows.
    */
   publish(stored: SessionUpdate[]): void
 }
@@ -23,7 +24,7 @@ export interface StagedFrame {
   batch?: StagedBatch
 }
 
-/** A batch as the ledger takes it. */
+/** The effects of a batch in the form that the ledger takes. */
 export function effectsOf(batch: StagedBatch | undefined, at: string): SemanticEffects {
   if (!batch) return {}
   const { updates, pendingPrompts, recovery } = batch

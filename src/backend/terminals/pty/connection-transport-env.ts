@@ -1,8 +1,9 @@
 import type { ExtraEnv } from './terminal-launch.ts'
 
 /**
- * What a shell gets because of the way on which its window reaches this machine. Over SSH it is what a sign-in with a
- * terminal would have: by that, programs know that nobody sits here to see a window or a browser, and prompts name the host.
+ * Variables that tell a shell over which way its window reaches this machine. Over SSH they are those that a sign-in
+ * with a terminal would set. By them, programs know that nobody sits here to see a window or a browser, and prompts
+ * name the host.
  */
 export const connectionTransportEnv = (
   transport: unknown,

@@ -8,8 +8,8 @@ const refusals = new Map<string | undefined, TerminalReceiptCode>([
 ])
 
 /**
- * What a view is told of an action that an Orbiter answered. `seq` is the view's own number; `resent` says that the
- * frame went out again after a reconnect.
+ * The receipt that a view gets for an action that an Orbiter has answered. `seq` is the view's own number; `resent`
+ * says that the frame was sent again after a reconnect.
  */
 export function mapOrderedActionResult(result: PtyActionResult, seq: number, resent: boolean): TerminalActionReceipt {
   const { status, code, expectedSeq, serverOrder } = result

@@ -14,18 +14,18 @@ export interface PtyLaunch {
 }
 
 export interface Pty {
-  /** Null until it is known, which takes a moment on Windows. */
+  /** The process id; null until it is known, which takes a moment on Windows. */
   readonly pid: number | null
   /** Throws once the program has ended. */
   write(data: string): void
   resize(cols: number, rows: number): void
-  /** Signals the program alone; on Windows there is only one way to end it. */
+  /** Sends a signal to the program alone. On Windows there is only one way to end it. */
   kill(signal: NodeJS.Signals): void
 }
 
 export interface PtyListener {
   onData(data: string): void
-  /** Comes after the last output. A program that a signal ended has no code. */
+  /** Called after the last output. A program that was ended by a signal has no code. */
   onExit(code: number | null, signal: string | null): void
 }
 

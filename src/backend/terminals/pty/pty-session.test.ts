@@ -26,7 +26,7 @@ function openSession(options: Partial<PtySessionOptions> & { command: string }, 
   return {
     session,
     onExit,
-    /** Resolves with all output once this stands in it. */
+    /** Resolves with all output once it contains the text. */
     shows: (text: string) =>
       vi.waitFor(() => {
         expect(output).toContain(text)

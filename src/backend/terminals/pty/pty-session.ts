@@ -17,7 +17,7 @@ export interface PtySessionOptions {
   id?: string
   /** Names this run of the terminal's process. */
   incarnation?: string
-  /** Working folder of the program. */
+  /** The working folder of the program. */
   worktreePath: string
   worktreeId: string
   repoId: string
@@ -26,17 +26,17 @@ export interface PtySessionOptions {
   cols?: number
   rows?: number
   createdAt?: string
-  /** The user's shell when absent. */
+  /** The program to run; the person's shell when absent. */
   command?: string
   args?: readonly string[]
   extraEnv?: ExtraEnv
-  /** Throws to stop a launch that is no longer wanted. */
+  /** Throws when the launch is no longer wanted. */
   assertLaunchCurrent?: (env: Record<string, string>, launch: { argv: string[]; cwd: string }) => void
   agentSessionId?: string
   openedBySessionId?: string
   kind?: TerminalKind
   commandId?: string
-  /** No view ever shows it. */
+  /** Whether no view will ever show the terminal. */
   hidden?: boolean
 }
 
@@ -52,9 +52,9 @@ const defaultTiming = {
   /** How often a shell that did not name its process id is asked again, and for how long. */
   startPollMs: 20,
   startDeadlineMs: 10_000,
-  /** What survives a signal for so long is killed. */
+  /** A process that survives a signal for this long is killed. */
   escalationMs: 5000,
-  /** A kill that brings no exit in this time is reported. */
+  /** A kill without an exit is reported after this time. */
   abandonMs: 10_000,
 }
 const defaultSize = { cols: 80, rows: 24 }
@@ -62,14 +62,14 @@ const defaultSize = { cols: 80, rows: 24 }
 export interface PtySessionCallbacks {
   onData(terminalId: string, data: string): void
   onExit(terminalId: string, exitCode: number | null, exitSignal: string | null): void
-  /** A process of the terminal became known. */
+  /** Called when a process of the terminal becomes known. */
   onProcessSpawned(pid: number): void
   onProcessTerminated(pid: number): void
-  /** A kill brought no exit in time. */
+  /** Called when a kill brought no exit in time. */
   onKillStalled(): void
 }
 
-/** The shell runs, or may run, but nobody can say under which process id. */
+/** The shell runs, or may run, but its process id could not be found out. */
 export class TerminalStartupUnconfirmedError extends Error {
   readonly terminalId: string
 
@@ -104,12 +104,12 @@ export class PtySession implements ViewedTerminal {
   lastActiveAt: string
   exited = false
   closing = false
-  /** Set by whoever asked for the stop. */
+  /** Set by whoever stops the terminal on purpose. */
   stopped = false
   exitCode: number | null = null
   exitSignal: string | null = null
   exitedAt?: string
-  /** A view answers what programs ask their terminal. */
+  /** Whether a view is there that answers programs' questions to their terminal. */
   viewAttached: boolean
 
   readonly #options: PtySessionOptions
@@ -152,7 +152,7 @@ export class PtySession implements ViewedTerminal {
     })
   }
 
-  /** Nothing when the process id is known at once, else what settles when it is. */
+  /** Starts the shell. Undefined when its process id is known at once, otherwise a promise that settles when it is. */
   start(): Promise<void> | undefined {
     if (this.exited || this.closing) throw new Error('Terminal is already closing or exited')
     const cwd = this.worktreePath
@@ -182,7 +182,7 @@ export class PtySession implements ViewedTerminal {
     return this.#responder.isAltScreen
   }
 
-  /** Throws when the shell is gone. */
+  /** Types into the terminal. Throws when the shell is gone. */
   write(data: string): void {
     if (!this.#pty) throw new Error(`Terminal has exited: ${this.id}`)
     this.#pty.write(data)
@@ -208,7 +208,7 @@ export class PtySession implements ViewedTerminal {
     }
   }
 
-  /** For callers that take no receipt: sizes that make no sense are ignored. */
+  /** Changes the size, for callers that take no receipt. Impossible sizes are ignored. */
   resize(cols: number, rows: number): void {
     if (!isWithinTerminalBounds(cols, rows)) return
     try {
@@ -223,7 +223,9 @@ export class PtySession implements ViewedTerminal {
     this.kill('SIGHUP')
   }
 
-  /** `immediate` is for the end of the back end, when nothing can be awaited any more. */
+  /**
+   * Ends the shell and its processes. `immediate` is for the end of the back end, when nothing can be awaited any more.
+   */
   kill(signal: NodeJS.Signals = 'SIGTERM', immediate = false): void {
     if (this.exited) return
     this.closing = true

@@ -7,24 +7,26 @@ import { programStatusAnswer, programStatusQuery } from './program-status/scan.t
 
 export interface QueryResponderOptions {
   size: () => EmulatorSize
-  /** Tell programs that their status is read here. */
+  /** Whether to tell programs that their status is read here. */
   answersProgramStatus?: boolean
-  /** Programs ask for them to choose colours that can be read. Nothing while no page has told them. */
+  /**
+   * The terminal's colours, for which programs ask to choose readable ones. Undefined while no page has reported them.
+   */
   colours?: () => TerminalColours | undefined
 }
 
 const defaultColours = { foreground: '#d4d4d4', background: '#1e1e1e' }
-/** Output that is kept to find the cursor for a program that asks for it before any view is there. */
+/** How much output is kept for finding the cursor, in case a program asks for it before any view is there. */
 const maxUnseenUnits = 262_144
 
 /**
- * Answers what programs ask their terminal. Views leave some questions to the back end, since several views would give
- * several answers; the others fall to it while no view is attached.
+ * Answers programs' questions to their terminal. Some questions are always answered here, since several views would
+ * give several answers; the others only while no view is attached.
  */
 export class TerminalQueryResponder {
   readonly #options: QueryResponderOptions
   readonly #state = new EvictedStateTracker()
-  /** All output so far, as long as no view was attached. */
+  /** All output so far, as long as no view was ever attached. */
   #unseen: string | undefined = ''
 
   constructor(options: QueryResponderOptions) {
@@ -35,7 +37,7 @@ export class TerminalQueryResponder {
     return this.#state.alternate
   }
 
-  /** Text to write to the terminal's input; empty when nothing was asked. */
+  /** Reads output, and answers the text to write to the terminal's input; empty when nothing was asked. */
   scan(data: string, viewAttached: boolean): string {
     if (viewAttached || (this.#unseen?.length ?? 0) + data.length > maxUnseenUnits) this.#unseen = undefined
     else if (this.#unseen !== undefined) this.#unseen += data
@@ -75,13 +77,13 @@ export class TerminalQueryResponder {
     return ''
   }
 
-  /** As programs are told it: 0 unknown, 1 set, 2 reset. */
+  /** The state of a mode as programs are told it: 0 unknown, 1 set, 2 reset. */
   #modeState(mode: number): number {
     const isSet = this.#state.isSet(mode)
     return isSet === undefined ? 0 : isSet ? 1 : 2
   }
 
-  /** Row and column from 1. */
+  /** The cursor's row and column, counted from 1. */
   #cursor(): string {
     if (this.#unseen === undefined) return '1;1'
     const size = this.#options.size()

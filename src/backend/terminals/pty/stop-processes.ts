@@ -1,7 +1,7 @@
 import { listDescendants, listDescendantsSync } from '#backend/foundation/processes/process-table.ts'
 import type { ProcessRow } from '#backend/foundation/processes/process-table.ts'
 
-/** What a shell has started, also what left its process group. */
+/** The processes that a shell has started, also those that left its process group. */
 export async function findDescendants(pid: number): Promise<ProcessRow[]> {
   // Where processes can't be listed, the group is all that can be reached.
   return listDescendants(pid).catch(() => [])
@@ -15,7 +15,7 @@ export function findDescendantsSync(pid: number): ProcessRow[] {
   }
 }
 
-/** Signals a shell's process group, and the descendants that are not in it. */
+/** Sends a signal to a shell's process group, and to the descendants that are not in it. */
 export function signalTree(pid: number, descendants: readonly ProcessRow[], signal: NodeJS.Signals): void {
   send(-pid, signal)
   for (const descendant of descendants) if (descendant.pgid !== pid) send(descendant.pid, signal)

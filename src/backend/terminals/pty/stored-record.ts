@@ -5,19 +5,22 @@ import { terminalKinds } from '#common/terminal/records.ts'
 export const inputDrafts = ['clean', 'dirty', 'unknown'] as const
 export type InputDraft = (typeof inputDrafts)[number]
 
-/** Who keeps a hosted terminal: an agent session whose program runs in it, or the terminal itself. */
+/** Who owns a hosted terminal: an agent session whose program runs in it, or the terminal itself. */
 const ownerSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('agent'), agentSessionId: z.string().min(1) }),
   z.object({ kind: z.literal('terminal'), terminalId: z.string() }),
 ])
 export type TerminalOwner = z.infer<typeof ownerSchema>
 
-/** What a back end needs to find a hosted terminal again; stored with its Orbiter. Times are ISO texts. */
+/**
+ * What a back end needs for finding a hosted terminal again. It is stored with the terminal's Orbiter. Times are ISO
+ * texts.
+ */
 const recordSchema = z.object({
   kind: z.literal('pty'),
   terminalId: z.string(),
   worktreePath: z.string(),
-  /** Empty, like `repoId`, for a terminal outside any worktree. */
+  /** The worktree's id. Like `repoId`, it is empty for a terminal outside of any worktree. */
   worktreeId: z.string(),
   repoId: z.string(),
   taskId: z.string().nullable(),
@@ -28,7 +31,7 @@ const recordSchema = z.object({
   cols: z.int(),
   rows: z.int(),
   owner: ownerSchema,
-  /** Only with an agent as owner. */
+  /** Present only when an agent session is the owner. */
   agentSessionId: z.string().optional(),
   incarnation: z.string().optional(),
   mcpToken: z.string().optional(),
@@ -39,12 +42,12 @@ const recordSchema = z.object({
 })
 export type PersistedTerminalRecord = z.infer<typeof recordSchema>
 
-/** What an agent program in a terminal needs beside the terminal itself. */
+/** What is stored for an agent program in a terminal, beside the terminal itself. */
 const recoverySchema = z.object({
-  /** What the program's hooks say of the run that they belong to. */
+  /** The run to which the reports of the program's hooks belong. */
   originRunId: z.string().optional(),
   hooked: z.boolean().optional(),
-  /** The conversations that the program listed before its start, while its own is not known. */
+  /** The conversations that existed before the program started, as long as its own isn't known. */
   identityBaseline: z.array(z.string()).optional(),
   agentVersion: z.string().optional(),
   nativeHookRunId: z.string().optional(),
@@ -60,14 +63,14 @@ const recoverySchema = z.object({
   // Hints that a terminal agent rebuilds: an unusable one must not cost the terminal.
   inputDraft: z.enum(inputDrafts).optional().catch(undefined),
   inputBytes: z.int().min(0).optional().catch(undefined),
-  /** In which the program runs. It tells that only as it works. */
+  /** The agent's mode, which the program reports only while it works. */
   modeId: z.string().optional().catch(undefined),
 })
 export type AgentTerminalRecovery = z.infer<typeof recoverySchema>
 
 export type OrbiterTerminalRecord = PersistedTerminalRecord & AgentTerminalRecovery
 
-/** Undefined for anything that isn't a whole record: half a terminal can't be recovered. */
+/** Reads a stored record; undefined unless it is complete, since half a terminal can't be recovered. */
 export function parseTerminalRecord(value: unknown): PersistedTerminalRecord | undefined {
   const record = recordSchema.safeParse(value).data
   if (!record) return undefined
@@ -85,7 +88,7 @@ export function parseOrbiterTerminalRecord(value: unknown): OrbiterTerminalRecor
   return record && recovery && { ...record, ...withoutAbsent(recovery) }
 }
 
-/** What to store with the record, out of everything that a terminal agent knows. */
+/** Picks the members to store out of everything that a terminal agent knows. */
 export function pickAgentTerminalRecovery(state: AgentTerminalRecovery): AgentTerminalRecovery {
   const known = Object.keys(recoverySchema.shape) as (keyof AgentTerminalRecovery)[]
   const picked = Object.fromEntries(known.map((key) => [key, state[key]])) as AgentTerminalRecovery

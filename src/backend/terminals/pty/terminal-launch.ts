@@ -2,24 +2,24 @@ import { findUserShell } from '#backend/foundation/processes/user-shell.ts'
 import { wrapHostLaunch } from '#backend/foundation/processes/host-launch.ts'
 import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
 
-/** An entry without a value removes the variable. */
+/** Variables for a terminal's environment. One without a value is removed. */
 export type ExtraEnv = Readonly<Record<string, string | undefined>>
 
 export interface TerminalLaunchOptions {
-  /** The environment that is prepared for shells. */
+  /** The environment that was prepared for shells. */
   environment?: NodeJS.ProcessEnv
   flatpak?: boolean
   platform?: NodeJS.Platform
 }
 
 /**
- * What says something of the process that has it, not of the user: our own settings, the terminal or multiplexer that
- * Orvane was started from, and what its runtime was told.
+ * Variables that describe the process that has them, and not the person: our own settings, the terminal or multiplexer
+ * from which Orvane was started, and options of its runtime.
  */
 const notForTerminals =
   /^(ORVANE_.*|NODE_OPTIONS|NODE_CHANNEL_.*|TERM|COLORTERM|TERM_PROGRAM.*|TERM_SESSION_ID|TERMCAP|TMUX|TMUX_PANE|STY|WINDOW|WINDOWID|COLUMNS|LINES|VTE_VERSION|KITTY_.*|ITERM_.*|WT_.*)$/
 
-/** What a program on the host needs from inside a Flatpak sandbox. */
+/** Variables that a program on the host needs from inside a Flatpak sandbox. */
 const forwardedVariables = ['TERM', 'COLORTERM', 'FORCE_HYPERLINK', 'KITTY_WINDOW_ID', 'LANG', 'LC_ALL', 'LC_CTYPE']
 
 export function buildTerminalLaunch(
@@ -45,13 +45,16 @@ export function buildTerminalLaunch(
 }
 
 /**
- * The program that a terminal runs when it is not told another. After a start from Git Bash, a copy of our environment has
- * the variable in capitals.
+ * The program that a terminal runs by default. On Windows the variable is looked up in two spellings, because after a
+ * start from Git Bash a copy of our environment has it in capitals.
  */
 export const defaultShellPath = (env: NodeJS.ProcessEnv = process.env, platform = process.platform): string =>
   platform === 'win32' ? env.ComSpec || env.COMSPEC || 'powershell.exe' : findUserShell(env)
 
-/** Later entries win. On Windows `Path` and `PATH` are one variable, and a program that gets both may fail over them. */
+/**
+ * Makes an environment of entries; later ones win. On Windows `Path` and `PATH` are one variable, and a program that
+ * gets both may fail.
+ */
 function definedOnly(entries: [string, string | undefined][], platform: NodeJS.Platform): Record<string, string> {
   const byName = new Map(entries.map((entry) => [platform === 'win32' ? entry[0].toUpperCase() : entry[0], entry]))
   return Object.fromEntries(byName.values().filter((entry): entry is [string, string] => entry[1] !== undefined))

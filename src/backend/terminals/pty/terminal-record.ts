@@ -3,7 +3,7 @@ import type { TerminalRecord } from '#common/terminal/records.ts'
 type Optional = 'exitedAt' | 'stopped' | 'commandId' | 'agentSessionId' | 'openedBySessionId'
 type OfPersistentOnes = 'persistent' | 'endsWithOrvane' | 'reconnecting'
 
-/** The record of a terminal, whoever runs its program. What is absent has no member. */
+/** The record of a terminal, whoever runs its program. Unknown members are absent. */
 export function terminalRecordOf(
   terminal: Omit<TerminalRecord, Optional | OfPersistentOnes> & {
     [Name in Optional]?: TerminalRecord[Name] | false | undefined

@@ -9,7 +9,7 @@ import { emptyGarbageReport, type GarbageReport } from './garbage-report.ts'
 import { sweepSessionFolders, sweepSocketFolders, type SweepResult, type SweepSettings } from './sweep.ts'
 
 export interface GarbageSettings extends CollectRootOptions {
-  /** The configured root first. */
+  /** The runtime roots to clean up, the configured one first. */
   runtimeRoots: readonly [string, ...string[]]
   db: Pick<OrbiterLedgerStore, 'listOrbiterSessionPaths' | 'forgetEndedOrbiterSessions' | 'pruneSettledOrbiterRequests'>
   sweep: Omit<SweepSettings, 'referencedFolders'>
@@ -18,12 +18,14 @@ export interface GarbageSettings extends CollectRootOptions {
   now?: () => number
 }
 
-/** Whoever has just ended an agent may still want to know how that went. */
+/** How long the record of an ended Orbiter is kept, for somebody who wants to know how its agent ended. */
 const endedKeptMs = 60 * 60_000
-/** After years there are tens of thousands, and a person works meanwhile. */
+/**
+ * The pause between two deletions. After years there are tens of thousands of records, and a person works meanwhile.
+ */
 const pauseMs = 100
 
-/** Removes what Orbiters needed and nobody needs any more. Answers what was found in the configured root. */
+/** Deletes files and records of Orbiters that nobody needs any more. Answers what was found in the configured root. */
 export async function collectGarbage(settings: GarbageSettings): Promise<GarbageReport> {
   const { runtimeRoots, logger } = settings
   const [configuredRoot, ...alternativeRoots] = runtimeRoots
@@ -52,7 +54,7 @@ async function collectRoot(root: string, settings: GarbageSettings): Promise<Gar
   return report
 }
 
-/** What was said to agents that have ended, and a second time in the transcripts. */
+/** Deletes the ledgers of ended Orbiters. What was said to their agents stands in the transcripts, too. */
 async function forgetEndedSessions({ db, logger, now = Date.now }: GarbageSettings): Promise<void> {
   const before = new Date(now() - endedKeptMs).toISOString()
   try {

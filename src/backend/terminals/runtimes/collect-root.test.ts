@@ -13,7 +13,7 @@ const hourMs = 3_600_000
 const self = (await readOwnIdentity())!
 const gone = { ...self, startIdentity: 'linux:other' }
 
-/** The lists that are not empty. */
+/** The lists of a report that aren't empty. */
 const found = (report: GarbageReport | undefined) =>
   Object.fromEntries(Object.entries(report ?? {}).filter(([name, list]) => name !== 'mode' && list.length > 0))
 

@@ -21,7 +21,7 @@ import type { RuntimeSettings } from './runtime-settings.ts'
 import { isSessionFolderName, sessionsOf } from './session-folders.ts'
 import { discardLocked, leftoverPrefixes } from './stage-runtime.ts'
 
-/** Whoever starts an Orbiter has its lease well before this. */
+/** How old a runtime must be to be removed. Whoever starts an Orbiter has taken its lease long before that. */
 const minRuntimeAgeMs = 3_600_000
 
 export interface CollectRootOptions extends OwnerLivenessSources {
@@ -30,8 +30,8 @@ export interface CollectRootOptions extends OwnerLivenessSources {
 }
 
 /**
- * Removes runtimes that nobody needs any more, in two runs: the first condemns, and what is still condemned and unused in
- * a later one goes. Undefined for a root that isn't there.
+ * Removes runtimes that nobody needs any more, in two runs: the first one condemns them, and a later one removes those
+ * that are still condemned and unused. Undefined when the root doesn't exist.
  */
 export async function collectRuntimeRoot(
   runtimeRoot: string,
@@ -73,8 +73,8 @@ export async function collectRuntimeRoot(
 }
 
 /**
- * For a machine that Orvane leaves: the first run condemns, and no later one would follow. What another data folder still uses
- * stays.
+ * Removes unused runtimes at once, for a machine that Orvane leaves, where no second run would follow. What another
+ * data folder still uses stays.
  */
 export async function removeFreeRuntimes({
   runtimeRoot,
@@ -147,7 +147,7 @@ async function collectRuntime(
   }
 }
 
-/** Undefined for a runtime that can't be read, and so can't be used either. */
+/** Whether a runtime is condemned; undefined for one that can't be read, and so can't be used either. */
 async function readCondemned(folder: string): Promise<boolean | undefined> {
   try {
     return (await openPublishedRuntime(folder)).manifest.condemned ?? false

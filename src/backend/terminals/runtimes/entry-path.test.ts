@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { requireEntryPath } from './entry-path.ts'
 import { digestOfManifest, parseManifest } from './manifest.ts'
 
-/** 4080 characters. */
+/** A path of 4080 characters. */
 const deep = `${'a'.repeat(254)}/`.repeat(16)
 
 test.each([

@@ -1,11 +1,11 @@
-/** The one file of a published runtime that no manifest lists. */
+/** The only file of a published runtime that its manifest doesn't list. */
 export const manifestFileName = 'manifest.json'
 
 const maxPathLength = 4096
 const maxSegmentBytes = 255
-/** Of one file name on the systems that Orvane runs on. */
+/** Characters that aren't allowed in a file name on one of the systems that Orvane runs on. */
 const nonPortable = /[\u0000-\u001f\u007f<>"|?*]|\p{Surrogate}/u
-/** Windows opens a device for these, whatever follows the first dot. */
+/** Names that Windows gives to devices, whatever follows the first dot. */
 const reservedNames = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9¹²³])\s*(\..*)?$/i
 
 interface PathRule {
@@ -13,7 +13,7 @@ interface PathRule {
   message: string
 }
 
-/** In this order: a path is refused for the first rule that it breaks. */
+/** What a path must not be. The rules are checked in this order, and the first broken one is named. */
 const rules: PathRule[] = [
   { breaks: (path) => path !== path.normalize('NFC'), message: 'must use NFC normalization' },
   { breaks: (path) => path.length > maxPathLength, message: 'is too long' },

@@ -1,11 +1,11 @@
 import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
 
-/** A published runtime isn't what its name and manifest say, so nothing is started from it. */
+/** A published runtime differs from its name or manifest, so nothing is started from it. */
 export class RuntimeVerificationError extends Error {
   override name = 'RuntimeVerificationError'
 }
 
-/** What the application brings for a runtime isn't what its manifest says. */
+/** The application's files for a runtime differ from their manifest. */
 export class RuntimeSourceMismatchError extends Error {
   override name = 'RuntimeSourceMismatchError'
 }
@@ -24,7 +24,7 @@ export class RuntimeLockTimeoutError extends Error {
 
 const maxCauses = 16
 
-/** A failure and what it wraps, outermost first. */
+/** A failure and all that it wraps, the outermost first. */
 export function failureChain(error: unknown): unknown[] {
   const chain: unknown[] = []
   for (let next = error; next != null && chain.length < maxCauses; next = (next as Error).cause) chain.push(next)

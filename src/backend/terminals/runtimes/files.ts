@@ -2,10 +2,10 @@ import { constants } from 'node:fs'
 import { lstat, mkdir, open, realpath, type FileHandle } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-/** Windows has but the first; in a sum of flags the others then count as 0. */
+/** Flags for opening files. Windows only has the first; the others count as 0 in a sum of flags there. */
 const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants
 
-/** Opens a file that isn't a link. A pipe in its place must not hold the caller up, nor a link lead it elsewhere. */
+/** Opens a file that must be neither a link, which could lead elsewhere, nor a pipe, which could block the caller. */
 export async function openRegularFile(path: string, describeOther: () => string): Promise<FileHandle> {
   if (!(await lstat(path)).isFile()) throw new Error(describeOther())
   const file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
@@ -14,7 +14,7 @@ export async function openRegularFile(path: string, describeOther: () => string)
   throw new Error(describeOther())
 }
 
-/** A whole small file; one that is larger, or that somebody is writing, is refused. */
+/** Reads a small file as a whole. A file that is larger, or that somebody is writing, is refused. */
 export async function readBoundedMetadata(path: string, maxBytes: number): Promise<Buffer> {
   const file = await open(path, O_RDONLY | O_NONBLOCK)
   try {
@@ -33,12 +33,12 @@ export async function readBoundedMetadata(path: string, maxBytes: number): Promi
   }
 }
 
-/** Without links in it, so that nothing below lies somewhere else. */
+/** Whether a path is a folder without links in it, so that all below it really lies there. */
 export async function isRealFolder(path: string): Promise<boolean> {
   return (await lstat(path)).isDirectory() && (await realpath(path)) === path
 }
 
-/** Real, and closed to everybody but the current user. */
+/** Whether a path is such a folder and only the current user may enter it. */
 export async function isPrivateFolder(path: string): Promise<boolean> {
   const facts = await lstat(path)
   if (!facts.isDirectory()) return false
@@ -53,7 +53,7 @@ export async function syncFolder(path: string): Promise<void> {
   await folder.sync().finally(() => folder.close())
 }
 
-/** The real path of a runtime root, which is made when it is not there: a home may lie behind a link. */
+/** The real path of a runtime root, since the home may lie behind a link. The root is created when it doesn't exist. */
 export async function openRuntimeRoot(runtimeRoot: string): Promise<string> {
   await mkdir(runtimeRoot, { recursive: true, mode: 0o700 })
   return realpath(runtimeRoot)

@@ -1,26 +1,29 @@
-/** What one collection found in one runtime root. Runtimes are named by their digest, everything else by its path. */
+/**
+ * The result of one collection in one runtime root. Runtimes are named by their digest, and everything else by its
+ * path.
+ */
 export interface GarbageReport {
   mode: 'collect'
   wouldCollect: string[]
   collected: string[]
-  /** Marked for collection and still needed. */
+  /** Runtimes that are condemned but still needed. */
   condemnedAndPinned: string[]
-  /** Marked earlier, and needed again. */
+  /** Runtimes that were condemned earlier and are needed again. */
   revived: string[]
-  /** Left for a later run, since others work on them. */
+  /** Runtimes that were left for a later run, because another process works on them. */
   lockContended: string[]
   pinned: string[]
   tooYoung: string[]
   invalidRuntimes: string[]
-  /** Their owners are gone. */
+  /** Leases whose owners are gone. */
   staleLeases: string[]
   removedStaleLeases: string[]
   malformedLeases: string[]
   quarantinedLeases: { path: string; reason: string }[]
   restoredLeases: string[]
-  /** Perhaps of a newer Orvane. */
+  /** Leases in an unknown form, perhaps of a newer Orvane. */
   unrecognisedLeases: string[]
-  /** What was left behind where a runtime was being made. */
+  /** Folders in which a runtime was being made when its maker ended. */
   wouldCollectStaging: string[]
   collectedStaging: string[]
   failed: { path: string; error: string }[]

@@ -9,8 +9,8 @@ import { describeRuntimeFiles, writeRuntimeIndex } from './write-runtime-source.
 const orbiter = 'orvane-orbiter'
 
 /**
- * A runtime for running Orvane from its sources: small files that start the Orbiter and its scripts where they lie, with
- * the Node that runs us. Windows starts no such files: there the runtime has to be built.
+ * Creates a runtime for running Orvane from its sources: small files that start the Orbiter and its scripts where they
+ * lie, with the Node that runs us. Windows can't start such files, so there the runtime has to be built.
  */
 export function writeLauncherSource(sourceRoot: string): void {
   const quote = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`

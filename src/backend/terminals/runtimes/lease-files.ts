@@ -11,16 +11,16 @@ import { leaseOwnerLiveness, type OwnerLivenessSources } from './lease-owner.ts'
 import { isSha256 } from './manifest.ts'
 
 const indexFolderName = 'leases'
-/** Keeps what looked like no lease until it can be read again. */
+/** The ending of files that looked like no lease. They are kept until they can be read again. */
 export const quarantineSuffix = '.json.quarantined'
 const maxLeaseBytes = 65_536
 
 export interface HeldLease {
-  /** Real. */
+  /** The real path of the root. */
   runtimeRoot: string
   leasePath: string
   lease: RuntimeLease
-  /** Takes the file away, unless somebody else has written it since. */
+  /** Deletes the lease file, unless somebody else has written it since. */
   release(): Promise<boolean>
 }
 
@@ -43,7 +43,7 @@ async function ensureLeaseIndex(runtimeRoot: string): Promise<string> {
   return index
 }
 
-/** The owner's pid counts in this PID namespace unless another is named. */
+/** What a new lease says. The owner's pid counts in our PID namespace unless another one is named. */
 export type LeaseRequest = Omit<RuntimeLease, 'version' | 'leaseId' | 'createdAt'>
 
 export async function acquireRuntimeLease(runtimeRoot: string, request: LeaseRequest): Promise<HeldLease> {
@@ -111,7 +111,7 @@ export async function readLeaseFile(path: string): Promise<LeaseReading> {
   return readLease(text)
 }
 
-/** Fails unless the lease still stands, in its place and for the same owner. */
+/** Checks that the lease still exists, at its place and for the same owner. Fails otherwise. */
 export async function revalidateLease(held: Omit<HeldLease, 'release'>): Promise<Omit<HeldLease, 'release'>> {
   const runtimeRoot = await realpath(held.runtimeRoot)
   const leasePath = join(await ensureLeaseIndex(runtimeRoot), leaseFileName(held.lease))
@@ -125,7 +125,7 @@ export async function revalidateLease(held: Omit<HeldLease, 'release'>): Promise
   return { runtimeRoot, leasePath, lease: reading.lease }
 }
 
-/** The Orbiter has its own lease now, so the one that its back end took to start it can go. */
+/** Releases the lease that a back end took for starting an Orbiter, once the Orbiter has its own. */
 export async function handOverReservation(
   reservation: HeldLease,
   orbiterLease: Omit<HeldLease, 'release'>,
@@ -149,14 +149,14 @@ const reservedFacts = ({ installId, sessionId, generation, ephemeral, maxDetache
 
 const isLeaseFileName = (name: string) => name.endsWith('.json') || name.endsWith(quarantineSuffix)
 
-/** Names of lease files, those in quarantine among them. None without an index. */
+/** The names of lease files, with those in quarantine. None when there is no index. */
 export async function listLeaseFiles(runtimeRoot: string): Promise<string[]> {
   const index = leaseIndexOf(runtimeRoot)
   const entries = (await unlessMissing(readdir(index, { withFileTypes: true }))) ?? []
   return entries.filter((entry) => entry.isFile() && isLeaseFileName(entry.name)).map(({ name }) => join(index, name))
 }
 
-/** Whether any lease may still name the runtime. One that can't be read is taken to name them all. */
+/** Whether any lease may still name the runtime. A lease that can't be read counts as naming all runtimes. */
 export async function isDigestLeased(
   runtimeRoot: string,
   digest: string,
@@ -180,7 +180,7 @@ export async function isDigestLeased(
   return false
 }
 
-/** The lease of a running Orbiter, as it stands in the index. */
+/** The lease of a running Orbiter, as it is stored in the index. */
 export async function findOrbiterLease(runtimeRoot: string, generation: string): Promise<HeldLease | undefined> {
   const root = await realpath(runtimeRoot)
   for (const path of await listLeaseFiles(root)) {

@@ -10,13 +10,13 @@ export type Liveness = ProcessLiveness['liveness']
 
 export interface OwnerLivenessSources {
   identityLiveness?: (owner: ProcessIdentity) => Promise<Liveness>
-  /** For an owner whose pid says nothing here. */
+  /** Tells whether an owner lives whose pid belongs to another PID namespace. */
   foreignOwnerLiveness?: (lease: RuntimeLease) => Promise<Liveness>
 }
 
 const probe = async (owner: ProcessIdentity) => (await checkProcessLiveness(owner)).liveness
 
-/** Every doubt is "unknown", and keeps what the lease names. */
+/** Whether the owner of a lease lives. Every doubt is "unknown", and the lease then still counts. */
 export async function leaseOwnerLiveness(
   lease: RuntimeLease,
   { identityLiveness = probe, foreignOwnerLiveness }: OwnerLivenessSources = {},

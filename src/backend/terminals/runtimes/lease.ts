@@ -3,27 +3,27 @@ import { isPositiveInteger } from '#common/json/checks.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { isSha256 } from './manifest.ts'
 
-/** Says who needs which runtimes. While its owner may be alive, nobody removes them. */
+/** States that somebody needs certain runtimes. Nobody removes them while the lease's owner may be alive. */
 export interface RuntimeLease {
   version: 1
   /** A lowercase UUID. */
   leaseId: string
-  /** `backend`: it is starting the Orbiter, which then has a lease of its own. */
+  /** Who has the lease. `backend`: it is starting the Orbiter, which then gets a lease of its own. */
   holder: 'backend' | 'orbiter'
-  /** Names the data folder whose back end made the incarnation. */
+  /** Identifies the data folder whose back end made the incarnation. */
   installId: string
   sessionId: string
-  /** The Orbiter's incarnation. */
+  /** The id of the Orbiter's incarnation. */
   generation: string
-  /** Sorted. */
+  /** The digests of the needed runtimes, sorted. */
   runtimeDigests: string[]
   owner: ProcessIdentity
-  /** In which the owner's pid counts. */
+  /** The PID namespace in which the owner's pid counts. */
   pidNamespace?: string
-  /** ISO time. */
+  /** When it was made, as an ISO time. */
   createdAt: string
   ephemeral: boolean
-  /** The owner ends itself after so long without a back end. */
+  /** How long the owner runs without a back end before it ends itself. */
   maxDetachedMs?: number
 }
 
@@ -39,7 +39,7 @@ function require(holds: boolean, message: string): asserts holds {
   if (!holds) throw new TypeError(message)
 }
 
-/** Answers a lease with exactly the known members. */
+/** Checks a lease and picks its known members. Fails for a value that is none. */
 export function parseLease(value: unknown): RuntimeLease {
   require(isRecord(value), 'runtime lease must be an object')
   const { version, leaseId, holder, owner, pidNamespace, createdAt, ephemeral, maxDetachedMs } = value
@@ -93,7 +93,7 @@ function parseDigests(value: unknown): string[] {
 export type LeaseReading =
   | { kind: 'lease'; lease: RuntimeLease }
   | { kind: 'not-a-lease'; reason: string }
-  /** Perhaps of a newer Orvane, so it is kept. */
+  /** The lease has an unknown form, perhaps of a newer Orvane, so it is kept. */
   | { kind: 'unrecognised'; reason: string; record: JsonRecord }
 
 const leaseKeys = new Set([

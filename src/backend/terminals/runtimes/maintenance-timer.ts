@@ -1,7 +1,10 @@
 const dayMs = 86_400_000
 
 export interface MaintenanceTimer {
-  /** Once every Orbiter that outlived the last back end has been taken over: until then its files look unused. */
+  /**
+   * Starts the regular clean-up. To be called once every Orbiter that outlived the last back end has been taken over:
+   * until then their files look unused.
+   */
   startAfterRecovery(): void
   dispose(): void
 }

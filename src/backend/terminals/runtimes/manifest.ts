@@ -3,22 +3,22 @@ import { isRecord } from '#common/json/read.ts'
 import { requireEntryPath } from './entry-path.ts'
 
 export interface RuntimeEntry {
-  /** Relative, with slashes. */
+  /** The path below the runtime's folder, with slashes. */
   path: string
   /** Permission bits as octal digits, such as `755`. */
   mode: string
-  /** In lowercase hexadecimal digits. */
+  /** The SHA-256 of the file in lowercase hexadecimal digits. */
   sha256: string
-  /** `node`: the program that runs the runtime's scripts. */
+  /** What the file is for. `node`: the program that runs the runtime's scripts. */
   kind: string
 }
 
-/** Every file that an Orbiter needs to run, whatever becomes of the application that started it. */
+/** Lists every file that an Orbiter needs to run, whatever becomes of the application that started it. */
 export interface RuntimeManifest {
-  /** What it is for: an agent, shells, or the running of scripts. */
+  /** What the runtime is for: an agent, shells, or running scripts. */
   adapter: string
   entries: RuntimeEntry[]
-  /** Marked for collection. */
+  /** Whether the runtime is to be removed. */
   condemned?: boolean
 }
 
@@ -46,7 +46,9 @@ function parseEntry(value: unknown, position: number): RuntimeEntry {
   return { path, mode, sha256, kind }
 }
 
-/** Some file systems take `Readme` and `README` for one file. */
+/**
+ * Fails when two paths differ only in their case, because some file systems take `Readme` and `README` for one file.
+ */
 function requireDistinctPaths(entries: RuntimeEntry[]): void {
   const folders = new Set(foldersOf(entries).map((folder) => folder.toLowerCase()))
   const files = new Set<string>()
@@ -57,7 +59,7 @@ function requireDistinctPaths(entries: RuntimeEntry[]): void {
   }
 }
 
-/** Every folder that the entries lie in, below the runtime's own. */
+/** All folders that contain entries, below the runtime's own folder. */
 export function foldersOf(entries: readonly RuntimeEntry[]): string[] {
   const folders = entries.flatMap(({ path }) => {
     const segments = path.split('/').slice(0, -1)
@@ -66,7 +68,10 @@ export function foldersOf(entries: readonly RuntimeEntry[]): string[] {
   return [...new Set(folders)]
 }
 
-/** Equal for equal runtimes; it names them, so its form never changes. */
+/**
+ * The manifest as a text that is the same for equal runtimes. Their names are made from it, so its form must never
+ * change.
+ */
 export function canonicalManifest({ adapter, entries, condemned }: RuntimeManifest): string {
   const sorted = entries
     .map(({ path, mode, sha256, kind }) => ({ path, mode, sha256, kind }))
@@ -74,7 +79,7 @@ export function canonicalManifest({ adapter, entries, condemned }: RuntimeManife
   return JSON.stringify({ adapter, entries: sorted, ...(condemned && { condemned }) })
 }
 
-/** The runtime's name. A mark for collection doesn't change it. */
+/** The runtime's name. Condemning the runtime doesn't change it. */
 export function digestOfManifest(manifest: RuntimeManifest): string {
   return createHash('sha256')
     .update(canonicalManifest({ ...manifest, condemned: false }))

@@ -2,12 +2,12 @@ import { lstat, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 
-/** Says which data folder's Orbiter a folder belongs to. */
+/** The file that says to which data folder the Orbiter of a folder belongs. */
 export const ownerMarkerName = 'owner'
 
 export interface OwnerMarker {
   owner: 'ours' | 'theirs' | 'unmarked'
-  /** 0 without a marker. */
+  /** When the marker was last written; 0 when there is none. */
   mtimeMs: number
 }
 

@@ -18,7 +18,7 @@ import { hashFile } from './stage-file.ts'
 
 export const maxManifestBytes = 16_777_216
 
-/** By which a later look tells that a file is still the one that was hashed. */
+/** What identifies a file that was hashed, so that a later look sees whether it is still the same. */
 export interface FileFacts {
   path: string
   mtimeMs: number
@@ -32,7 +32,10 @@ export interface VerifiedRuntime {
   manifest: RuntimeManifest
 }
 
-/** Fails unless the folder holds exactly the files that the manifest lists. Their content is `verifyPublishedRuntime`'s. */
+/**
+ * Fails unless the folder holds exactly the files that the manifest lists. Their content is checked by
+ * `verifyPublishedRuntime`.
+ */
 async function verifyTree(folder: string, manifest: RuntimeManifest): Promise<FileFacts[]> {
   const folders = new Set(foldersOf(manifest.entries))
   const modes = new Map(manifest.entries.map(({ path, mode }) => [path, parseInt(mode, 8)]))
@@ -90,10 +93,13 @@ export async function openPublishedRuntime(folder: string): Promise<{ absolute: 
 
 type Expected = { expectedManifest: RuntimeManifest } | { expectedDigest: string }
 
-/** What was hashed, by folder: an executable has 150 MB, and is looked at whenever a back end takes an Orbiter over. */
+/**
+ * Remembers which files were hashed, by folder: an executable has 150 MB, and is checked whenever a back end takes over
+ * an Orbiter.
+ */
 const hashed = new Map<string, string>()
 
-/** Fails unless every byte of the runtime is the one that it was published with. */
+/** Fails unless every byte of the runtime is the same as when it was published. */
 export async function verifyPublishedRuntime(
   folder: string,
   { allowCondemned = false, ...expected }: Expected & { allowCondemned?: boolean },
@@ -125,7 +131,7 @@ function requireIdentity(folder: string, digest: string, expectedDigest: string)
   throw new RuntimeVerificationError('published runtime does not match its trusted digest and path identity')
 }
 
-/** Whether a runtime that is there already can be used again; then it counts as used now, and is no longer condemned. */
+/** Whether an existing runtime can be used again. Its time of use is renewed then, and it is no longer condemned. */
 export async function checkUsability(
   folder: string,
   digest: string,

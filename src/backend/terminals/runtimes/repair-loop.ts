@@ -6,7 +6,7 @@ export type CheckFailureReason =
   | 'binary-missing'
   | 'disk-full'
   | 'staging-failed'
-  /** The root is on a file system that runs no programs. */
+  /** The root lies on a file system that runs no programs. */
   | 'not-executable'
   /** Something on this machine keeps the program from running. */
   | 'blocked'
@@ -22,7 +22,10 @@ export interface CheckFailure {
 export type CheckResult = { ok: true } | CheckFailure
 export type RootCheckResult = { ok: true; root: string } | CheckFailure
 
-/** Another copy of the same files may be whole, and may be spared by whatever took the first. */
+/**
+ * Failures for which a new copy of the files may help: the first one may be damaged, or some program of this machine
+ * may have taken it away.
+ */
 const repairable = new Set<CheckFailureReason>(['binary-missing', 'blocked', 'probe-failed', 'staging-failed'])
 
 export interface RepairLoopOptions {
@@ -30,14 +33,16 @@ export interface RepairLoopOptions {
   alternativeRoots: readonly string[]
   digest: string
   attempt: (root: string) => Promise<CheckResult>
-  /** Undefined when there was nothing to discard. */
+  /** Discards the present copy; undefined when there was none. */
   discard: (root: string, digest: string) => Promise<DiscardOutcome | undefined>
-  /** Makes an alternative root, or fails when it can't be trusted. */
+  /** Creates an alternative root. Fails when that can't be trusted. */
   prepare: (root: string) => Promise<void>
   logger: ScopedLogger
 }
 
-/** Finds a root in which the runtime runs: the configured one, if need be with a fresh copy, else an alternative. */
+/**
+ * Finds a root in which the runtime works: the configured one, if need be with a fresh copy, or else an alternative.
+ */
 export async function findWorkingRoot(options: RepairLoopOptions): Promise<RootCheckResult> {
   const { configuredRoot, alternativeRoots, attempt, logger } = options
   const first = await attempt(configuredRoot)
@@ -70,7 +75,7 @@ export async function findWorkingRoot(options: RepairLoopOptions): Promise<RootC
   return failure
 }
 
-/** Undefined when the copy had to stay as it is. */
+/** Makes a fresh copy and checks it; undefined when the old one had to stay as it is. */
 async function stageAgain(options: RepairLoopOptions): Promise<CheckResult | undefined> {
   const { configuredRoot: root, digest, logger } = options
   try {

@@ -6,7 +6,7 @@ import { readBoundedMetadata } from './files.ts'
 import { isSha256 } from './manifest.ts'
 import type { PackedSource } from './stage-file.ts'
 
-/** What the application brings for Orbiters lies in one folder, and this file tells what is there. */
+/** The file that lists what the application brings for Orbiters. It lies in the same folder. */
 export const runtimeIndexFileName = 'runtimes.json'
 const maxIndexBytes = 1_048_576
 
@@ -24,12 +24,12 @@ const indexSchema = z.object({
   version: z.literal(1),
   platform: z.literal(process.platform),
   arch: z.literal(process.arch),
-  /** Runs the runtime's scripts. */
+  /** The program that runs the runtime's scripts. */
   node: path,
   orbiter: path,
   mcpProxy: path,
   preloads: z.array(path),
-  /** Agents that need files of their own; all others run with what shells have. */
+  /** Agents that need files of their own. All others use the runtime of shells. */
   adapters: z.record(z.string(), z.object({ runtime: runtimeRef })),
   terminal: runtimeRef.optional(),
   nodeRuntime: runtimeRef,

@@ -14,23 +14,29 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { createLockFile, removeAbandonedLock, stuckLockMs } from '#backend/foundation/files/lock-files.ts'
 import { RuntimeLockTimeoutError } from './errors.ts'
 
-/** Long enough for another back end to unpack a runtime on a slow disk. */
+/** How long to wait for a lock: long enough for another back end to unpack a runtime on a slow disk. */
 const lockTimeoutMs = 120_000
 const firstPauseMs = 25
 const longestPauseMs = 250
-/** After so long a lock is free whose holder can't be told. */
+/** A lock whose holder can't be identified counts as free after this time. */
 const abandonedMs = 600_000
 
 export interface RuntimeLock {
   release(): Promise<void>
 }
 
-/** Locks that this process holds. One of its own files with another token is left from a process of the same id. */
+/**
+ * Tokens of the locks that this process holds. A lock file with our process id and another token was left by an earlier
+ * process with the same id.
+ */
 const held = new Set<string>()
 
 export const lockFileOf = (runtimeRoot: string, name: string) => join(runtimeRoot, `.lock-${name}`)
 
-/** One holder at a time among all processes that share the root. A holder that is gone gives way. */
+/**
+ * Takes the lock that only one process at a time can hold among all that share the root. A lock whose holder is gone is
+ * taken over.
+ */
 export async function acquireRuntimeLock(
   runtimeRoot: string,
   name: string,

@@ -1,6 +1,9 @@
-/** What a runtime is for, as its manifest says it, when it isn't for one agent. */
+/** The runtime of shells, as its manifest names it. Other runtimes have the name of an agent. */
 export const shellRuntimeName = 'shell'
 export const scriptRuntimeName = 'script'
 
-/** Where a runtime holds the script that brings MCP to agents over pipes. Later versions look for it there, too. */
+/**
+ * The place of the script, within a runtime, that connects agents with MCP servers over pipes. Later versions look for
+ * it there, too.
+ */
 export const mcpProxyPath = 'mcp-proxy.mjs'

@@ -3,26 +3,29 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 export interface RuntimeSettings {
-  /** What the application brings for Orbiters. */
+  /** The folder with the files that the application brings for Orbiters. */
   sourceRoot: string
-  /** Where it is published, for all data folders of the user. */
+  /** The folder in which they are published, for all data folders of the user. */
   runtimeRoot: string
-  /** An Orbiter ends itself after so long without a back end. */
+  /** How long an Orbiter runs without a back end before it ends itself. */
   maxDetachedMs: number
   shellMaxDetachedMs: number
-  /** False starts no Orbiter before somebody needs it. */
+  /** Whether Orbiters are started in advance for terminals. */
   terminalPool: boolean
-  /** Names the data folder without telling where it is. */
+  /** Identifies the data folder without telling where it is. */
   installId: string
   dataDir: string
 }
 
 const hourMs = 3_600_000
 
-/** Time during which the machine sleeps doesn't count. */
+/** How long Orbiters run without a back end. Time during which the machine sleeps doesn't count. */
 const detachLimits = {
   release: { maxDetachedMs: 7 * 24 * hourMs, shellMaxDetachedMs: 7 * 24 * hourMs },
-  /** Who works on Orvane itself leaves more behind. But `npm start` is for everybody, and spans a long weekend. */
+  /**
+   * The limit for a start from source. Developers of Orvane leave more Orbiters behind, so it is shorter. But `npm
+   * start` is for everybody, so it spans a long weekend.
+   */
   source: { maxDetachedMs: 4 * 24 * hourMs, shellMaxDetachedMs: 4 * 24 * hourMs },
 }
 
@@ -35,7 +38,7 @@ export function createRuntimeSettings({
 }: {
   sourceFolder: string
   dataDir: string
-  /** Orvane isn't installed, or is of no release. */
+  /** Whether Orvane runs from its sources, or isn't a release. */
   isSourceRun: boolean
   env?: NodeJS.ProcessEnv
   home?: string
@@ -51,10 +54,13 @@ export function createRuntimeSettings({
   }
 }
 
-/** Of the data folder at an absolute path. */
+/** Identifies the data folder at an absolute path. */
 export const installIdOf = (dataDir: string): string => createHash('sha256').update(dataDir).digest('hex')
 
-/** For homes on a file system that runs no programs. Under names that say whose they are, since others can write there. */
+/**
+ * Other roots for runtimes, for homes on a file system that runs no programs. Others can write there, so their names
+ * say whose they are.
+ */
 export function alternativeRuntimeRoots(platform = process.platform, uid = process.getuid?.()): string[] {
   if (platform === 'win32' || uid === undefined) return []
   const parents = platform === 'darwin' ? ['/private/var/tmp', '/private/tmp'] : ['/var/tmp', '/tmp']

@@ -10,7 +10,7 @@ export interface ShellLaunch {
   freeTextArgv?: readonly number[]
 }
 
-/** They tell of the process that has them, or of how this back end was started. In upper case. */
+/** Variables, in upper case, that describe the process that has them, or how this back end was started. */
 const notForShells = new Set([
   'NODE_CHANNEL_FD',
   'NODE_CHANNEL_SERIALIZATION_MODE',
@@ -22,8 +22,8 @@ const notForShells = new Set([
 ])
 
 /**
- * A shell may outlive the application, and an update replaces the application's files under it. So it gets no path to
- * them, and is refused when it can't do without.
+ * Removes all paths to the application's own files from a shell's launch. The shell may outlive the application, and an
+ * update replaces those files. When a shell can't do without them, the launch is refused.
  */
 export async function scrubShellLaunch(
   { argv, env, freeTextArgv = [] }: ShellLaunch,
@@ -53,7 +53,9 @@ export async function scrubShellLaunch(
   return { argv, env: kept }
 }
 
-/** Finds the path of a file below the roots anywhere in a text, also as part of an option or an address. */
+/**
+ * Makes a test for whether a text contains the path of a file below the roots, also as part of an option or an address.
+ */
 function createReferenceTest(roots: readonly string[], platform: NodeJS.Platform): (text: string) => boolean {
   const written = roots.flatMap((root) => [root, encodeURI(root)])
   const patterns = written.map((root) =>

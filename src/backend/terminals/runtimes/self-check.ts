@@ -25,7 +25,7 @@ export interface SelfCheckOptions {
   alternativeRoots: readonly string[]
   readManifest: ReadSourceManifest
   logger: ScopedLogger
-  /** Hears of failures that the installation itself is to blame for. */
+  /** Called with failures for which the installation itself is to blame. */
   reportError?: (error: unknown) => void
   probeOrbiter?: (program: string, args: readonly string[], options: { timeoutMs: number }) => Promise<ChildRun>
   selfCheckTimeoutMs?: number
@@ -93,7 +93,7 @@ async function discardIfThere(root: string, digest: string): Promise<DiscardOutc
   return isThere && discardRuntime(root, digest)
 }
 
-/** Asks the staged program who we are: it answers only when it can really run. */
+/** Asks the published program for our process's identity, which it can only answer when it can really run. */
 async function probe(
   program: string,
   { probeOrbiter = runChild, selfCheckTimeoutMs = probeTimeoutMs, platform = process.platform }: SelfCheckOptions,
@@ -129,7 +129,10 @@ function describeRun({ startError, endedBy, exitCode, exitSignal, stderr }: Chil
   return `Orbiter identity probe ${end}: ${stderr.toString().trim()}`
 }
 
-/** In a folder that others may write to, a root made by somebody else could hold anything. */
+/**
+ * Creates an alternative root, and checks whose it is: in a folder that others may write to, a root made by somebody
+ * else could hold anything.
+ */
 export async function prepareAlternativeRoot(root: string, uid = process.getuid?.()): Promise<void> {
   if (uid === undefined) throw new Error('An alternative runtime root needs a POSIX user id')
   const parent = dirname(root)

@@ -4,13 +4,13 @@ const maxFailures = 2
 
 /** Keeps one Orbiter started in advance, so that a terminal opens without waiting for one. */
 export interface ShellPool<Orbiter> {
-  /** The idle Orbiter, when it was made for this key. One for another key is discarded. */
+  /** Takes the idle Orbiter, if it was started for this key. One for another key is discarded. */
   take(key: string): Orbiter | undefined
-  /** Starts another one in the background, when there is none and starting them works. */
+  /** Starts another Orbiter in the background, unless there is one or starting them has failed. */
   refill(): void
-  /** What the Orbiter was made from has changed. */
+  /** Ends the idle Orbiter, because the files from which it was started have changed. */
   discard(): void
-  /** Starting Orbiters works again. */
+  /** To be called when starting Orbiters works again. */
   clearFailures(): void
   /** Completes when nothing of the pool runs any more. */
   dispose(): Promise<void>
@@ -18,7 +18,7 @@ export interface ShellPool<Orbiter> {
 }
 
 export interface PoolEntry<Orbiter> {
-  /** Names all that the Orbiter was made from. */
+  /** Names everything that the Orbiter was started from. */
   key: string
   orbiter: Orbiter
 }

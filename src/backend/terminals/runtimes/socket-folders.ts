@@ -5,19 +5,19 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { isPrivateFolder, isRealFolder } from './files.ts'
 import { ownerMarkerName, writeOwnerMarker } from './owner-marker.ts'
 
-/** The shortest limit of a local socket's path among the systems that Orvane runs on. */
+/** The longest path that a local socket may have on all systems that Orvane runs on. */
 const maxSocketPathBytes = 103
 export const socketName = 's'
 const maxAttempts = 16
 
 /**
- * Where an Orbiter listens when its own folder lies too deep for a socket:
- * BASE/orvane-UID/RANDOM/s, private to the user, with the mark of the data folder that it belongs to.
+ * Settings for sockets of Orbiters whose own folder has too long a path. Such a socket is BASE/orvane-UID/RANDOM/s, in
+ * a folder that is private to the user and marked with the data folder that it belongs to.
  */
 export interface SocketFolderSettings {
   uid?: number | undefined
   env?: NodeJS.ProcessEnv
-  /** Instead of those that the environment names. */
+  /** The base folders, in place of those that the environment names. */
   candidates?: readonly string[]
   randomName?: () => string
 }
@@ -36,7 +36,7 @@ function requireUid({ uid = process.getuid?.() }: SocketFolderSettings): number 
   return uid
 }
 
-/** The user's own folders under the bases that exist, with their real paths. */
+/** The user's own folders in all existing base folders, as real paths. */
 export async function listUserSocketFolders(settings: SocketFolderSettings): Promise<string[]> {
   const uid = requireUid(settings)
   const folders = await Promise.all(candidateBases(settings).map((base) => userFolderOf(base, uid).catch(() => null)))
@@ -88,7 +88,7 @@ async function requirePrivate(folder: string): Promise<void> {
   throw new Error(`Orbiter socket directory is not private to this user: ${folder}`)
 }
 
-/** Whether a path has the form of a socket that was allocated here for this user, whatever stands there now. */
+/** Whether a path has the form of a socket that was allocated here for this user, whether or not it exists. */
 export async function isSocketPathOfUser(path: string, settings: SocketFolderSettings = {}): Promise<boolean> {
   const folder = dirname(path)
   return (
@@ -107,7 +107,7 @@ export async function validateSocketPath(path: string, settings: SocketFolderSet
   await requirePrivate(dirname(path))
 }
 
-/** For an allocated path that no Orbiter has used. Nothing to do when it is gone. */
+/** Removes an allocated path that no Orbiter has used. Does nothing when it is gone. */
 export async function removeSocketFolder(path: string, settings: SocketFolderSettings = {}): Promise<boolean> {
   if (!(await unlessMissing(lstat(dirname(path))))) return false
   await validateSocketPath(path, settings)

@@ -2,7 +2,7 @@ import { connect } from 'node:net'
 
 const probeTimeoutMs = 2000
 
-/** `refused` when nothing listens there, which alone proves that its owner has gone. */
+/** Tries to connect to a socket. Only `refused` proves that its owner is gone, because nothing listens there. */
 export type SocketProbe = (path: string) => Promise<'answers' | 'refused' | 'missing' | 'unknown'>
 
 const outcomes: Record<string, 'refused' | 'missing'> = { ECONNREFUSED: 'refused', ENOENT: 'missing' }

@@ -8,7 +8,7 @@ import { maxManifestBytes } from './published-runtime.ts'
 import type { RuntimeRef } from './runtime-index.ts'
 import type { TimeStep } from './timed-step.ts'
 
-/** Reads the manifests that the application brings, each of them once. */
+/** Reads manifests of the application, each of them once. */
 export type ReadSourceManifest = (
   sourceRoot: string,
   ref: RuntimeRef | undefined,

@@ -11,24 +11,29 @@ import { openRegularFile, requireRealFolders } from './files.ts'
 import type { RuntimeEntry } from './manifest.ts'
 
 const chunkBytes = 1024 * 1024
-/** No file of a runtime is larger; an executable has some 150 MB. */
+/** The largest file that a runtime may hold; an executable has some 150 MB. */
 const inflateLimitBytes = 1024 * 1024 * 1024
 
 /** A file that the application brings compressed. */
 export interface PackedSource {
-  /** `br` is Brotli. `node` was made by `packFile`, and resembles the Node.js that runs us. */
+  /**
+   * How the file is compressed. `br` is Brotli. `node` was made by `packFile`, and resembles the Node.js that runs us.
+   */
   encoding: string
   source: string
 }
 
-/** Makes the destination from the source in one go, or answers false. It must not share the file: see `cloneFile`. */
+/**
+ * Copies a file in one step, or answers false where that isn't possible. The copy must not change with the source: see
+ * `cloneFile`.
+ */
 export type ClonePolicy = (source: string, destination: string) => Promise<boolean>
 
 export interface StageFileOptions {
   sourceRoot: string
   stagingFolder: string
   entry: RuntimeEntry
-  /** By entry path. */
+  /** The compressed files, by entry path. */
   packed?: ReadonlyMap<string, PackedSource>
   clone?: ClonePolicy
   maxInflatedBytes?: number
@@ -65,8 +70,8 @@ function packedPath(path: string, { encoding, source }: PackedSource): string {
 }
 
 /**
- * Shares the blocks on file systems that copy on write. Never a hard link: an update of the application would change the
- * published file with its own.
+ * Makes a copy that shares its blocks with the source, on file systems that copy on write. It is never a hard link,
+ * because an update of the application would then change the published file, too.
  */
 const cloneFile: ClonePolicy = async (source, destination) => {
   const { COPYFILE_EXCL, COPYFILE_FICLONE_FORCE } = constants

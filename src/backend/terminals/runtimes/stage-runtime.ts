@@ -11,7 +11,7 @@ import { checkUsability, writeManifest } from './published-runtime.ts'
 import { withRuntimeLock } from './runtime-lock.ts'
 import { stageFile, type PackedSource } from './stage-file.ts'
 
-/** What is unfinished, or on its way out, has one of these before its name. */
+/** Prefixes for the names of files and folders that aren't complete, or are being deleted. */
 export const leftoverPrefixes = ['.staging-', '.discard-', '.manifest-condemn-']
 
 export interface StageRuntimeOptions {
@@ -58,12 +58,12 @@ export async function stageRuntime(options: StageRuntimeOptions): Promise<Staged
 
 export type DiscardOutcome = 'kept' | 'removed'
 
-/** Takes a published runtime away, unless a lease may hold it. */
+/** Deletes a published runtime, unless a lease may need it. */
 export function discardRuntime(runtimeRoot: string, digest: string): Promise<DiscardOutcome> {
   return withRuntimeLock(runtimeRoot, digest, () => discardLocked(runtimeRoot, digest))
 }
 
-/** The same for who has the runtime's lock. */
+/** `discardRuntime` for a caller that holds the runtime's lock. */
 export async function discardLocked(runtimeRoot: string, digest: string): Promise<DiscardOutcome> {
   if (await isDigestLeased(runtimeRoot, digest)) return 'kept'
   // In one step, so that nobody ever meets half of it.

@@ -13,7 +13,7 @@ import { sweepSessionFolders, sweepSocketFolders, type SweepSettings } from './s
 const hourMs = 3_600_000
 const installId = 'ours'
 
-/** A socket file whose owner was killed. */
+/** Leaves a socket file whose owner was killed. */
 async function leaveSocket(path: string): Promise<void> {
   const script = `require('net').createServer().listen(${JSON.stringify(path)}, () => console.log('listening'))`
   await using program = await startProgram({ command: process.execPath, args: ['-e', script] })

@@ -22,9 +22,9 @@ const dayMs = 86_400_000
 export interface SweepSettings {
   installId: string
   minAgeMs?: number
-  /** Session folders and sockets of Orbiters that are just being made. */
+  /** Session folders and sockets of Orbiters that are being started. */
   protectedPaths?: ReadonlySet<string>
-  /** Session folders and folders of sockets that stored Orbiters name. */
+  /** The folders of sessions and sockets that stored Orbiters name. */
   referencedFolders: ReadonlySet<string>
   sockets?: SocketFolderSettings
   now?: () => number
@@ -36,7 +36,7 @@ export interface SweepResult {
   failed: { path: string; error: Error }[]
 }
 
-/** Removes what Orbiters left behind that nobody knows any more. Every doubt keeps a folder. */
+/** Deletes folders of Orbiters that no database names any more. In doubt, a folder stays. */
 export async function sweepSessionFolders(runtimeRoot: string, settings: SweepSettings): Promise<SweepResult> {
   const sessions = sessionsOf(runtimeRoot)
   for (const folder of [runtimeRoot, sessions]) {
@@ -93,7 +93,7 @@ const isOwnFolder = async (folder: string) => (await isRealFolder(folder)) && (a
 const isOldEnough = (sinceMs: number, { minAgeMs = dayMs, now = Date.now }: SweepSettings) =>
   now() - sinceMs >= minAgeMs
 
-/** A socket at which nothing has listened for long enough. */
+/** Whether nothing has listened at the socket for long enough. */
 async function isDeadSocket(path: string, sinceMs: number, settings: SweepSettings): Promise<boolean> {
   const facts = await lstat(path)
   if (!facts.isSocket() || !isOldEnough(Math.max(sinceMs, facts.mtimeMs), settings)) return false

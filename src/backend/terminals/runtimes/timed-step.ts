@@ -1,6 +1,6 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Notes how long a named part of a launch took; its outcome stays as it is. */
+/** Runs a named step of a launch and notes how long it took. The outcome stays as it is. */
 export type TimeStep = <T>(step: string, work: () => Promise<T>) => Promise<T>
 
 export function createStepTimer(logger: ScopedLogger): TimeStep {

@@ -8,13 +8,16 @@ import { runtimeIndexFileName, type RuntimeIndexFile, type RuntimeRef } from './
 export interface RuntimeSource {
   /** Every file of the runtime, as it is published. */
   entries: RuntimeEntry[]
-  /** Paths of entries. */
+  /** Paths of entries: the Orbiter's program, and those below. */
   orbiter: string
   mcpProxy: string
   packed?: RuntimeIndexFile['packed']
 }
 
-/** Describes the files below a folder. The Orbiter also runs scripts, so that there is one large program and not two. */
+/**
+ * Lists the files below a folder as entries of a runtime. The Orbiter also runs scripts, so that there is only one
+ * large program.
+ */
 export function describeRuntimeFiles(folder: string, orbiter: string): RuntimeEntry[] {
   const found = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   const paths = found.map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
@@ -30,7 +33,7 @@ export function describeRuntimeFiles(folder: string, orbiter: string): RuntimeEn
   })
 }
 
-/** Writes the index and the manifests beside the files that they tell of. */
+/** Writes the index and the manifests beside the files that they list. */
 export function writeRuntimeIndex(
   sourceRoot: string,
   { entries, packed, ...names }: RuntimeSource,

@@ -1,6 +1,6 @@
 import type { CellAttributes, CoreLine } from './emulator.ts'
 
-/** How the emulator packs a cell into three words. */
+/** How the emulator packs a cell into three words: this is the first one. */
 export const content = { codePoint: 0x1f_ffff, isCombined: 0x20_0000, widthShift: 22 } as const
 
 const colour = {
@@ -23,23 +23,23 @@ const foregroundFlags = {
 export const backgroundFlags = {
   italic: 0x400_0000,
   dim: 0x800_0000,
-  /** Underline style, underline colour or a link stand elsewhere. */
+  /** Set when the cell has an underline style, an underline colour or a link, which are stored elsewhere. */
   hasExtended: 0x1000_0000,
   isProtected: 0x2000_0000,
   overline: 0x4000_0000,
 } as const
 
-/** Nothing of it would show in an empty cell. */
+/** Whether a look changes nothing about an empty cell. */
 export const blankForeground = (word: number) =>
   (word & (foregroundFlags.inverse | foregroundFlags.underline | foregroundFlags.strikethrough)) === 0
 
-/** Attributes that don't show are left out of comparisons. */
+/** Masks out attributes that nobody sees, for comparisons. */
 const shownBackground = ~(backgroundFlags.hasExtended | backgroundFlags.isProtected)
 
 export const underlineStyleOf = (extended: number) => (extended >>> 26) & 7
 export const underlineColourOf = (extended: number) => extended & (colour.mode | colour.value)
 
-/** Looks of a cell: its words, and the extended ones when it has them. */
+/** How a cell looks: its words, and the extended attributes when it has some. */
 export interface CellLook {
   foreground: number
   background: number
@@ -47,7 +47,10 @@ export interface CellLook {
   underlineColour: number
 }
 
-/** The sequence that gives the next characters this look. It starts from the default, so that it stands alone. */
+/**
+ * The escape sequence that gives the next characters this look. It begins with a reset, so it doesn't depend on the
+ * look before.
+ */
 export function sgrForCellWords(
   foreground: number,
   background: number,
@@ -94,7 +97,7 @@ export const hasBackground = (word: number) => (word & shownBackground) !== 0
 
 export const isDefaultLook = ({ foreground, background }: CellLook) => foreground === 0 && !hasBackground(background)
 
-/** Two cells that can stand in one run of characters. */
+/** Whether two cells look alike, so that their characters can be written together. */
 export function sameCellAttributes(one: CellLook, other: CellLook): boolean {
   if (one.foreground !== other.foreground) return false
   if ((one.background & shownBackground) !== (other.background & shownBackground)) return false
@@ -122,13 +125,16 @@ export const sgrOfLook = (look: CellLook) =>
 
 export const sgrOfAttributes = (attributes: CellAttributes) => sgrOfLook(lookOfAttributes(attributes))
 
-/** 0 without a link. What a cell once had stays behind when it is overwritten. */
+/**
+ * The id of the cell's link, or 0 for none. The flag must be checked, because an overwritten cell keeps its former
+ * extended attributes.
+ */
 export const linkIdAt = (line: CoreLine, column: number) =>
   line._data[3 * column + 2]! & backgroundFlags.hasExtended ? (line._extendedAttrs[column]?._urlId ?? 0) : 0
 
 export const widthAt = (line: CoreLine, column: number) => line._data[3 * column]! >>> content.widthShift
 
-/** What to print for a cell. */
+/** The characters to print for a cell. */
 export function charactersAt(line: CoreLine, column: number): string {
   const word = line._data[3 * column]!
   if (word & content.isCombined) return line._combined[column] || ' '

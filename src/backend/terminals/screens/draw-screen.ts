@@ -8,10 +8,10 @@ import { lineStarts } from './past-lines.ts'
 
 interface ScreenToDraw extends EmulatorSize {
   core: EmulatorCore
-  /** What the output has set so far. */
+  /** The modes that the output has set so far. */
   modes: EvictedStateTracker
   scrollbackLines: number
-  /** Draws lines from before the emulator's own, the newest ones. */
+  /** Draws the newest `count` of the lines that have left the emulator. */
   renderPast: (count: number) => string
 }
 
@@ -19,8 +19,9 @@ const originMode = 6
 const saveCursor = '\x1b7'
 
 /**
- * What an emulator shows as escape text for a cleared terminal of the same size: both screens and the scrollback, then
- * region, cursor and attributes, so that whatever the program writes next lands where it would have.
+ * Draws what an emulator shows as escape text, for a cleared terminal of the same size: first both screens and the
+ * scrollback, then the scroll region, cursor and attributes, so that the program's next output lands where it would
+ * have.
  */
 export function drawScreen({ core, cols, rows, modes, scrollbackLines, renderPast }: ScreenToDraw): string {
   const { normal, alt, active } = core.buffers
@@ -28,7 +29,10 @@ export function drawScreen({ core, cols, rows, modes, scrollbackLines, renderPas
   const region = ({ scrollTop, scrollBottom }: CoreBuffer) =>
     scrollTop === 0 && scrollBottom === rows - 1 ? '' : `\x1b[${scrollTop + 1};${scrollBottom + 1}r`
 
-  /** After a row's last character the cursor waits to wrap: only printing that character again brings this about. */
+  /**
+   * Moves the cursor. After a row's last character it must wait to wrap, which only printing that character again
+   * brings about.
+   */
   const cursor = (buffer: CoreBuffer, { x, y }: { x: number; y: number }, top = 0) => {
     const moveTo = (column: number) => `\x1b[${y - top + 1};${column + 1}H`
     if (x < cols) return moveTo(x)
@@ -73,7 +77,7 @@ export function packBuffer(core: EmulatorCore, buffer: CoreBuffer, cols: number,
 
 const linkOf = (core: EmulatorCore, id: number) => (id && core._oscLinkService.getLinkData(id)?.uri) || ''
 
-/** The last row has no break after it, or the screen would move up. */
+/** Joins the lines of a screen. The last row has no break after it, because that would move the screen up. */
 const joinScreen = (lines: readonly string[]) => lines.join('').replace(/\r\n(\x1b\[0m)?$/, '$1')
 
 const hasSavedCursor = ({ savedX, savedY, ybase, savedCurAttrData: { fg, bg } }: CoreBuffer) =>

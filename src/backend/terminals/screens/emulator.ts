@@ -4,8 +4,9 @@ import type { ITerminalAddon, Terminal } from '@xterm/headless'
 import { keepNothingAboveAlternateScreen } from '#common/terminal/alternate-screen.ts'
 
 /**
- * What the emulator keeps inside and its public interface does not show: cells as they are stored, and the parts of a
- * terminal's state that no sequence asks for. Pages, back end and Orbiter use one version of it, so this may be exact.
+ * The inner state of the emulator that its public interface doesn't show: cells as they are stored, and the parts of a
+ * terminal's state that no sequence asks for. Pages, back end and Orbiter use the same version of the emulator, so this
+ * may be exact.
  */
 export interface EmulatorCore {
   buffers: { normal: CoreBuffer; alt: CoreBuffer; active: CoreBuffer }
@@ -15,19 +16,19 @@ export interface EmulatorCore {
     _resetBufferLine(y: number, respectProtect: boolean): void
   }
   _oscLinkService: { getLinkData(id: number): { id?: string; uri: string } | undefined }
-  /** Parses at once, and throws where `write` would throw from a timer of its own. */
+  /** Parses the text at once. Errors are thrown here, and not later from a timer as with `write`. */
   writeSync(data: string): void
 }
 
 export interface CoreBuffer {
   lines: { readonly length: number; get(index: number): CoreLine | undefined; trimStart(count: number): void }
-  /** Index of the line at the top of the screen, and of the one that a reader has scrolled to. */
+  /** The index of the line at the top of the screen. `ydisp` is that of the line to which a reader has scrolled. */
   ybase: number
   ydisp: number
   x: number
   y: number
   savedX: number
-  /** Counts from the first line, not from the top of the screen. */
+  /** The row of the saved cursor, counted from the first line and not from the top of the screen. */
   savedY: number
   savedCurAttrData: CellAttributes
   scrollTop: number
@@ -36,7 +37,7 @@ export interface CoreBuffer {
 
 export interface CoreLine {
   readonly length: number
-  /** It continues the line before. */
+  /** Whether the line continues the one before. */
   readonly isWrapped: boolean
   /** Three words for each cell: content, foreground, background. */
   readonly _data: Uint32Array
@@ -87,7 +88,10 @@ export function createEmulator(
   return { terminal, core }
 }
 
-/** The emulator trips over a missing row when it erases up to the screen's last cell. */
+/**
+ * Erases the screen above the cursor. The emulator itself fails on a missing row when it erases up to the screen's last
+ * cell.
+ */
 function eraseAbove({ buffers: { active }, _inputHandler: input }: EmulatorCore): boolean {
   if (active.lines.get(active.y + 1)) return false
   input._eraseInBufferLine(active.y, 0, active.x + 1, true, false)

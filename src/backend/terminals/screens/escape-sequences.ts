@@ -1,15 +1,15 @@
 /** One escape sequence in a terminal's output. */
 export interface EscapeSequence {
   /**
-   * What it is, without its parameters: `[?h` sets modes, `[m` attributes, `]` is an operating system command, `7`
-   * saves the cursor. Empty for an escape character that begins nothing.
+   * The sequence without its parameters: `[?h` sets modes, `[m` sets attributes, `]` is an operating system command,
+   * and `7` saves the cursor. Empty for an escape character that begins no sequence.
    */
   name: string
   /** Parameters of a control sequence, or the text of a string sequence. */
   body: string
-  /** All of it, as written. */
+  /** The whole sequence as it was written. */
   text: string
-  /** Where the output goes on. */
+  /** The position at which the output continues. */
   end: number
 }
 
@@ -19,10 +19,15 @@ const unfinished = /\x1b(\[[0-?]*[ -/]*|[ -/]*)$/y
 const stringStart = /\x1b([\]P_^X])/y
 const stringEnd = /[\x07\x18\x1a\x1b\x9c]/g
 
-/** A string that grows beyond this is taken for text: nothing may hold back a terminal's output for ever. */
+/**
+ * A string that is longer than this counts as text, because an open one must not hold back a terminal's output for
+ * ever.
+ */
 const maxOpenUnits = 4 * 1024 * 1024
 
-/** The sequence at `start`, where an escape character stands; undefined when the text ends before it does. */
+/**
+ * Reads the sequence whose escape character stands at `start`; undefined when the text ends before the sequence does.
+ */
 export function sequenceAt(text: string, start: number): EscapeSequence | undefined {
   const controlMatch = matchAt(control, text, start)
   if (controlMatch) {
@@ -72,13 +77,13 @@ export function openSequenceOf(text: string): string {
 }
 
 /**
- * Finds the sequences of output that arrives in pieces. Most of them change colours, and of those only the outcome
- * counts: they come as one `[m` after the others.
+ * Finds sequences in output that arrives in pieces. Most of them change colours, where only the outcome matters: those
+ * come joined to one `[m`, after the others.
  */
 export class SequenceReader {
   #open = ''
 
-  /** The beginning of a sequence that the output so far ends with; empty between sequences. */
+  /** The beginning of a sequence with which the output so far ends; empty between sequences. */
   get open(): string {
     return this.#open
   }
@@ -115,5 +120,5 @@ export class SequenceReader {
   }
 }
 
-/** Numbers of a control sequence; an empty one counts as 0. */
+/** The numbers in a control sequence; an empty one counts as 0. */
 export const parametersOf = (body: string): number[] => body.split(';').map((part) => parseInt(part, 10) || 0)

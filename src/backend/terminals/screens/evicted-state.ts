@@ -6,17 +6,20 @@ export const enterAlternateScreen = '\x1b[?1049h'
 
 const alternateScreenModes = new Set([47, 1047, 1049])
 const mouseModes = new Set([9, 1000, 1002, 1003])
-/** What a soft reset takes back: keys, cursor and wrapping, but neither mouse nor screen. */
+/** Modes that a soft reset takes back. They concern keys, cursor and wrapping, but neither mouse nor screen. */
 const softModes = new Set([1, 6, 7, 25, 45, 66, 1004, 2004])
-/** Modes that decide where the next character lands. */
+/** Modes that decide where the next character is drawn. */
 const drawingModes = new Set([6, 7, 45])
-/** Wide columns, a cursor saved in passing, and screens that are held back while they are drawn. */
+/**
+ * Modes that aren't restored: wide columns, a cursor that is saved for a moment, and screens that are held back while
+ * they are drawn.
+ */
 const passingModes = new Set([3, 1048, 2026])
-/** Programs know some forty modes; whoever sets more is up to something else. */
+/** How many modes are followed. Programs know some forty; one that sets more isn't setting up a terminal. */
 const maxModes = 128
 const maxKeyboardLevels = 16
 
-/** Sequences that replace the one before, by what they set. */
+/** Sequences of which only the last one counts, each with the name of what it sets. */
 const settings = new Map([
   ['(0', 'characters 0'],
   ['(B', 'characters 0'],
@@ -36,11 +39,11 @@ export class EvictedStateTracker {
   #reader = new SequenceReader()
   #alternate = false
   #region = ''
-  /** In the order in which they were last changed: mouse modes replace each other. */
+  /** The modes in the order in which they were last changed, because mouse modes replace each other. */
   #modes = new Map<number, boolean>()
   #graphics = new Map<string, string>()
   #settings = new Map<string, string>()
-  /** What programs pushed to have keys reported in another form. */
+  /** Forms in which programs have asked to get keys, the latest last. */
   #keyboard: string[] = []
 
   get alternate(): boolean {
@@ -52,12 +55,12 @@ export class EvictedStateTracker {
     return this.#reader.open
   }
 
-  /** Undefined for a mode that no program touched. */
+  /** Whether a mode is set; undefined for one that no program has changed. */
   isSet(mode: number): boolean | undefined {
     return alternateScreenModes.has(mode) ? this.#alternate : this.#modes.get(mode)
   }
 
-  /** Answers the sequences that ended in this output. */
+  /** Reads output, and answers the sequences that ended in it. */
   scan(data: string): EscapeSequence[] {
     const sequences = this.#reader.read(data)
     for (const sequence of sequences) this.#apply(sequence)
@@ -76,7 +79,7 @@ export class EvictedStateTracker {
     return copy
   }
 
-  /** Puts a fresh terminal into the followed state. */
+  /** The sequences that bring a fresh terminal to the followed state. */
   restoreSequence(): string {
     const graphics = [...this.#graphics.values()].join(';')
     // A region homes the cursor, and so does the mode that counts rows from its top.
@@ -90,7 +93,7 @@ export class EvictedStateTracker {
     ].join('')
   }
 
-  /** What to write after text that draws a whole screen, its cursor and attributes included. */
+  /** The sequences to write after a text that draws a whole screen with its cursor and attributes. */
   screenRestore(): string {
     const modes = [...this.#modes].filter(([mode]) => !drawingModes.has(mode))
     const others = [...this.#settings].filter(([name]) => !name.startsWith('characters'))
@@ -113,7 +116,7 @@ export class EvictedStateTracker {
       .join('')
   }
 
-  /** A program reads keys or clicks on its own screen, so what it draws can't begin in the middle. */
+  /** Whether a program reads keys or clicks on a screen of its own. Its output can't be shown from the middle then. */
   holdsInteractiveInput(): boolean {
     return this.#alternate || [...this.#modes].some(([mode, isOn]) => isOn && mouseModes.has(mode))
   }

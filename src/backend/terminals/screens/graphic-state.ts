@@ -1,4 +1,7 @@
-/** What each code of a "select graphic rendition" sequence sets; `off` codes take it back. */
+/**
+ * The attributes that "select graphic rendition" sequences set, with the codes that set each and the code that removes
+ * it.
+ */
 const slots: { slot: string; on: (code: number) => boolean; off: number }[] = [
   { slot: 'bold', on: (code) => code === 1, off: 22 },
   { slot: 'dim', on: (code) => code === 2, off: 22 },
@@ -14,7 +17,7 @@ const slots: { slot: string; on: (code: number) => boolean; off: number }[] = [
   { slot: 'underline colour', on: (code) => code === 58, off: 59 },
 ]
 
-/** Follows colours and styles from one sequence to the next. `set` maps what is set to the parameters that set it. */
+/** Applies a sequence of colours and styles. `set` holds, for each attribute that is set, the parameters that do so. */
 export function applyGraphicRendition(set: Map<string, string>, body: string): void {
   const parts = body.split(';')
   for (let index = 0; index < parts.length; index++) {

@@ -2,7 +2,7 @@ import type { ScreenLines } from '#common/orbiter/screens.ts'
 import type { LineMark, TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
 import type { LineSelector, MirrorLines } from './screen-mirror.ts'
 
-/** The lines after the caller's mark, or the newest ones when it has none that can be used. */
+/** Selects the lines after the caller's mark, or the newest ones when there is no usable mark. */
 export const selectLines =
   ({ lines, afterLine }: TerminalLinesRequest): LineSelector =>
   ({ end }) => {
@@ -10,7 +10,7 @@ export const selectLines =
     return { from, to: from + lines }
   }
 
-/** Answers a request with what was read for it through `selectLines`. */
+/** Answers a request with lines that were read through `selectLines`. */
 export function mirrorLinesResult(read: MirrorLines, { lines, afterLine }: TerminalLinesRequest): TerminalLinesResult {
   const markAt = (line: number): LineMark => ({ source: 'mirror', line })
   const mark = afterLine?.source === 'mirror' ? afterLine.line : undefined
@@ -23,7 +23,7 @@ export function mirrorLinesResult(read: MirrorLines, { lines, afterLine }: Termi
   return normalResult(read, { markAt, truncated: isUnusable || start < read.first })
 }
 
-/** Answers a request with what the terminal's Orbiter read for it. */
+/** Answers a request with lines that the terminal's Orbiter has read for it. */
 export function orbiterLinesResult(read: ScreenLines, { lines, afterLine }: TerminalLinesRequest): TerminalLinesResult {
   const markAt = orbiterMark(read)
   const isForeign = afterLine !== undefined && (afterLine.source !== 'orbiter' || afterLine.epoch !== read.epoch)
@@ -32,7 +32,7 @@ export function orbiterLinesResult(read: ScreenLines, { lines, afterLine }: Term
   return normalResult(read, { markAt, truncated })
 }
 
-/** Answers a request from the lines that an exited terminal left. */
+/** Answers a request with the stored lines of an exited terminal. */
 export function exitedLinesResult(kept: ScreenLines, { lines, afterLine }: TerminalLinesRequest): TerminalLinesResult {
   const markAt = orbiterMark(kept)
   const mark = afterLine?.source === 'orbiter' && afterLine.epoch === kept.epoch ? afterLine.line : undefined
@@ -53,7 +53,7 @@ const orbiterMark =
   ({ epoch }: ScreenLines): MarkAt =>
   (line) => ({ source: 'orbiter', epoch, line })
 
-/** What a full-screen program draws has no place among the lines. */
+/** The answer while a full-screen program runs, whose screen isn't part of the numbered lines. */
 function alternateResult(
   lines: string[],
   { markAt, end, truncated }: { markAt: MarkAt; end: number; truncated: boolean },

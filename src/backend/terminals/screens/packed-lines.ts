@@ -15,19 +15,22 @@ import {
 import type { CellLook } from './cells.ts'
 import type { CoreLine } from './emulator.ts'
 
-/** Rows of a terminal outside its emulator: their cells as they were, without the blank ends. */
+/** Rows that have left a terminal's emulator: their cells as they were, without the blank ends. */
 export interface PackedLineBlock {
   cols: number
   rows: number
-  /** Three words for each stored cell, row after row. A cell's position is its word index divided by three. */
+  /** Three words for each stored cell, row after row. The number of a cell is its word index divided by three. */
   words: Uint32Array
-  /** Where each row's words begin; the next row's start ends them. */
+  /** The index at which each row's words begin. They end where the next row begins. */
   starts: Uint32Array
-  /** Cells at a row's right edge that its continuation leaves open, since a wide character did not fit. */
+  /**
+   * For each row, how many cells at its right edge are empty because a wide character did not fit there and began the
+   * next row.
+   */
   holes: Uint8Array
   /** 1 for a row that continues the one before. */
   wrapped: Uint8Array
-  /** Background word of each row's blank right end. */
+  /** For each row, the background word of its blank right end. */
   edges: Uint32Array
   // Sparse lists, in rising order of their positions
   combinedAt: number[]
@@ -38,11 +41,14 @@ export interface PackedLineBlock {
   extendedLink: string[]
 }
 
-/** Erases what is left of the row first: a new row takes the colour that was set when the screen moved up. */
+/**
+ * Ends a row. It first erases the rest of the row, because a new row takes the colour that was set when the screen
+ * moved up.
+ */
 const lineEnd = '\x1b[K\r\n'
 const reset = '\x1b[0m'
 
-/** The first row begins a line in any case; the last one ends one. */
+/** Packs rows. The first one counts as the beginning of a line, and the last one as the end of one. */
 export function packLines(
   lines: readonly CoreLine[],
   { cols, linkOf }: { cols: number; linkOf: (id: number) => string },
@@ -78,7 +84,7 @@ export function packLines(
   return block
 }
 
-/** Most rows have nothing of it, and lists of their keys would be what costs most. */
+/** Copies attributes that most rows don't have. Lists of their keys would cost more than anything else. */
 function copySparse(
   block: PackedLineBlock,
   line: CoreLine,
@@ -103,7 +109,7 @@ function copySparse(
 
 const emptyCell = 1 << content.widthShift
 
-/** Cells before the row's blank end. */
+/** How many cells of a row stand before its blank end. */
 function storedCells(line: CoreLine, next: CoreLine | undefined): number {
   const { _data: data, length } = line
   const edge = data[3 * length - 1]!
@@ -115,7 +121,7 @@ function storedCells(line: CoreLine, next: CoreLine | undefined): number {
   return line.isWrapped ? Math.max(end / 3, 1) : end / 3
 }
 
-/** A wide character did not fit into the row's last column and began the next row. */
+/** Whether a wide character did not fit into the row's last column and began the next row. */
 export function endsWithWideCharFiller(row: CoreLine, next: CoreLine, width: number): boolean {
   const [filler, wide] = [lookOf(row, width - 1), lookOf(next, 0)]
   const isFiller = row._data[3 * (width - 1)] === emptyCell
@@ -123,7 +129,7 @@ export function endsWithWideCharFiller(row: CoreLine, next: CoreLine, width: num
   return isFiller && isWide && (isDefaultLook(filler) || sameCellAttributes(filler, wide))
 }
 
-/** Escape text for each line, the rows that continue one another in one piece. */
+/** Escape text for each line. Rows that continue one another form one line. */
 export function renderPackedLines(block: PackedLineBlock): string[] {
   const lines: string[] = []
   const writer = new RunWriter()
@@ -161,7 +167,9 @@ export function renderPackedLines(block: PackedLineBlock): string[] {
   return lines
 }
 
-/** The wide character that follows would colour a cell that it leaves open. */
+/**
+ * Whether the empty cell at a row's end need not be written, because the wide character that follows doesn't colour it.
+ */
 function staysOpen({ holes, starts, words }: PackedLineBlock, row: number): boolean {
   const next = starts[row + 1]!
   return holes[row] === 1 && blankForeground(words[next + 1]!) && !hasBackground(words[next + 2]!)
@@ -191,7 +199,7 @@ class RunWriter {
     this.#text += ' '.repeat(count)
   }
 
-  /** `edge` colours what is left of the row. */
+  /** Ends the line. `edge` is the colour of the rest of the row. */
   endLine(edge: number): string {
     this.#setLink('')
     this.#endRun()
@@ -211,7 +219,7 @@ class RunWriter {
   }
 }
 
-/** A row's characters without attributes, as wide as its continuation needs it. */
+/** The characters of a row without attributes, as wide as the row that continues it needs. */
 export function packedRowText(block: PackedLineBlock, row: number): string {
   const [from, to] = [block.starts[row]! / 3, block.starts[row + 1]! / 3]
   let text = ''

@@ -1,7 +1,7 @@
 import { packedRowText, renderPackedLines } from './packed-lines.ts'
 import type { PackedLineBlock } from './packed-lines.ts'
 
-/** A terminal's lines that have left its emulator. Each keeps the number that it had there. */
+/** The lines that have left a terminal's emulator. Each keeps the number that it had there. */
 export class PastLineStore {
   readonly #maxLines: number
   readonly #maxWords: number
@@ -16,17 +16,17 @@ export class PastLineStore {
     this.#maxWords = maxWords
   }
 
-  /** The oldest line that is kept. */
+  /** The number of the oldest stored line. */
   get first(): number {
     return this.#first
   }
 
-  /** How many lines are kept. */
+  /** How many lines are stored. */
   get closed(): number {
     return this.#closed
   }
 
-  /** Takes whole lines only. */
+  /** Adds rows, which must be whole lines. */
   push(block: PackedLineBlock): void {
     const lines = lineStarts(block).length
     this.#blocks.push({ block, lines })
@@ -42,7 +42,7 @@ export class PastLineStore {
 
   #isTooMuch = () => this.#words > this.#maxWords || this.#closed > this.#maxLines
 
-  /** Forgets all lines; the next one gets the given number. */
+  /** Deletes all lines. The next one gets the given number. */
   clear(next: number): void {
     this.#blocks = []
     this.#words = 0
@@ -50,7 +50,7 @@ export class PastLineStore {
     this.#first = next
   }
 
-  /** Text of the lines between two numbers, oldest first. */
+  /** The text of the lines between two numbers, the oldest first. */
   read(from: number, to: number): string[] {
     let number = this.#first
     return this.#blocks.flatMap(({ block, lines }) => {
@@ -61,7 +61,7 @@ export class PastLineStore {
     })
   }
 
-  /** The newest lines as escape text, ready for what follows them. */
+  /** The newest lines as escape text, which can be followed by further output. */
   render(count: number): string {
     const texts: string[][] = []
     for (let index = this.#blocks.length - 1, missing = count; index >= 0 && missing > 0; index--) {
@@ -73,7 +73,7 @@ export class PastLineStore {
   }
 }
 
-/** Rows that begin a line. */
+/** The indexes of the rows that begin a line. */
 export const lineStarts = ({ rows, wrapped }: PackedLineBlock): number[] =>
   [...wrapped.subarray(0, rows).keys()].filter((row) => !wrapped[row])
 

@@ -6,34 +6,34 @@ import { EvictedStateTracker } from './evicted-state.ts'
 import { PastLineStore, lineStarts, textOf } from './past-lines.ts'
 
 export interface ScreenMirrorOptions extends EmulatorSize {
-  /** The last output before the first that is written; 0 for a new terminal. */
+  /** The number of the last output before the first that is written; 0 for a new terminal. */
   startSeq: number
   /** Escape text that brings a fresh terminal to the state in which the output begins. */
   seed?: string
   /** The number of the first line. */
   firstLine?: number
-  /** How much may wait to be parsed before the mirror gives up. */
+  /** How much output may wait to be parsed before the mirror gives up. */
   maxBacklogUnits?: number
 }
 
 export interface ScreenSnapshot extends EmulatorSize {
-  /** The last output that it shows. */
+  /** The number of the last output that the screen shows. */
   throughSeq: number
   alternate: boolean
   /** Escape text that draws the screen and its scrollback on a cleared terminal, and sets the terminal's modes. */
   screen: string
-  /** Output that is shown only in part: the first half of an escape sequence, or the rest of a long piece. */
+  /** Output that isn't part of the screen yet: the beginning of an escape sequence, or the rest of a long piece. */
   pendingEscape: string
 }
 
 export interface MirrorRange {
   mirrorId: string
-  /** The screen that is shown. */
+  /** Which screen is shown. */
   screen: 'alternate' | 'normal'
-  /** The oldest line that is kept, and the number after the last one. */
+  /** The number of the oldest stored line. `end` is the number after the last one. */
   first: number
   end: number
-  /** The first line that can still change. */
+  /** The number of the first line that can still change. */
   mutableFrom: number
 }
 
@@ -41,22 +41,25 @@ export interface MirrorLines extends MirrorRange {
   /** The number of the first returned line. */
   from: number
   lines: string[]
-  /** Lines of the alternate screen while it is shown. */
+  /** The lines of the alternate screen while that is shown. */
   alternate: string[]
-  /** The last line is the cursor's and still being written. */
+  /** Whether the last line is still being written, because the cursor is in it. */
   open: boolean
-  /** How often the screen was erased, and at which lines the latest times: what stands there since is new. */
+  /** How often the screen was erased, and at which lines the latest times. Text that stands there now is new. */
   eraseSeq: number
   erasures: number[]
 }
 
 export type LineSelector = (range: MirrorRange) => { from: number; to: number }
 
-/** Lines that stay in the emulator, where a taller or wider terminal takes them back from. */
+/** How many lines stay in the emulator, so that a taller or wider terminal can show them again. */
 const scrollbackLines = 1000
-/** Lines leave in lots: each lot costs a walk over the emulator's buffer. */
+/** How many lines leave the emulator at once. Each time costs a walk over its buffer. */
 const upkeepLines = 1000
-/** A slice can't add more lines than it has characters, so none is lost before the upkeep. */
+/**
+ * How many characters are parsed at once. They can't add more lines than the emulator has room for before the next
+ * upkeep.
+ */
 const sliceUnits = 8192
 const capacityLines = scrollbackLines + upkeepLines + sliceUnits
 const maxPastLines = 9000
@@ -65,7 +68,7 @@ const snapshotLines = 5000
 const defaultBacklogUnits = 32 * 1024 * 1024
 const keptErasures = 16
 const turnMs = 10
-/** A view that attaches gets the newest screen that can be had in this time. */
+/** How long a view that attaches waits for the newest screen. */
 const snapshotMs = 50
 
 export type ScreenMirrorFactory = (options: ScreenMirrorOptions) => ScreenMirror
@@ -75,7 +78,7 @@ export const createScreenMirror: ScreenMirrorFactory = (options) => new ScreenMi
 interface Piece {
   seq: number
   data: string
-  /** How much of it is parsed. */
+  /** How much of the piece is parsed. */
   end: number
 }
 
@@ -86,7 +89,7 @@ export class ScreenMirror {
   readonly #past: PastLineStore
   readonly #modes = new EvictedStateTracker()
   readonly #maxBacklogUnits: number
-  /** Output that waits to be parsed, and sizes that apply to what follows them. */
+  /** Output that waits to be parsed, and between it the changes of size. */
   #queue: (Piece | EmulatorSize)[] = []
   #turn: NodeJS.Immediate | undefined
   #backlogUnits = 0
@@ -113,7 +116,7 @@ export class ScreenMirror {
     return end === data.length ? seq : seq - 1
   }
 
-  /** It fell too far behind or met output that it can't follow, and knows nothing any more. */
+  /** Whether the mirror has given up, because it fell too far behind or met output that it can't follow. */
   get stale(): boolean {
     return this.#isStale
   }
@@ -144,7 +147,7 @@ export class ScreenMirror {
     this.#turn ??= setImmediate(() => this.#parse(turnMs))
   }
 
-  /** Parses in turns, so that a flood of output leaves time for everything else. */
+  /** Parses output in slices, so that a flood of it leaves time for everything else. */
   #parse(budgetMs: number): void {
     clearImmediate(this.#turn)
     this.#turn = undefined
@@ -184,7 +187,7 @@ export class ScreenMirror {
     terminal.resize(cols, rows)
   }
 
-  /** Undefined when the mirror can't tell, or not yet at the size that it was last given. */
+  /** The screen; undefined when the mirror doesn't know it, or hasn't reached its latest size. */
   snapshot(): ScreenSnapshot | undefined {
     if (this.#queue.length > 0) this.#parse(snapshotMs)
     const { terminal, core } = this.#emulator
@@ -271,7 +274,7 @@ export class ScreenMirror {
     for (const resolve of this.#waiting.splice(0)) resolve()
   }
 
-  /** Moves the oldest whole lines out of the emulator, once more than `tolerated` rows are too many. */
+  /** Moves the oldest whole lines out of the emulator, as soon as there are `tolerated` more rows than `keptRows`. */
   #moveToPast(keptRows: number, tolerated: number): void {
     const { terminal, core } = this.#emulator
     const { normal } = core.buffers
@@ -290,7 +293,7 @@ export class ScreenMirror {
     normal.savedY = Math.max(0, normal.savedY - rows)
   }
 
-  /** Sequences that take lines away, seen just before the emulator obeys them. */
+  /** Watches for sequences that erase lines, and notes the lines just before the emulator erases them. */
   #watchErasures(): void {
     const { terminal, core } = this.#emulator
     const linesBefore = (row: number) => {

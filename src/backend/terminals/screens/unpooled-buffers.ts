@@ -1,6 +1,6 @@
 /**
- * The emulator's width tables are unpacked as they load, from a buffer that is taken to begin where its memory does.
- * Buffers of that size share memory, so they have to stand alone until `grapheme-widths.ts` has loaded the tables.
+ * The emulator unpacks its tables of character widths as it loads, and wrongly takes their buffer to begin where its
+ * memory does. Small buffers share memory, so pooling must be off until `grapheme-widths.ts` has loaded the tables.
  */
 export const poolSize = Buffer.poolSize
 

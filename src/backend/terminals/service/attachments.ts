@@ -14,22 +14,22 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import { quoteForShell } from './shell-quoting.ts'
 
-/** Where the folder is remembered for the next back end. */
+/** The setting that tells the next back end where the folder is. */
 export const attachmentRootSetting = 'terminals.attachment-root'
 const ownerMarkerName = '.owner'
 
 /** Files whose paths are typed into terminals. */
 export interface TerminalAttachments {
-  /** The paths as the terminal's shell takes them, to be typed. */
+  /** Stores files for a terminal, and answers their paths as they must be typed into its shell. */
   stage(terminal: { id: string; shell: string }, attachments: readonly PromptAttachment[]): Promise<string>
   storeUpload(
     terminalId: string,
     upload: { name: string; mimeType: string; source: AttachmentContent },
   ): Promise<PromptAttachment>
   forget(terminalId: string): void
-  /** Takes over the folder of the last back end, as far as terminals of then are still there. */
+  /** Takes over the folder of the last back end, with the files of all terminals that still exist. */
   recoverAttachmentRoot(liveTerminalIds: ReadonlySet<string>): Promise<void>
-  /** The folder stays for terminals that go on. */
+  /** Deletes the folder, unless there are terminals that continue without a back end. */
   dispose(hasDetached: boolean): Promise<void>
 }
 
@@ -40,12 +40,15 @@ export function createTerminalAttachments({
 }: {
   db: AppDatabase
   logger: ScopedLogger
-  /** Names the data folder. */
+  /** Identifies the data folder. */
   profileId: string
 }): TerminalAttachments {
   let root: string | undefined
 
-  /** Noted at once: a back end that is killed leaves terminals behind that go on. */
+  /**
+   * The folder for a terminal's files. It is noted in the settings at once, because terminals may outlive a back end
+   * that is killed.
+   */
   function folderOf(terminalId: string): string {
     if (!root) {
       root = mkdtempSync(join(tmpdir(), 'orvane-attachments-'))

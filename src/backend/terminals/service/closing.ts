@@ -9,7 +9,7 @@ import { isPersistentShell } from './persistent-shells.ts'
 
 export type TerminalCloseResult =
   | ({ status: 'exited' } & TerminalExit)
-  /** Nobody can tell whether its program still runs. */
+  /** The close was given up. The program may still run. */
   | { status: 'abandoned' }
   | { status: 'already_absent' }
 
@@ -17,22 +17,22 @@ export interface CloseOptions {
   force?: boolean
 }
 
-/** Ends terminals, and tells those who wait how they ended. */
+/** Ends terminals, and tells callers how they ended. */
 export interface TerminalClosing {
-  /** Completes once the close has been carried out; a local program may take a moment longer. */
+  /** Ends a terminal. Completes once the close was carried out; a local program may take a moment longer to end. */
   closeTerminal(terminalId: string, options?: CloseOptions): Promise<void>
   closeTerminalAndWait(terminalId: string, options?: CloseOptions): Promise<TerminalCloseResult>
-  /** Ends the program; the terminal stays and shows what it showed last. */
+  /** Ends the program. The terminal stays, and shows its last screen. */
   endTerminalProcess(terminalId: string): Promise<void>
   waitForTerminalExit(terminalId: string): Promise<TerminalExit & { stopped: boolean }>
   closeTerminalsForWorktree(worktreePath: string, origin: string): Promise<void>
   closeTerminalsForRepo(repoId: string): Promise<void>
 
-  /** Whether the terminal goes as soon as its program has ended. */
+  /** Whether the terminal will be removed as soon as its program has ended. */
   isClosing(terminalId: string): boolean
   noteExit(terminal: LiveTerminal): void
   settleUnconfirmedClose(terminal: LiveTerminal, err?: unknown): void
-  /** Nobody learns any more how these ended, but for shells that go on. */
+  /** Ends all waits for closing terminals. `detachedIds` are those whose shells continue. */
   dispose(detachedIds: ReadonlySet<string>): void
 }
 
@@ -41,7 +41,7 @@ export interface TerminalClosingOptions {
   events: BackendEventEmitter
   live: LiveTerminals
   logger: ScopedLogger
-  /** What the service had still to do for the terminal. */
+  /** Cancels what the service still wanted to do with the terminal, such as typing a command. */
   cancelPendingWork: (terminalId: string) => void
   /** Stores a persistent shell whose program is about to be ended. Never fails. */
   keepBeforeStop: (terminal: LiveTerminal) => Promise<void>
@@ -54,7 +54,7 @@ const unknownExit: TerminalExit = { exitCode: null, signal: null }
 
 export function createTerminalClosing(options: TerminalClosingOptions): TerminalClosing {
   const { db, events, live, logger, cancelPendingWork, keepBeforeStop, forget } = options
-  /** Terminals that were asked to end, also after they left the list. */
+  /** Terminals that were asked to end, also those that are no longer listed. */
   const closing = new Map<string, LiveTerminal>()
   const results = new LruCache<string, TerminalCloseResult>({ maxEntries: keptResults })
   const closeWaiters = new Map<string, ((result: TerminalCloseResult) => void)[]>()
@@ -77,7 +77,7 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
       closeWaiters.set(terminalId, [...(closeWaiters.get(terminalId) ?? []), resolve])
     })
 
-  /** The terminal is gone for good. */
+  /** Removes a terminal for good. */
   function finish(terminal: LiveTerminal) {
     const wasLive = live.isLive(terminal)
     if (!closing.delete(terminal.id) && !wasLive) return
@@ -86,7 +86,7 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     void forget(terminal.id)
   }
 
-  /** Its program may run on. Whoever looks for it finds its Orbiter free, also the next start. */
+  /** Gives up on a terminal whose program may still run. Its Orbiter becomes free, so that the next start finds it. */
   async function letGo(terminal: LiveTerminal) {
     live.leave(terminal)
     live.announceList()
@@ -175,7 +175,7 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     void letGo(terminal)
   }
 
-  /** Ends terminals whose place is gone. */
+  /** Ends all terminals of a place that was removed. */
   async function endAll(terminals: LiveTerminal[], failure: string): Promise<void> {
     const ends = terminals.map(async (terminal) => {
       const { id: terminalId } = terminal

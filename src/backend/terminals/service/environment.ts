@@ -1,17 +1,20 @@
 import { delimiter } from 'node:path'
 
-/** `shell`: someone types into it. `agent-cli`: an agent program, which reads no start-up files of its own. */
+/**
+ * What the environment is for. `shell`: someone types into it. `agent-cli`: an agent program, which reads no start-up
+ * files of its own.
+ */
 export type EnvironmentContext = 'shell' | 'agent-cli'
 
-/** What npm tells the programs that it starts. */
+/** Whether a variable is one that npm sets for the programs that it starts. */
 export const isSetByNpm = (name: string): boolean => /^(npm_.*|INIT_CWD|NODE)$/.test(name)
 
-/** They tell how Orvane was started, which is nobody else's business. */
+/** Variables that say how Orvane was started. Other programs mustn't get them. */
 const notForOthers = /^(ORVANE_.*|NODE_CHANNEL_.*|NODE_COMPILE_CACHE)$/
-/** A shell counts and names its own. */
+/** Variables that a shell counts or sets itself. */
 const notForShells = /^(SHLVL|_|PWD|OLDPWD)$/
 
-/** The environment of this process, as far as programs that it starts should have it. */
+/** Our own environment, without the variables that programs started by us shouldn't get. */
 export function environmentForContext(
   context: EnvironmentContext,
   env: NodeJS.ProcessEnv = process.env,
@@ -24,7 +27,7 @@ export function environmentForContext(
   )
 }
 
-/** Whoever is started through npm finds the programs of its own packages first. */
+/** The search path without folders of npm packages. npm puts those first for the programs that it starts. */
 const withoutPackages = (path = '') =>
   path
     .split(delimiter)

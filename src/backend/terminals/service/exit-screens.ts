@@ -11,33 +11,36 @@ import type { LiveTerminal, TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
 export const exitScreenLimits = {
-  /** Of the text that draws the screen again. */
+  /** The largest stored text that draws a screen again, in bytes. */
   maxBytes: 2 * 1024 * 1024,
   kept: 50,
 }
 
-/** What a terminal's host could still read after the exit. */
+/** What could still be read from a terminal's host after the exit. */
 interface ExitText {
   text?: ScreenText
   lines?: ScreenLines
 }
 
-/** Keeps what terminals showed when their programs ended, also over restarts. */
+/** Stores the last screens of terminals whose programs have ended, so that they outlive restarts. */
 export interface ExitScreens {
-  /** Completes once the terminal's last screen is fixed, and stored if it is to be kept. Done once for each; never fails. */
+  /**
+   * Captures a terminal's last screen, and stores it if it is to be kept. Completes when that is done. It happens once
+   * for each terminal, and never fails.
+   */
   keepExitedScreen(terminal: LiveTerminal, exit?: TerminalExit): Promise<void>
   /**
-   * Stores a shell that is about to be ended as stopped. Its Orbiter goes with it, so a back end that is killed before
-   * the exit is stored would find nothing of it. Never fails.
+   * Stores a shell that is about to be ended as stopped. Its Orbiter ends with it, so a back end that is killed before
+   * it has stored the exit would find nothing. Never fails.
    */
   keepBeforeStop(terminal: LiveTerminal): Promise<void>
-  /** Lets a terminal of an earlier back end show its last screen as soon as somebody looks. */
+  /** Makes an exited terminal of an earlier back end show its last screen, which is loaded only when somebody looks. */
   showStored(terminal: ExitedTerminalSession): void
-  /** Numbered lines of a terminal that has exited. */
+  /** The numbered lines of an exited terminal. */
   linesOf(terminal: LiveTerminal): ScreenLines | undefined
 }
 
-/** The text is cut when its host had lost older output, or lines of it. */
+/** The text from a terminal's host. It counts as truncated when the host had lost older output or lines. */
 function hostTextOf({ text, lines }: ExitText = {}): { text: { text: string; truncated: boolean } } | undefined {
   return text && { text: { text: text.text, truncated: text.sinceSeq > 1 || lines?.truncated === true } }
 }
@@ -55,7 +58,7 @@ export function createExitScreens({
   live: LiveTerminals
   logger: ScopedLogger
   installId: string
-  /** The terminal is there to stay, and its screen worth keeping. */
+  /** Whether a terminal stays after its exit, so that its screen must be stored. */
   qualifies: (terminal: LiveTerminal) => boolean
 }): ExitScreens {
   const { protocol, programs } = live
@@ -96,7 +99,7 @@ export function createExitScreens({
       .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId: terminal.id }))
   }
 
-  /** Runs when somebody wants to see a terminal of an earlier back end. */
+  /** Loads the last screen of a terminal from an earlier back end. Called when somebody wants to see it. */
   function loadExitedScreen(terminal: ExitedTerminalSession) {
     const { id: terminalId } = terminal
     try {

@@ -4,7 +4,7 @@ import type { TerminalRecord } from '#common/terminal/records.ts'
 import { terminalRecordOf } from '../pty/terminal-record.ts'
 import type { LiveTerminal } from './live-terminal.ts'
 
-/** A terminal whose program ended before this back end started. It only shows what it showed last. */
+/** A terminal whose program ended before this back end started. It only shows its last screen. */
 export class ExitedTerminalSession implements LiveTerminal {
   readonly id: string
   readonly incarnation: string

@@ -7,7 +7,7 @@ import { environmentForContext } from './environment.ts'
 import type { TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
-/** Makes terminals that run in Orbiters, and passes on what they tell. */
+/** Creates terminals that run in Orbiters, and forwards their events. */
 export interface HostedTerminals {
   create(options: Omit<HostedTerminalOptions, 'endsWithOrvane'>): OrbiterPtySession
 }
@@ -24,7 +24,7 @@ export function createHostedTerminals({
   orbiters: OrbiterLifecycle
   logger: ScopedLogger
   colours: QueryResponderOptions['colours']
-  /** Never fails. */
+  /** Stores the exit of a terminal. Never fails. */
   keepExit: (terminal: OrbiterPtySession, exit: TerminalExit) => Promise<void>
   onExit: (terminal: OrbiterPtySession) => void
 }): HostedTerminals {

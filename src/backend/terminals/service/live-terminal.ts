@@ -2,7 +2,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { TerminalKind, TerminalRecord } from '#common/terminal/records.ts'
 import type { ViewedTerminal } from '../views/terminal.ts'
 
-/** What the service needs of a terminal, wherever its program runs. */
+/** A terminal as the service sees it, wherever its program runs. */
 export interface LiveTerminal extends ViewedTerminal {
   worktreePath: string
   worktreeId: string
@@ -16,21 +16,21 @@ export interface LiveTerminal extends ViewedTerminal {
   readonly openedBySessionId?: string
   readonly createdAt: string
   readonly lastActiveAt: string
-  /** It runs in an Orbiter, and outlives the back end. */
+  /** Whether it runs in an Orbiter and outlives the back end. */
   readonly persistent: boolean
   readonly closing: boolean
-  /** Its program was stopped by a request. */
+  /** Whether its program was stopped on request. */
   stopped: boolean
   readonly exitCode: number | null
   readonly exitSignal: string | null
   readonly exitedAt?: string
-  /** A view answers what programs ask their terminal. */
+  /** Whether a view is there that answers programs' questions to their terminal. */
   viewAttached: boolean
   getPid(): number | null
   isAltScreen(): boolean
   write(data: string): void
   resize(cols: number, rows: number): void
-  /** An Orbiter's answer tells whether it worked; a local program ends by itself some time later. */
+  /** Ends the program. An Orbiter's promise tells whether that worked; a local program ends some time later. */
   kill(signal?: NodeJS.Signals, immediate?: boolean): void | Promise<void>
   closeGracefully(): void | Promise<void>
   toRecord(): TerminalRecord

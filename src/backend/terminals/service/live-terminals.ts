@@ -10,21 +10,24 @@ import { TerminalNotFoundError, type LiveTerminal } from './live-terminal.ts'
 import { TerminalSignals } from './terminal-signals.ts'
 import type { OutputReset } from './waits/wait-for-text.ts'
 
-/** Every terminal that there is now, with what is known of it, and what others are told. */
+/** The present terminals, with all that is known of them and their events. */
 export interface LiveTerminals {
   readonly protocol: TerminalProtocolState
   readonly programs: ProgramStatusRegistry
   readonly foreground: ForegroundWatcher
   readonly output: TerminalSignals<string>
   readonly resets: TerminalSignals<OutputReset>
-  /** The program has ended, or the terminal has gone. */
+  /** Fires when the program of a terminal has ended, or the terminal was removed. */
   readonly ends: TerminalSignals<void>
 
   find(terminalId: string): LiveTerminal | undefined
-  /** Fails with a `TerminalNotFoundError`. */
+  /** The terminal with this id. Fails with a `TerminalNotFoundError`. */
   get(terminalId: string): LiveTerminal
   all(): LiveTerminal[]
-  /** After a wait: another object may have taken the terminal's place. */
+  /**
+   * Whether the terminal is still in the list. To be asked after a wait, because another object may have taken its
+   * place.
+   */
   isLive(terminal: LiveTerminal): boolean
   enter(terminal: LiveTerminal): void
   leave(terminal: LiveTerminal): void
@@ -33,25 +36,28 @@ export interface LiveTerminals {
   announceState(terminal: LiveTerminal): void
 
   takeOutput(terminalId: string, data: string, marker?: OutputMarker, isReplay?: boolean): void
-  /** With a size, the next output draws a whole screen of it. */
+  /** Begins the output anew. With a size, the next output draws a whole screen of that size. */
   resetOutput(terminalId: string, kind: OutputReset, paintedAt?: EmulatorSize): void
-  /** All that the terminal printed is kept, and was drawn at the size that it has. */
+  /** Whether everything that the terminal printed is kept, and was printed at its present size. */
   isAsPrinted(terminal: LiveTerminal): boolean
-  /** A nudge is over in a moment, and views would jump: they are not told of it. */
+  /**
+   * Notes a terminal's new size and announces it. Views aren't told of a nudge, which is over in a moment and would
+   * make them jump.
+   */
   noteSize(terminal: LiveTerminal, isNudge?: boolean): void
-  /** A page of the older kind shows the terminal. */
+  /** Shows the terminal on a page of the older kind. */
   attachPlainView(terminalId: string, connectionId: string): void
   detachPlainView(terminalId: string, connectionId: string): void
   dispose(): void
 }
 
-/** Gets the output that views are to be sent. */
+/** Receives the output that is to be sent to views. */
 export interface OutputReceivers {
   deliver(frame: NonNullable<ReturnType<TerminalProtocolState['recordOutput']>>): void
   released(connectionId: string, terminalId: string): void
 }
 
-/** Above this, drawing a new view from the terminal's screen is cheaper than printing it all again. */
+/** Up to this length, a new view gets the terminal's whole output again. Beyond it, drawing the screen is cheaper. */
 const maxReprintedUnits = 65_536
 
 export function createLiveTerminals({
@@ -67,14 +73,14 @@ export function createLiveTerminals({
     new TerminalSignals<OutputReset>(),
     new TerminalSignals<void>(),
   ]
-  /** Terminals that printed little since their start, always at one size. */
+  /** Terminals that have printed little since their start, and never changed their size. */
   const fresh = new Map<string, EmulatorSize & { units: number }>()
   const readyControls = new Set<string>()
   const plainViews = new Map<string, Set<string>>()
   const controlViewIds = new Map<string, string | undefined>()
 
   const versions = { programStatus: new Map<string, number>(), foreground: new Map<string, number>() }
-  /** Times, so that they also rise from one back end to the next. */
+  /** The next version, which is a time, so that versions also rise from one back end to the next. */
   const nextVersion = (known: Map<string, number>, terminalId: string) => {
     const version = Math.max(Date.now(), (known.get(terminalId) ?? 0) + 1)
     known.set(terminalId, version)

@@ -7,7 +7,7 @@ import { environmentForContext } from './environment.ts'
 import type { TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
-/** A program that another service runs in a terminal, at home instead of in a worktree. */
+/** A program that another service runs in a terminal, in the home folder and not in a worktree. */
 export interface ProgramTerminalOptions {
   label: string
   command: string
@@ -15,7 +15,7 @@ export interface ProgramTerminalOptions {
   env?: ExtraEnv
   cols?: number
   rows?: number
-  /** Names the lines that are logged about it. */
+  /** The scope of the log lines about it. */
   logScope?: string
 }
 
@@ -27,17 +27,23 @@ export interface PrivatePtyHandle {
 
 export interface StandaloneCallbacks {
   onOutput: (data: string) => void
-  /** `exited` when its program has ended; any other reason when the terminal went without that. */
+  /**
+   * Called when the terminal has ended. `exited`: its program has ended; `closed`: the terminal was removed for another
+   * reason.
+   */
   onEnd: (reason: 'exited' | 'closed') => void
   onDispose: () => void
 }
 
-/** Terminals whose programs are children of the back end, and end with it. */
+/** Terminals whose programs are children of the back end and end with it. */
 export interface LocalTerminals {
   create(options: PtySessionOptions): PtySession
-  /** Starts a terminal that is in the list already. Fails after it left the list again, unless its program may run. */
+  /**
+   * Starts a terminal that is in the list already. When that fails, the terminal is removed from the list, unless its
+   * program may run.
+   */
   start(terminal: PtySession): Promise<void>
-  /** Runs a program that nobody sees. */
+  /** Runs a program in a terminal that nobody sees. */
   spawnPrivatePty(options: ProgramTerminalOptions, onData: (data: string) => void): PrivatePtyHandle
   /** Shows a program in a terminal of its own. */
   startStandaloneTerminal(
@@ -47,10 +53,16 @@ export interface LocalTerminals {
   killPrivate(): void
 }
 
-/** In place of a worktree, a repository and a task: no other terminal may look as if it belonged there. */
+/**
+ * The place of programs that other services run. It is no real worktree, repository or task, so that no other terminal
+ * seems to belong there.
+ */
 const privatePlace = { worktreeId: 'private', repoId: 'private', taskId: null }
 
-/** Hears of the programs of terminals that run as our own children, so that none outlives a crash unnoticed. */
+/**
+ * Notes the programs of terminals that run as our children, so that the next start can end those which a crash has left
+ * running.
+ */
 export interface LocalTerminalProcesses {
   onSpawned(terminal: PtySession, pid: number): void
   onTerminated(pid: number): void

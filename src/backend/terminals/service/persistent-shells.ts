@@ -14,7 +14,7 @@ import type { HostedTerminals } from './hosted-terminals.ts'
 import type { LiveTerminal } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
-/** A terminal that runs, or ran, one of the commands of a task, and was there before this back end. */
+/** A terminal from before this back end that runs, or ran, one of a task's commands. */
 export interface RecoveredCommandTerminal {
   terminalId: string
   taskId: string
@@ -30,15 +30,18 @@ export interface RecoveredCommandTerminal {
 
 /** Shells that outlive the back end, each in an Orbiter of its own. */
 export interface PersistentShells {
-  /** Finds the shells of the last back end, and what exited ones showed. Completes after the first attempt for each. */
+  /**
+   * Looks for the shells of the last back end, and for the last screens of exited ones. Completes after the first
+   * attempt for each.
+   */
   recover(): Promise<void>
-  /** Each listener also hears of those that were found before. */
+  /** Calls the listener for each such terminal, also for those that were found before. */
   onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
-  /** The terminals of agents in Orbiters, which their sessions look after. */
+  /** The terminals of agents in Orbiters. They are managed by the agents' sessions. */
   listAgentTerminals(): ReadonlySet<string>
   /** Deletes all that is left of a shell whose Orbiter was stopped. */
   forgetShellOrbiterTerminal(terminalId: string): Promise<void>
-  /** The terminal isn't looked for any longer. */
+  /** Stops looking for a terminal's Orbiter. */
   cancelReattach(terminalId: string): void
   dispose(): void
 }
@@ -50,7 +53,7 @@ export interface PersistentShellsOptions {
   exitScreens: ExitScreens
   orbiters: OrbiterLifecycle
   logger: ScopedLogger
-  /** Lets the terminal's program status and name follow its shell. */
+  /** Makes the terminal's name and program status follow what its shell runs. */
   watch: (terminal: LiveTerminal) => void
   retryMs?: number
 }
@@ -82,7 +85,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
 
   const readRecord = (terminalId: string) => parseTerminalRecord(db.getOrbiterSession(terminalId)?.recovery.state)
 
-  /** Answers whether to try again later. */
+  /** Tries to connect to a shell's Orbiter. Answers whether to try again later. */
   async function reattachPersistentShell(terminal: OrbiterPtySession): Promise<boolean> {
     const { id: terminalId } = terminal
     const isOver = () => isDisposed || !live.isLive(terminal) || terminal.closing || terminal.exited
@@ -125,7 +128,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     return false
   }
 
-  /** Its shell is gone. Unless the last back end stored how it ended, nobody knows. */
+  /** Marks a shell as ended. How it ended is known only if the last back end has stored that. */
   function giveUp(terminal: OrbiterPtySession): void {
     const { id: terminalId } = terminal
     waiting.delete(terminalId)

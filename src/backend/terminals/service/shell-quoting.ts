@@ -5,7 +5,7 @@ type Quoting = (path: string) => string
 
 const isPlain = (path: string) => /^[\w@%+=:,./-]+$/.test(path)
 const posixQuoting: Quoting = (path) => (isPlain(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`)
-/** There, a backslash in quotes acts before a quote and before another one. */
+/** Quotes a path for fish, where a backslash within quotes acts before a quote and before another backslash. */
 const fishQuoting: Quoting = (path) => (isPlain(path) ? path : `'${path.replace(/[\\']/g, '\\$&')}'`)
 const cmdQuoting: Quoting = (path) => `"${path}"`
 
@@ -19,8 +19,8 @@ const quotings = new Map<string, Quoting>([
 export const shellNameOf = (shell: string): string => win32.basename(shell).replace(/\.exe$/i, '')
 
 /**
- * A path as it is typed into a shell. Undefined for one that no quotes can tame: a control character in it would act,
- * and the command prompt replaces names between percent signs even in quotes.
+ * A path as it must be typed into a shell. Undefined for one that can't be quoted: a control character in it would act,
+ * and Windows' command prompt replaces names between percent signs even in quotes.
  */
 export function quoteForShell(path: string, shell: string): string | undefined {
   const quote = quotings.get(shellNameOf(shell).toLowerCase()) ?? posixQuoting

@@ -21,25 +21,28 @@ import { isPersistentShell } from './persistent-shells.ts'
 import { shellNameOf } from './shell-quoting.ts'
 import { resolveTerminalFolder, type FolderSources } from './terminal-folder.ts'
 
-/** What only the back end may say of a new terminal stands below what a page may ask for. */
+/**
+ * A start of a terminal. `PageTerminalStart` is the part that pages may ask for; only the back end sets the members
+ * below.
+ */
 export interface StartTerminalRequest extends PageTerminalStart {
   openedBySessionId?: string
   extraEnv?: ExtraEnv
-  /** In place of the user's shell. */
+  /** The program to run in place of the user's shell. */
   command?: string
   args?: readonly string[]
   /** The session whose agent runs in the terminal. */
   agentSessionId?: string
   agent?: HostedAgentOptions
-  /** In place of the folder that the place has. */
+  /** The working folder, in place of the one that belongs to the terminal's place. */
   worktreePath?: string
-  /** Only the agent that runs already will do. */
+  /** Whether the start must find the agent's running program, and not start a new one. */
   requireOrbiterReattach?: boolean
 }
 
 export interface TerminalStarting {
   startTerminal(request: StartTerminalRequest): Promise<{ terminalId: string }>
-  /** What a new terminal has still to be told. */
+  /** Drops the command that is still to be typed into a new terminal. */
   cancelPendingInput(terminalId: string): void
 }
 
@@ -47,7 +50,7 @@ export interface TerminalStartingOptions {
   db: AppDatabase
   live: LiveTerminals
   local: LocalTerminals
-  /** Absent: all terminals end with the back end. */
+  /** Terminals in Orbiters; absent where all terminals end with the back end. */
   hosted?: HostedTerminals
   orbiters?: OrbiterLifecycle
   logger: ScopedLogger
@@ -58,7 +61,7 @@ export interface TerminalStartingOptions {
 }
 
 const defaultSize = { cols: 80, rows: 24 }
-/** A shell that says nothing takes its first command all the same. */
+/** How long to wait for a shell's first output before its first command is typed anyway. */
 const firstOutputMs = 1000
 
 export function createTerminalStarting(options: TerminalStartingOptions): TerminalStarting {
@@ -66,7 +69,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
   const timeStep = createStepTimer(logger)
   const pendingInputs = new Map<string, () => void>()
 
-  /** Types a command once the shell has asked for one. */
+  /** Types a command once the shell shows its prompt. */
   function typeLater(terminal: LiveTerminal, command: string) {
     const { id } = terminal
     const type = () => {
@@ -142,7 +145,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
     }
   }
 
-  /** What is known of the terminal of an agent that outlived the last back end. */
+  /** What is stored about the terminal of an agent that outlived the last back end. */
   function findAgentTerminal(agentSessionId: string): Partial<HostedTerminalOptions> {
     const record = parseOrbiterTerminalRecord(orbiters?.getExisting(agentSessionId)?.recovery.state)
     if (!record) throw new Error(`The agent of session ${agentSessionId} does not run in a terminal`)
@@ -203,7 +206,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
   }
 }
 
-/** Runs one command as if it had been typed, and ends with it. */
+/** Arguments with which a shell runs one command as if it had been typed, and then ends. */
 function commandArgs(shell: string, command: string): string[] {
   const name = shellNameOf(shell).toLowerCase()
   if (name === 'cmd') return interpreterArguments(command)

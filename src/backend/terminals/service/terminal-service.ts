@@ -33,8 +33,8 @@ import { createTerminalText, type TerminalText } from './terminal-text.ts'
 import { createOutputSinks, createViewChannel, type ViewChannel } from './view-channel.ts'
 
 /**
- * The one owner of every terminal: people's shells, commands of tasks, agent programs, and programs that other services
- * run. It starts them, shows them to pages, keeps what they showed last, and ends them.
+ * Owns all terminals: people's shells, commands of tasks, agent programs, and programs that other services run. It
+ * starts them, shows them to pages, stores their last screens, and ends them.
  */
 export interface TerminalService
   extends
@@ -50,18 +50,20 @@ export interface TerminalService
       | 'waitForTerminalExit'
     >,
     TerminalText {
-  /** What the connections of pages attach views through and type into. */
+  /** The channel over which pages attach views and type. */
   readonly channel: ViewChannel
 
   listTerminals(): ListedTerminal[]
-  /** Before a restart: what agents in terminals ask of the workspace tools waits in their Orbiters. */
+  /**
+   * Makes requests of agents in terminals to the workspace tools wait in their Orbiters. To be called before a restart.
+   */
   parkMcpForDrain(): Promise<{ outcome: 'refused' | 'held' | 'unconfirmed' }[]>
   resumeMcpAfterDrain(): Promise<void>
   getProtocol(): TerminalProtocolInfo
   sendInput(terminalId: string, input: string): void
-  /** The same for a person, who may have to wait for what Orvane types. */
+  /** Types keys of a person, which may have to wait for what Orvane types. */
   typeKeys(terminalId: string, keys: string): void
-  /** Until the answer is called, what people type into an agent's terminal waits behind what Orvane types. */
+  /** Holds back what people type into an agent's terminal while Orvane types, until the answered function is called. */
   holdKeys(terminalId: string): () => void
   resize(terminalId: string, cols: number, rows: number): void
   stageAttachments(terminalId: string, attachments: readonly PromptAttachment[]): Promise<{ text: string }>
@@ -70,21 +72,21 @@ export interface TerminalService
     upload: { name: string; mimeType: string; source: AttachmentContent },
   ): Promise<PromptAttachment>
   probeBusy(terminalId: string): Promise<TerminalBusyProbe>
-  /** What ends if these terminals go. Everybody who ends terminals asks this first. */
+  /** Lists the programs that would end with these terminals. Everybody who ends terminals asks this first. */
   listBusy(isEnding: (terminal: ListedTerminal) => boolean): Promise<BusyTerminal[]>
-  /** Whether something runs in a terminal that would end with the back end. */
+  /** Whether a program runs in a terminal that would end with the back end. */
   hasBusyTerminals(): boolean
   getProgramStatusRecords(terminalId: string): ProgramStatusRecord[]
   getProgramStatusSummary(terminalId: string): ProgramStatusSummary
   getTerminalPid(terminalId: string): number | null
-  /** Hears what the program prints from now on. */
+  /** Calls the listener with all output from now on. */
   onOutput(terminalId: string, listener: (chunk: string) => void): () => void
-  /** Changes what the next back end is told of an agent's terminal. False when nothing was stored. */
+  /** Changes the data from which the next back end continues an agent's terminal. False when nothing was stored. */
   saveAgentRecovery(terminalId: string, fields: AgentTerminalRecovery): boolean
-  /** The program with all that it started; undefined where only the system can tell. */
+  /** The program with all that it has started; undefined where only the operating system can tell. */
   readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
   closeTerminalIfExited(terminalId: string): Promise<void>
-  /** The terminals of a worktree that was moved belong to its new place. */
+  /** Gives the terminals of a worktree that was moved to its new place. */
   followWorktree(formerWorktreeId: string, worktree: { id: string; path: string }): void
 
   // Views, each for whoever calls
@@ -97,15 +99,15 @@ export interface TerminalService
   markViewDetached(terminalId: string, owner: TerminalViewOwner): void
 
   // Life of the back end
-  /** Finds what outlived the last back end. */
+  /** Takes over the terminals that outlived the last back end. */
   recover(): Promise<void>
-  /** Each listener also hears of those that were found before. */
+  /** Calls the listener for each such terminal, also for those that were found before. */
   onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
-  /** Ends what people run in terminals; their shells stay when `endShells` is false. */
+  /** Ends the programs that people run in terminals. `endShells` false leaves their shells. */
   endUserTerminals(options?: { endShells?: boolean }): Promise<void>
-  /** The same for shells that would outlive the back end. */
+  /** Ends the shells that would outlive the back end. */
   endPersistentForShutdown(): Promise<void>
-  /** Lets go of what outlives the back end, and ends everything else. */
+  /** Detaches from the terminals that outlive the back end, and ends all others. */
   disposeTerminals(): Promise<void>
 }
 
@@ -113,9 +115,9 @@ export interface TerminalServiceOptions {
   db: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
-  /** Absent: all terminals end with the back end. */
+  /** Absent where all terminals end with the back end. */
   orbiters?: OrbiterLifecycle
-  /** Names the data folder. */
+  /** Identifies the data folder. */
   profileId: string
   places: FolderSources['places']
   localProcesses: LocalTerminalProcesses
@@ -154,7 +156,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     live.ends.tell(terminal.id)
   }
 
-  /** Lets the terminal's status and name follow what its shell runs. */
+  /** Makes the terminal's name and status follow what its shell runs. */
   function watchUserTerminal(terminal: LiveTerminal) {
     const read = async () => {
       const pid = terminal.getPid()

@@ -1,4 +1,4 @@
-/** Listeners that each belong to one terminal. */
+/** Listeners for events of single terminals. */
 export class TerminalSignals<Payload> {
   readonly #listeners = new Map<string, Set<(payload: Payload) => void>>()
 

@@ -13,7 +13,7 @@ import {
   type TerminalWaitSource,
 } from './waits/wait-for-text.ts'
 
-/** What agents read in terminals, and wait for. */
+/** Reads the text of terminals for agents, and waits for text. */
 export interface TerminalText {
   getBuffer(terminalId: string): string
   readTerminalLines(terminalId: string, request: TerminalLinesRequest): Promise<TerminalLinesResult>
@@ -108,7 +108,7 @@ export function createTerminalText({
 const orbiterMarkOf = (mark: LineMark | undefined) =>
   mark?.source === 'orbiter' ? { epoch: mark.epoch, line: mark.line } : undefined
 
-/** Lines that nobody has numbered: a reader who was further before can't go on from there. */
+/** An answer whose lines have no lasting numbers, so that no later read can continue from them. */
 function unnumbered(
   all: string[],
   { lines, afterLine }: TerminalLinesRequest,

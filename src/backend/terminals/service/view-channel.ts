@@ -12,7 +12,7 @@ import type { ServeOptions } from '../views/protocol-state.ts'
 import type { LiveTerminal } from './live-terminal.ts'
 import type { LiveTerminals, OutputReceivers } from './live-terminals.ts'
 
-/** An attach that only waits to be served, with the screen that was read for it. */
+/** An attach that is ready to be served, with the screen that was read for it. */
 export interface ViewAdmission {
   serve(options?: ServeOptions): TerminalAttachResult
 }
@@ -20,15 +20,18 @@ export interface ViewAdmission {
 type AdmittedView = Parameters<TerminalChannelService<ViewAdmission>['attachView']>[0]
 type OutputSink = (type: string, data: unknown) => boolean
 
-/** A view that can fetch the rest later begins with so much. */
+/** How much output a view gets at first, when it can fetch the rest later. */
 const replayTailBytes = 262_144
-/** After this a page is told that its action is on its way, and asks again: others of its terminals wait meanwhile. */
+/**
+ * How long a page waits for a receipt. Then it is told that the action is on its way, and asks again, because other
+ * terminals of the page wait meanwhile.
+ */
 const maxReceiptWaitMs = 2000
 
 /** Sends each connection the output of the terminals that it shows. */
 export function createOutputSinks() {
   const sinks = new Map<string, OutputSink>()
-  /** Connections that hold views, by terminal. */
+  /** The connections that show each terminal. */
   const viewers = new Map<string, Set<string>>()
   let isWanted: (connectionId: string, terminalId: string) => boolean = () => true
 
@@ -59,7 +62,10 @@ export function createOutputSinks() {
 }
 
 export interface ViewChannel extends TerminalChannelService<ViewAdmission> {
-  /** For a page that asks by a request: its output comes over the connection that attached a view before. */
+  /**
+   * Attaches a view for a page that asks by a plain request. The output comes over a connection on which a view was
+   * attached before.
+   */
   attachViewOnRequest(
     terminalId: string,
     request: TerminalAttachRequest,
@@ -83,7 +89,7 @@ export function createViewChannel({
 }): ViewChannel {
   const { protocol } = live
 
-  /** Its host draws the terminal's screen better than the kept output would. */
+  /** Whether to read the screen from the terminal's host, because the kept output would draw it worse. */
   function needsScreen(
     terminal: LiveTerminal | undefined,
     request: TerminalAttachRequest,
@@ -156,7 +162,7 @@ export function createViewChannel({
   return channel
 }
 
-/** The final receipt, unless an Orbiter takes its time. */
+/** Waits for the final receipt, unless the Orbiter takes too long. */
 function awaitReceipt(
   start: (settle: (receipt: TerminalActionReceipt) => void) => TerminalActionReceipt,
 ): Promise<TerminalActionReceipt> {

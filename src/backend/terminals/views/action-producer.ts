@@ -1,24 +1,24 @@
 import { invalidRequest } from '#common/server/coded-error.ts'
 import type { TerminalActionReceipt, TerminalActionRequest, TerminalReceiptCode } from '#common/terminal/actions.ts'
 
-/** How many receipts a view may still ask for. */
+/** For how many actions a view may still ask for the receipt. */
 const keptReceipts = 512
 
 /**
- * The stream of one view's typed input and resizes. Each number is taken once and in order; after one that was not
- * applied nothing is taken until the view says how to go on, so that the rest of a line never runs without its start.
+ * The input and resizes of one view. Each number is accepted once and in order. After an action that was not applied,
+ * nothing is accepted until the view says how to continue, so that the rest of a line never runs without its beginning.
  */
 export class ActionProducer {
   #expectedSeq = 1
   #isBlocked = false
   #receipts = new Map<number, { digest: string; receipt: TerminalActionReceipt }>()
 
-  /** What is known of an action; undefined for the one that is next. */
+  /** The receipt of an earlier action; undefined for the one that is next. */
   recall(request: TerminalActionRequest): TerminalActionReceipt | undefined {
     return request.seq === this.#expectedSeq && !this.#isBlocked ? undefined : this.reconcile(request)
   }
 
-  /** What is known of an action whose answer the view did not get. */
+  /** The receipt of an action for which the view did not get an answer. */
   reconcile({ seq, digest }: TerminalActionRequest): TerminalActionReceipt {
     const expectedSeq = this.#expectedSeq
     const reject = (code: TerminalReceiptCode) => ({ status: 'rejected', seq, code, expectedSeq }) as const
@@ -30,7 +30,7 @@ export class ActionProducer {
     return { status: 'unknown', seq, code: 'history-expired', expectedSeq }
   }
 
-  /** Keeps what became of an action, at first perhaps `pending`. */
+  /** Stores the receipt of an action, which may be `pending` at first. */
   note({ seq, digest }: TerminalActionRequest, receipt: TerminalActionReceipt): TerminalActionReceipt {
     this.#expectedSeq = Math.max(this.#expectedSeq, seq + 1)
     const hasFailed = receipt.status === 'rejected' || receipt.status === 'unknown'
@@ -41,7 +41,7 @@ export class ActionProducer {
     return noted
   }
 
-  /** Opens the stream again. Numbers that were given out are not used twice. */
+  /** Continues after an action that was not applied. Numbers that were used before aren't accepted again. */
   resume(nextSeq: number): void {
     if (!Number.isSafeInteger(nextSeq) || nextSeq < this.#expectedSeq) {
       throw invalidRequest(`Terminal input can't resume at ${nextSeq}; expected ${this.#expectedSeq}`)

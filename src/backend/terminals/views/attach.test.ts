@@ -8,7 +8,7 @@ import type { LiveView } from './testing/live-views.ts'
 
 const shows = (view: LiveView, text: string) =>
   vi.waitFor(async () => expect(await view.text()).toContain(text), { timeout: 10_000, interval: 50 })
-/** Both have the same once the program has finished drawing. */
+/** Whether both show the same, once the program has finished drawing. */
 const areEqual = (one: LiveView, other: LiveView) =>
   vi.waitFor(async () => expect(await other.state()).toEqual(await one.state()), { timeout: 5000, interval: 100 })
 

@@ -9,10 +9,13 @@ export interface Size {
   rows: number
 }
 
-/** Gets a claim's final receipt, and the view that was in control before an applied one. */
+/**
+ * Called with the final receipt of a claim. When the claim was applied, `previous` is the view that was in control
+ * before.
+ */
 export type ClaimSettled = (receipt: TerminalActionReceipt, previous?: TerminalViewRecord) => void
 
-/** Decides which view sets a terminal's size: the one that claimed it last. */
+/** Decides which view sets a terminal's size: the last one that claimed it. */
 export class GeometryControl {
   readonly #registry: ViewRegistry
   readonly #getTerminal: (terminalId: string) => ViewedTerminal | undefined
@@ -78,7 +81,7 @@ export class GeometryControl {
     return receipt
   }
 
-  /** Gives control back to the view that had it, when the one that took it goes. */
+  /** Gives control back to the view that had it before, when the one that took it goes. */
   handBack(leaving: TerminalViewRecord, previous: TerminalViewRecord | undefined, done: () => void): void {
     const { terminalId, viewId, incarnation } = leaving.binding
     const terminal = this.#getTerminal(terminalId)
@@ -94,7 +97,7 @@ export class GeometryControl {
     else done()
   }
 
-  /** Frees a terminal whose controlling view has gone. */
+  /** Ends the control of a view that is gone. */
   dropIfGone(terminalId: string): void {
     if (!this.#controlViews.has(terminalId) || this.controlView(terminalId)) return
     this.#controlViews.delete(terminalId)

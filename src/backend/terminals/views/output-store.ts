@@ -15,16 +15,16 @@ interface OutputChunk {
   data: string
   bytes: number
   source?: OutputSource
-  /** The view that was to answer what the program asks in it. */
+  /** The view that was to answer the questions in this piece. */
   answeringViewId?: string
-  /** A fresh terminal may begin with what follows. */
+  /** Whether a fresh terminal may begin with the piece that follows. */
   isBoundary: boolean
 }
 
 export interface MirrorConfig {
   factory: ScreenMirrorFactory
   geometry: () => EmulatorSize
-  /** Follow the screen all the time, instead of only while someone reads the terminal's text. */
+  /** Whether to follow the screen all the time, and not only while someone reads the terminal's text. */
   followsScreen: () => boolean
 }
 
@@ -33,7 +33,7 @@ export interface ReplayGeometry extends EmulatorSize {
 }
 
 export interface ReplayOptions {
-  /** How much to serve at most, when the view can fetch the rest later. */
+  /** The most output to serve, when the view can fetch the rest later. */
   tailBytes?: number
   hold?: boolean
   screen?: HostScreen
@@ -43,18 +43,21 @@ export interface ReplayOptions {
 
 type Snapshot = Pick<ScreenSnapshot, 'throughSeq' | 'cols' | 'rows' | 'screen' | 'pendingEscape'>
 
-/** Output that draws the screen anew after a reset doesn't push older output out, up to this much. */
+/** After a reset, output that draws the screen anew doesn't replace older output, up to this many bytes. */
 const maxRepaintBytes = 4_194_304
-/** Each costs memory and time beside its bytes: a spinner writes a few at a time, for hours. */
+/**
+ * How many pieces are kept. Each costs memory and time beside its bytes, and a spinner writes a few bytes at a time for
+ * hours.
+ */
 const maxPieces = 32_768
-/** Beyond this, pieces that belong together are parted all the same. */
+/** Pieces that belong together are separated when they are longer than this. */
 const maxGroupUnits = 1_048_576
 const textMirrorIdleMs = 30_000
 const textMirrorAllowanceUnits = 8 * 1024 * 1024
 
 /**
- * The recent output of one terminal, in numbered pieces, and its last screen. It serves a view that attaches: what it
- * missed when that is still there, else the whole screen.
+ * The recent output of one terminal, in numbered pieces, and its last screen. A view that attaches gets what it has
+ * missed, or the whole screen when that is no longer stored.
  */
 export class TerminalOutputStore {
   readonly #terminalId: string
@@ -63,7 +66,7 @@ export class TerminalOutputStore {
   readonly #mirrors: MirrorConfig | undefined
 
   #chunks: OutputChunk[] = []
-  /** Index of the oldest piece that is kept. */
+  /** The index of the oldest piece. */
   #head = 0
   #bytes = 0
   #throughSeq = 0
@@ -81,7 +84,7 @@ export class TerminalOutputStore {
   #screen: { mirror: ScreenMirror; startSeq: number } | undefined
   #text: { mirror: ScreenMirror; startSeq: number; firstLine: number; idle?: NodeJS.Timeout } | undefined
   #textHolders = 0
-  /** Where the last text mirror's lines began and how far they were served, so that marks outlive it. */
+  /** The numbers of the lines that the last text mirror had served, so that readers' marks outlive it. */
   #servedText: { startSeq: number; firstLine: number; end: number } | undefined
   #isRetired = false
   #frozen: (Snapshot & { isFromHost: boolean }) | undefined
@@ -139,7 +142,7 @@ export class TerminalOutputStore {
     return this.#frame({ fromSeq: seq, data })
   }
 
-  /** Begins a new epoch, with output that starts in the given state. */
+  /** Begins a new epoch, whose output starts in the given state. */
   reset(startState = '', paintedAt?: EmulatorSize): void {
     this.#chunks = []
     this.#head = 0
@@ -163,7 +166,7 @@ export class TerminalOutputStore {
     const { afterSeq } = cursor
     const isReset = !this.isCurrent(cursor)
     const wasElsewhere = cursor.epoch !== undefined && cursor.epoch !== this.#epoch
-    /** The view has seen output, but not all up to `start`. */
+    /** Whether the view has seen some output, but not all up to `start`. */
     const missesBefore = (start: number) => afterSeq !== undefined && (wasElsewhere || afterSeq < start)
     const answer = (replay: Pick<TerminalReplay, 'data'> & Partial<TerminalReplay>): TerminalReplay => ({
       ...this.#frame({ fromSeq: this.#first, data: replay.data }),
@@ -204,20 +207,20 @@ export class TerminalOutputStore {
     })
   }
 
-  /** What follows the cursor is all there. */
+  /** Whether all output after the cursor is stored. */
   isCurrent({ epoch, afterSeq }: ReplayCursor): boolean {
     return (
       epoch === this.#epoch && afterSeq !== undefined && afterSeq >= this.#first - 1 && afterSeq <= this.#throughSeq
     )
   }
 
-  /** The kept output began with a whole screen of this size, so that it draws every later one. */
+  /** Whether the kept output began with a whole screen of this size, so that it also draws every later one. */
   servesWholeEpoch({ cols, rows }: EmulatorSize): boolean {
     const isWhole = this.#first === this.#epochStartSeq + 1
     return isWhole && this.#paintedAt?.cols === cols && this.#paintedAt.rows === rows
   }
 
-  /** Undefined when nothing follows the terminal's text, and nothing shall be started for it. */
+  /** Reads lines; undefined when no mirror follows the terminal's text and none may be started. */
   async readText(
     request: TerminalLinesRequest,
     { startMirror = false }: { startMirror?: boolean } = {},
@@ -241,7 +244,7 @@ export class TerminalOutputStore {
     return mirrorLinesResult(read, request)
   }
 
-  /** Keeps a text mirror from ending while nobody reads. */
+  /** Keeps the text mirror running while nobody reads. Answers a function that ends this. */
   holdText(): () => void {
     this.#textHolders++
     clearTimeout(this.#text?.idle)
@@ -253,7 +256,7 @@ export class TerminalOutputStore {
     }
   }
 
-  /** Keeps the terminal's last screen and text once it has exited. No mirror runs after that. */
+  /** Stores the last screen and text of an exited terminal. No mirror runs afterwards. */
   async freezeMirror(exitScreen?: HostExitScreen, geometry?: EmulatorSize): Promise<void> {
     const wasRetired = this.#isRetired
     this.#isRetired = true
@@ -306,8 +309,8 @@ export class TerminalOutputStore {
   }
 
   /**
-   * A view that was behind, or whose connection broke, never read some of the questions that were left to it. Their programs
-   * still wait.
+   * Adds the questions that a view has never read, because it was behind or its connection broke. Their programs still
+   * wait for an answer.
    */
   #ask(data: string, afterSeq: number | undefined, viewId: string | undefined): string {
     if (afterSeq === undefined || viewId === undefined) return data
@@ -325,7 +328,7 @@ export class TerminalOutputStore {
     return filterReplay(textOf(this.#chunks.slice(index)))
   }
 
-  /** Whether the output so far ends between sequences, and outside a screen that is drawn in one go. */
+  /** Whether the output so far ends between two sequences, and not within a screen that is drawn at once. */
   #endsWhole(data: string): boolean {
     const text = this.#openSequence + data
     this.#openSequence = openSequenceOf(text)
@@ -337,7 +340,7 @@ export class TerminalOutputStore {
     return isWhole
   }
 
-  /** Index after the next pieces that can only go together; undefined when the newest one is among them. */
+  /** The index after the next pieces that can't be separated; undefined when the newest piece is one of them. */
   #cleanGroupEnd(from: number): number | undefined {
     const newest = this.#chunks.length - 1
     for (let index = from; index < newest; index++) if (this.#chunks[index]!.isBoundary) return index + 1
@@ -367,7 +370,7 @@ export class TerminalOutputStore {
     }
   }
 
-  /** Drops the oldest output until the rest fits, unless a program draws a whole screen there. */
+  /** Finds where to begin so that the rest fits, unless a program draws a whole screen there. */
   #tailCut(from: number, tailBytes: number): { from: number; restorePrefix: string } | undefined {
     const asked = this.#chunks.slice(from).reduce((sum, { bytes }) => sum + bytes, 0)
     if (asked <= tailBytes) return undefined
@@ -410,7 +413,7 @@ export class TerminalOutputStore {
     return this.#screen.mirror.snapshot()
   }
 
-  /** The host's screen with the kept output that came after it. */
+  /** Joins the host's screen with the stored output after it. */
   #joinHostScreen(screen: HostScreen, { cols, rows }: EmulatorSize): string | undefined {
     if (screen.cols !== cols || screen.rows !== rows) return undefined
     const kept = this.#chunks.slice(this.#head)
@@ -423,7 +426,7 @@ export class TerminalOutputStore {
     return screen.rendered + state.screenRestore() + filterReplay(screen.continuation + textOf(kept.slice(last + 1)))
   }
 
-  /** Starts a mirror that has seen all that is kept. */
+  /** Starts a mirror that has read all stored output. */
   #mirrorOfKept(firstLine: number, maxBacklogUnits?: number): ScreenMirror | undefined {
     if (!this.#mirrors) return undefined
     const mirror = this.#mirrors.factory({
@@ -456,7 +459,7 @@ export class TerminalOutputStore {
     if (mirror) this.#text = { mirror, startSeq, firstLine }
   }
 
-  /** 1 tells readers that lines are missing before it. */
+  /** The number of the first line. 1 tells readers that earlier lines are missing. */
   get #firstLine(): number {
     return this.#first > this.#epochStartSeq + 1 ? 1 : 0
   }

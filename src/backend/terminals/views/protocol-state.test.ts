@@ -5,7 +5,7 @@ import { createTerminalProtocolState } from './protocol-state.ts'
 import type { TerminalGeometry } from './protocol-state.ts'
 import type { ViewedTerminal } from './terminal.ts'
 
-/** A terminal that answers when the test says so, as one in an Orbiter does. */
+/** Opens a terminal that answers only when the test lets it, as one in an Orbiter does. */
 function openProtocol() {
   let now = 1000
   const answers: ((receipt: TerminalActionReceipt) => void)[] = []

@@ -19,35 +19,37 @@ import { ViewRegistry } from './view-registry.ts'
 import type { TerminalViewRecord } from './view-registry.ts'
 
 /**
- * The one record of who looks at which terminal: it binds views to terminals through leases, replays to them what they
- * missed, decides which of them sets the terminal's size, and takes what is typed into them once and in order.
+ * Knows which views look at which terminal. It binds views to terminals by leases, sends them the output that they
+ * missed, decides which of them sets the terminal's size, and accepts their input once and in order.
  */
 export interface TerminalProtocolState {
-  /** Starts over with a terminal: its views go, its output begins anew. */
+  /** Begins anew with a terminal: its views and its output are dropped. */
   registerTerminal(terminal: ViewedTerminal): void
   unregisterTerminal(terminalId: string): void
 
   // Output
-  /** Keeps the output for replays, and answers what to send to the connections that want it. */
+  /** Stores output for later replays, and answers the frame for the connections that want it. */
   recordOutput(terminalId: string, data: string, source?: OutputSource): TerminalOutputFrame | undefined
   /** Begins a new epoch. `startState` is escape text that puts a fresh terminal into the state that output begins in. */
   resetOutput(terminalId: string, startState?: string, paintedAt?: { cols: number; rows: number }): void
-  /** A connection gets a terminal's output while it shows a view of it and isn't held back. */
+  /** Whether a connection gets a terminal's output: it must show a view of it and not be paused. */
   wantsOutput(connectionId: string, terminalId: string): boolean
-  /** Leaves the output of an exited terminal where it is stored until someone asks for it. */
+  /** Loads the output of an exited terminal only when someone asks for it. */
   deferOutput(terminalId: string, fill: () => void): void
   fillDeferredOutput(terminalId: string): void
 
   // Views
   openAttachView(terminalId: string, request: TerminalAttachRequest, context: ConnectionContext): AttachHandshake
   renewView(view: TerminalViewRef, context: ConnectionContext): TerminalViewBinding
-  /** Does nothing for a view that has ended. */
+  /** Closes a view. Does nothing when it has ended already. */
   closeView(view: TerminalViewRef, context: ConnectionContext): void
-  /** Whether the view answers what programs ask their terminal, also while it doesn't control the size. */
+  /** Sets whether the view answers programs' questions to their terminal. It may do so without controlling the size. */
   setViewAnswering(view: TerminalViewRef, answering: boolean, context: ConnectionContext): void
-  /** A hidden view gets no output; it attaches again with its cursor when it is shown. */
+  /**
+   * Sets whether the view is hidden. A hidden view gets no output, and attaches again with its cursor when it is shown.
+   */
   setViewHidden(view: TerminalViewRef, hidden: boolean, context: ConnectionContext): void
-  /** Views of a hidden window get no output until they attach again, once it is shown. */
+  /** Sets whether a connection's window is hidden. Its views get no output then, until they attach again. */
   setWindowHidden(connectionId: string, hidden: boolean): void
   pauseConnection(connectionId: string, paused: boolean): void
   releaseConnection(connectionId: string): void
@@ -70,9 +72,9 @@ export interface TerminalProtocolState {
 
   // What the terminal service asks before it reads a host's screen for an attach
   hasReplay(terminalId: string): boolean
-  /** The cursor can be continued from the kept output. */
+  /** Whether the stored output continues from the cursor. */
   isCurrent(terminalId: string, cursor: ReplayCursor): boolean
-  /** The kept output draws the whole epoch right at the terminal's size. */
+  /** Whether the stored output draws the whole epoch correctly at the terminal's size. */
   servesWholeEpoch(terminalId: string): boolean
   hasBoundView(terminalId: string, connectionId: string): boolean
   attachResizes(terminalId: string, request: TerminalAttachRequest): boolean
@@ -83,35 +85,35 @@ export interface TerminalProtocolState {
     request: TerminalLinesRequest,
     options?: { startMirror?: boolean },
   ): Promise<TerminalLinesResult | undefined>
-  /** Keeps the terminal's text readable without a new start for each read; answers what ends that. */
+  /** Keeps the terminal's text mirror running between reads. Answers a function that ends this. */
   holdTextMirror(terminalId: string): () => void
-  /** Escape text that draws what an exited terminal showed. */
+  /** Escape text that draws the last screen of an exited terminal. */
   exitRepaint(terminalId: string): string | undefined
   freezeScreen(terminalId: string, exitScreen?: HostExitScreen): Promise<void>
 
   dispose(): void
 }
 
-/** Where a piece of output stands in its host's numbering. */
+/** The number of a piece of output at the terminal's host. */
 export interface OutputSource {
   throughSeq: number
 }
 
-/** An attach in two halves, so that a screen can be read from the terminal's host in between. */
+/** An attach in two steps, between which a screen can be read from the terminal's host. */
 export interface AttachHandshake {
   serve(options?: ServeOptions): TerminalAttachResult
-  /** Ends an attach that is not served: control that it took goes back. */
+  /** Gives up an attach that isn't served. If it took control of the size, the former view gets that back. */
   abandon(): void
 }
 
 export interface ServeOptions {
-  /** How much a view may get at once that can fetch the rest later. */
+  /** The most output that a view gets at once, when it can fetch the rest later. */
   replayTailBytes?: number
-  /** The screen as the terminal's host draws it now. */
+  /** The present screen, as the terminal's host draws it. */
   screen?: HostScreen
   /**
-   * Kept output had to serve a view that begins anew, and may draw it wrong; `truncated` says that the beginning is
-   * missing. A program that repaints itself mends it.
+   * Called when a new view had to be served from stored output, which may draw it wrong; `truncated` says that the
+   * beginning is missing. A program that draws itself anew corrects that.
    */
   onRingReset?: (truncated: boolean) => void
 }
@@ -120,12 +122,18 @@ export interface TerminalProtocolOptions {
   getTerminal: (terminalId: string) => ViewedTerminal | undefined
   replayCapacityBytes?: number
   screenMirror?: ScreenMirrorFactory
-  /** `ready`: a view that someone can use controls the terminal, and answers what programs ask. */
+  /**
+   * Called when a view gains or loses control. `ready`: a usable view controls the terminal and answers its programs'
+   * questions.
+   */
   setReadyControl?: (terminalId: string, ready: boolean) => void
   onTerminalRegistered?: (terminal: ViewedTerminal) => void
-  /** The connection holds no view of the terminal any more. */
+  /** Called when the connection has no view of the terminal any more. */
   onConnectionTerminalReleased?: (connectionId: string, terminalId: string) => void
-  /** To announce to all views; without `controlViewId`, any of them may claim the size. */
+  /**
+   * Called with a terminal's new size, which is announced to all views. Without `controlViewId`, any of them may claim
+   * the size.
+   */
   onGeometryChanged?: (geometry: TerminalGeometry) => void
   leaseMs?: number
   now?: () => number
@@ -154,7 +162,7 @@ export function createTerminalProtocolState({
   const deferredOutput = new Map<string, () => void>()
   const hiddenWindows = new Set<string>()
   const pausedConnections = new Set<string>()
-  /** Terminals whose output a connection gets again once its view has fetched what it missed. */
+  /** Terminals by connection whose output is paused until the connection's view has fetched what it missed. */
   const pausedOutputs = new Map<string, Set<string>>()
 
   const registry = new ViewRegistry({ leaseMs, now, getTerminal, onExpired: afterViewsWent })
@@ -172,7 +180,7 @@ export function createTerminalProtocolState({
     return { terminalId: id, incarnation, cols, rows, ...(controlViewId !== undefined && { controlViewId }) }
   }
 
-  /** What a program asks is answered by the view in control, as long as that is sent the question. */
+  /** Whether a view shows the terminal. Only then can it answer programs' questions, because it is sent them. */
   const isShown = ({ hydrated, hidden, connectionId, binding }: TerminalViewRecord) =>
     hydrated && !hidden && connectionId !== undefined && !pausedOutputs.get(connectionId)?.has(binding.terminalId)
 
@@ -187,7 +195,7 @@ export function createTerminalProtocolState({
     updateReadyControl(terminalId)
   }
 
-  /** The terminal's output, fetched from where it is stored if nobody asked for it yet. */
+  /** The stored output of a terminal. That of an exited one is loaded when it is first asked for. */
   function replayOf(terminalId: string): TerminalOutputStore | undefined {
     state.fillDeferredOutput(terminalId)
     return replays.get(terminalId)
@@ -205,7 +213,7 @@ export function createTerminalProtocolState({
     else set.delete(member)
   }
 
-  /** Serves a view that is bound now; what it can't take at once it fetches with its next attach. */
+  /** Sends a view what it has missed. What is too much for one answer it fetches with its next attach. */
   function serveAttachView(
     view: TerminalViewRecord,
     terminal: ViewedTerminal,

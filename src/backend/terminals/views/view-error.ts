@@ -2,7 +2,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 
 export type TerminalViewErrorCode = 'no-connection' | 'process-replaced' | 'lease-invalid' | 'view-limit' | 'not-bound'
 
-/** Tells a page by its code what to do: attach anew, show another process, or close a view. */
+/** An error whose code tells a page what to do: attach again, show another process, or close a view. */
 export class TerminalViewError extends CodedError {
   override name = 'TerminalViewError'
   declare readonly code: TerminalViewErrorCode

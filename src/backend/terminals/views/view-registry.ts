@@ -14,19 +14,19 @@ import { leaseInvalid, processReplaced, TerminalViewError } from './view-error.t
 export interface TerminalViewRecord {
   binding: TerminalViewBinding
   readonly principal: string
-  /** Absent while the view is parked, and until it is first served. */
+  /** The connection; absent while the view is parked, and until it is first served. */
   connectionId?: string
-  /** The view ends with its connection instead of being parked. */
+  /** Whether the view ends with its connection, and isn't parked. */
   lifecycleBound: boolean
-  /** When its lease runs out, in milliseconds. */
+  /** When the lease ends, in milliseconds. */
   deadline: number
-  /** It was served, and shows the terminal. */
+  /** Whether the view was served and shows the terminal. */
   hydrated: boolean
-  /** It answers what programs ask their terminal. */
+  /** Whether the view answers programs' questions to their terminal. */
   answering: boolean
   hidden: boolean
   readonly producer: ActionProducer
-  /** Counts its claims of the terminal's size. */
+  /** The number of its last claim of the terminal's size. */
   geometrySeq: number
   appliedSize?: { cols: number; rows: number }
 }
@@ -34,17 +34,17 @@ export interface TerminalViewRecord {
 export const viewLimits = {
   leaseMs: 90_000,
   viewIdLength: 128,
-  /** Views of one terminal. */
+  /** How many views of one terminal a connection may have. */
   perConnection: 8,
   perTerminal: 64,
 } as const
 
-/** Who holds which terminal: every view by terminal and id, with its lease. */
+/** All views by terminal and id, each with its lease. */
 export class ViewRegistry {
   readonly #leaseMs: number
   readonly #now: () => number
   readonly #getTerminal: (terminalId: string) => ViewedTerminal | undefined
-  /** Told after views went because their time was up. */
+  /** Called after views were removed because their leases had ended. */
   readonly #onExpired: (terminalId: string) => void
   readonly #views = new Map<string, Map<string, TerminalViewRecord>>()
   #expiry: NodeJS.Timeout | undefined
@@ -78,17 +78,17 @@ export class ViewRegistry {
     return viewId === undefined ? undefined : this.#views.get(terminalId)?.get(viewId)
   }
 
-  /** Whether it is still the view that its id names. */
+  /** Whether the view is still registered under its id. */
   isRegistered(view: TerminalViewRecord): boolean {
     return this.find(view.binding.terminalId, view.binding.viewId) === view && !this.#hasLapsed(view)
   }
 
-  /** The view that sends under this producer id; undefined once nobody holds it any more. */
+  /** The view that sends actions under this producer id; undefined once no view does. */
   findProducer(terminalId: string, producerId: string): TerminalViewRecord | undefined {
     return this.viewsOf(terminalId).find((view) => view.binding.producerId === producerId && !this.#hasLapsed(view))
   }
 
-  /** The view of an attach: the one that the request resumes, or a new one. */
+  /** Finds the view that an attach resumes, or creates one. */
   resolveAttachView(
     terminal: ViewedTerminal,
     { viewId, resumeToken }: TerminalAttachRequest,
@@ -162,7 +162,7 @@ export class ViewRegistry {
     return view.binding
   }
 
-  /** The live view that a page names; with `isBound` only over the connection that it is bound to. */
+  /** The live view that a page names. With `isBound`, the request must come over the view's own connection. */
   requireView(
     { terminalId, viewId, lease, incarnation }: TerminalViewRef,
     { connectionId, principal }: ConnectionContext,
@@ -188,14 +188,14 @@ export class ViewRegistry {
     if (views?.size === 0) this.#views.delete(terminalId)
   }
 
-  /** Its connection is gone; the lease can still resume it. */
+  /** Keeps a view whose connection is gone, so that it can be resumed until its lease ends. */
   park(view: TerminalViewRecord): void {
     delete view.connectionId
     view.answering = false
     view.deadline = Math.max(view.deadline, this.#now() + this.#leaseMs)
   }
 
-  /** One timer for all parked views. A view with a connection ends with that. */
+  /** Sets the one timer for all parked views. A view with a connection ends with that. */
   scheduleExpiry(): void {
     clearTimeout(this.#expiry)
     const deadlines = this.#parked().map(({ deadline }) => deadline)

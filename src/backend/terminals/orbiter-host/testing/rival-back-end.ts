@@ -3,8 +3,8 @@ import { OrbiterHostError } from '../errors.ts'
 import { openTestInstallation } from './test-installation.ts'
 
 /**
- * For tests: a back end of the given folder that tries to take a session's Orbiter over, and keeps what it got. With a
- * command it starts that instead, and is killed just before the Orbiter is told to.
+ * For tests: a back end of the given folder that tries to take over a session's Orbiter, and stays connected to it.
+ * With a command it starts that in a new Orbiter instead, and is killed just before the Orbiter is told to start it.
  */
 const [, , folder = '', sessionId = '', command] = process.argv
 const { db, installation } = openTestInstallation(folder, createRecordingLogger())

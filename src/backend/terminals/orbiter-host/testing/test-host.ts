@@ -16,13 +16,13 @@ const identityOf = async (pid: number) => {
 
 const alive = await identityOf(process.ppid)
 
-/** For tests: processes of which each thing is known that can be known. */
+/** For tests: processes in each state that can be known. */
 export const processes = {
   self: await identityOf(process.pid),
   alive,
-  /** Its pid belongs to another program by now. */
+  /** The pid belongs to another program by now. */
   dead: { ...alive, startIdentity: alive.startIdentity.replace(/\d+$/, '1') },
-  /** Nobody lets us look. */
+  /** Nothing can be found out about the process. */
   unknown: { pid: 4_100_000, startIdentity: 'linux:unreadable' },
 } satisfies Record<string, ProcessIdentity>
 
@@ -30,7 +30,7 @@ export interface TestHost extends Disposable {
   folder: string
   db: AppDatabase
   context: HostContext
-  /** Stores an Orbiter, by default one that has ended with its agent. */
+  /** Stores the record of an Orbiter, by default of one that has ended with its agent. */
   insert(more?: Partial<NewOrbiterSession>): OrbiterSessionRecord
   own(owner: ProcessIdentity): void
 }

@@ -15,16 +15,18 @@ import {
 } from '../installation.ts'
 import type { OrbiterLaunch } from '../orbiter-lifecycle.ts'
 
-/** For tests: a data folder whose Orbiters start from source. They end with the scope, and all that they host. */
+/**
+ * For tests: a data folder whose Orbiters start from source. They end with the scope, together with all that they host.
+ */
 export interface TestInstallation extends AsyncDisposable {
   runtime: TestRuntime
   db: AppDatabase
   installation: OrbiterInstallation
   lines: RecordedLine[]
-  /** A program whose processes this installation cleans up. */
+  /** A program to launch. This installation ends its processes. */
   launchOf: (...argv: [string, ...string[]]) => OrbiterLaunch
   leases: () => RuntimeLease[]
-  /** Where the Orbiters start from. */
+  /** The program from which the Orbiters start. */
   publishedOrbiter: () => { digest: string; path: string }
 }
 

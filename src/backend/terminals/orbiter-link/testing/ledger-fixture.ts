@@ -24,7 +24,7 @@ export function openTestLedger(path: string): AppDatabase {
   return database
 }
 
-/** Another back end takes the Orbiter over. */
+/** Gives the Orbiter to another back end. */
 export function loseTestLease(database: AppDatabase): void {
   const { sessionId, incarnationId } = scope
   database.acquireOrbiterOwnerLease({

@@ -10,7 +10,7 @@ export interface ScriptedOrbiter extends AsyncDisposable {
   /** The next frame that the back end wrote. */
   heard(): Promise<OrbiterCommand>
   say(...frames: (OrbiterReport | Record<string, unknown>)[]): void
-  /** Written and not yet read by the back end. */
+  /** How many bytes were written and not yet read by the back end. */
   readonly waitingBytes: number
   hangUp(): void
 }

@@ -1,7 +1,7 @@
 import { programBlockers, programStates } from '#common/terminal/program-status.ts'
 import type { ProgramStatus } from '#common/terminal/program-status.ts'
 
-/** Most bytes of a field as it is written, and for texts most characters once decoded. */
+/** The largest size of each field, in bytes as it is written, and for texts also in characters after decoding. */
 const limits = {
   state: { bytes: 16 },
   id: { bytes: 64 },
@@ -16,18 +16,18 @@ type Field = keyof typeof limits
 const maxKeyBytes = 16
 const idPattern = /^[\w.-]+$/
 const appPattern = /^[\w .@/+-]+$/
-/** Characters that no one sees, but that change how a text reads. */
+/** Invisible characters, which change how a text reads. */
 const invisible = /[\p{Cf}\u2028\u2029]/gu
 
-/** A program takes back what it said of a source, as in `state=clear:id=build`. Answers the source's id. */
+/** Reads how a program takes back a status, as in `state=clear:id=build`. Answers the id of the status. */
 export function parseClearedStatus(body: string): string | undefined {
   const values = readFields(body)
   return values?.get('state') === 'clear' ? (values.get('id') ?? '') : undefined
 }
 
 /**
- * Reads `state=working:progress=40:title=VW5pdCB0ZXN0cw==`. A program that writes something else on purpose gets no status
- * at all, rather than half of one.
+ * Reads a status such as `state=working:progress=40:title=VW5pdCB0ZXN0cw==`. Undefined when any part of it isn't valid,
+ * because half of a status would mislead.
  */
 export function parseProgramStatus(body: string): ProgramStatus | undefined {
   const values = readFields(body)
@@ -77,7 +77,7 @@ function readFields(body: string): Map<Field, string> | undefined {
 
 const isField = (key: string): key is Field => Object.hasOwn(limits, key)
 
-/** Undefined for what can't be decoded, is too long or holds control characters. */
+/** Decodes a text; undefined when it can't be decoded, is too long or holds control characters. */
 function decodeText(value: string, maxCharacters: number): string | undefined {
   try {
     const text = decodeBase64(value)
@@ -92,7 +92,7 @@ function decodeBase64(value: string): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.from(value, 'base64'))
 }
 
-/** A number from 0 to 100. */
+/** Reads a number from 0 to 100. */
 export function parsePercent(text: string | undefined): number | undefined {
   return text !== undefined && /^\d{1,3}(\.\d+)?$/.test(text) && Number(text) <= 100 ? Number(text) : undefined
 }

@@ -6,7 +6,7 @@ interface Interpreter {
   inlineCode: readonly string[]
   optionsWithValue?: readonly string[]
   runsModules?: true
-  /** Also starts tasks and tools by name. */
+  /** Whether it also starts tasks and tools by name. */
   isLauncher?: true
 }
 
@@ -31,7 +31,7 @@ const interpreters = new Map<string, Interpreter>([
 ])
 
 const scriptExtension = /\.(?:[cm]?[jt]s|[jt]sx|py|rb|pl|php|sh)$/
-/** Shells may start shells, which may start shells. */
+/** How many shells within shells are looked through. */
 const maxDepth = 4
 const maxWordLength = 24
 
@@ -87,7 +87,7 @@ const isSubcommand = (word: string | undefined): word is string => word !== unde
 
 const clean = (word: string) => word.replace(/[\p{C}\s]+/gu, ' ').trim()
 
-/** Words of a command as a shell would see them, as far as quotes go. */
+/** Splits a command into words as a shell does, as far as quotes go. */
 function splitWords(command: string): string[] {
   const words = command.match(/(?:"(?:\\.|[^"\\])*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? []
   return words.map((word) => word.replace(/"((?:\\.|[^"\\])*)"|'([^']*)'|\\(.)/g, '$1$2$3'))

@@ -4,7 +4,10 @@ import { programBlockers, programStates } from '#common/terminal/program-status.
 import type { ProgramState, ProgramStatusRecord, ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import { ProgramStatusScanner } from './scan.ts'
 
-/** Tells when a terminal's shell is in front again, by polling while `active`. `restart` forgets earlier readings. */
+/**
+ * Finds out when the shell is in front again in a terminal, by polling while `active`. `restart` forgets earlier
+ * readings.
+ */
 export interface ShellReturnWatch {
   sync(active: boolean, restart: boolean): void
   stop(): void
@@ -17,9 +20,9 @@ interface TerminalStatus {
   listeners: Set<() => void>
 }
 
-/** Most urgent first. */
+/** States of programs, the most urgent first. */
 const urgency: readonly ProgramState[] = ['blocked', 'error', 'working', 'done', 'idle']
-/** States that a program can't be in any more once the shell is back. */
+/** States that end when the shell is back, because the program must have ended. */
 const livingStates = new Set<ProgramState>(['blocked', 'working', 'idle'])
 const maxSources = 16
 
@@ -36,7 +39,7 @@ const storedRecords = z.array(
   }),
 )
 
-/** What the programs in all terminals last said that they are doing. */
+/** The status that the programs in each terminal last reported. */
 export class ProgramStatusRegistry {
   readonly #terminals = new Map<string, TerminalStatus>()
   readonly #onChanged: (terminalId: string, summary: ProgramStatusSummary) => void
@@ -53,7 +56,7 @@ export class ProgramStatusRegistry {
     this.#now = now
   }
 
-  /** Reads the next output of a terminal. */
+  /** Reads a terminal's next output. */
   scan(terminalId: string, data: string): void {
     const terminal = this.#of(terminalId)
     for (const event of terminal.scanner.scan(data)) {
@@ -86,7 +89,7 @@ export class ProgramStatusRegistry {
     return headline ? { headline } : {}
   }
 
-  /** Notices that a program is gone which did not say so. */
+  /** Begins to notice when a program has ended without taking back its status. */
   detectPromptReturn(terminalId: string, start: (onShellReturned: () => void) => ShellReturnWatch): void {
     const terminal = this.#of(terminalId)
     terminal.watch?.stop()
@@ -104,7 +107,7 @@ export class ProgramStatusRegistry {
     }
   }
 
-  /** To keep with an exited terminal; null when no program said anything. */
+  /** The status to store with an exited terminal; null when no program reported one. */
   storedForm(terminalId: string): string | null {
     const records = this.records(terminalId)
     return records.length > 0 ? JSON.stringify(records) : null
@@ -141,7 +144,10 @@ export class ProgramStatusRegistry {
     this.#syncWatch(terminal, false)
   }
 
-  /** Looking at processes costs something, so only while someone waits or a program seems to run. */
+  /**
+   * Switches the watch of the shell on or off. It looks at processes, which has a cost, so it runs only while someone
+   * waits for it or a program seems to run.
+   */
   #syncWatch({ watch, records, listeners }: TerminalStatus, restart: boolean): void {
     const isActive = listeners.size > 0 || [...records.values()].some(({ state }) => livingStates.has(state))
     watch?.sync(isActive, restart)

@@ -2,28 +2,31 @@ import { sequenceAt, type EscapeSequence } from '#backend/terminals/screens/esca
 import type { ProgramState, ProgramStatus } from '#common/terminal/program-status.ts'
 import { parseClearedStatus, parsePercent, parseProgramStatus } from './parse.ts'
 
-/** What a program's output says beside its text. */
+/** What a sequence in a program's output says about the program. */
 export type ProgramStatusEvent =
   | { kind: 'status'; status: ProgramStatus }
-  /** Nothing is to be said of the source any more. */
+  /** The program takes back the status with this id. */
   | { kind: 'cleared'; id: string }
-  /** The shell draws its prompt: whatever ran before has ended. */
+  /** The shell shows its prompt, so whatever ran before has ended. */
   | { kind: 'prompt' }
 
 export interface ScanResult {
-  /** The sequence may go on in the next output: keep the text from here. */
+  /** Whether the sequence may go on in the next output. Then the text from here on must be kept. */
   pending: boolean
-  /** Where to scan on. */
+  /** Where to continue the scan. */
   next: number
   event?: ProgramStatusEvent
 }
 
-/** Programs write `ESC ] 7501 ; state=…:… BEL`, and ask with `ESC ] 7501 ; ? BEL` whether anyone reads it. The answer is the question itself. */
+/**
+ * The sequence with which programs report their status: `ESC ] 7501 ; state=…:… BEL`. With `ESC ] 7501 ; ? BEL` they
+ * ask whether anyone reads it; the answer is the question itself.
+ */
 const statusCommand = '7501;'
 export const programStatusQuery = `${statusCommand}?`
 export const programStatusAnswer = `\x1b]${programStatusQuery}\x1b\\`
 
-/** Operating system commands that tell something of a program, with what reads their text. */
+/** Operating system commands that say something about a program, each with the function that reads its text. */
 const introducers: [command: string, read: (body: string) => ProgramStatusEvent | undefined][] = [
   [statusCommand, (body) => asEvent(parseProgramStatus(body)) ?? asCleared(parseClearedStatus(body))],
   // The progress bar that many build tools and agents know.
@@ -46,14 +49,14 @@ export function scanProgramStatusSequence(text: string, index: number): ScanResu
   return { pending: false, next: sequence.end, ...(event && { event }) }
 }
 
-/** What a whole sequence says of a program, if anything. */
+/** What a complete sequence says about a program, if anything. */
 export function readProgramStatus({ name, body }: EscapeSequence): ProgramStatusEvent | undefined {
   const known = name === ']' ? introducers.find(([command]) => body.startsWith(command)) : undefined
   if (!known || Buffer.byteLength(body) > maxSequenceBytes) return undefined
   return known[1](body.slice(known[0].length))
 }
 
-/** Finds what programs say in output that arrives in pieces. */
+/** Finds statuses of programs in output that arrives in pieces. */
 export class ProgramStatusScanner {
   #held = ''
 
@@ -81,7 +84,7 @@ const asCleared = (id: string | undefined): ProgramStatusEvent | undefined =>
 
 const progressStates: readonly ProgramState[] = ['idle', 'working', 'error', 'working', 'blocked']
 
-/** `state;percent`, with the states none, running, failed, running without an end in sight, and paused. */
+/** Reads `state;percent`, with the states none, running, failed, running without a known end, and paused. */
 function parseProgress(body: string): ProgramStatus | undefined {
   const [code = '', percent] = body.split(';')
   const state = /^[0-4]$/.test(code) ? progressStates[Number(code)] : undefined

@@ -1,6 +1,6 @@
 const csi = '\x1b['
 
-/** Numbers that come out the same for the same seed. */
+/** Random numbers that are the same for the same seed. */
 export function createRandom(seed: number) {
   let state = seed
   return (below: number) => {
@@ -11,7 +11,7 @@ export function createRandom(seed: number) {
   }
 }
 
-/** Pieces of output such as programs write, in an order that none of them would think of. For tests. */
+/** For tests: pieces of output such as programs write, in an order that no program would. */
 export function createRandomOutput(random: (below: number) => number, cols: number): () => string {
   const pick = <T>(list: readonly T[]) => list[random(list.length)]!
   const few = () => 1 + random(12)

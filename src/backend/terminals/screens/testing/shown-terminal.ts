@@ -34,14 +34,14 @@ export function createShownTerminal(size: EmulatorSize) {
   return {
     terminal,
     write: (data: string) => new Promise<void>((resolve) => terminal.write(data, resolve)),
-    /** The screen's text. */
+    /** The text of the screen. */
     text: () => {
       const { active } = terminal.buffer
       return Array.from({ length: terminal.rows }, (_, row) =>
         active.getLine(active.baseY + row)!.translateToString(true),
       )
     },
-    /** All that shows, or decides how the next output shows. */
+    /** Everything that is visible, or decides how the next output looks. */
     state: () => {
       const { normal, alt, active } = core.buffers
       const { coreService, coreMouseService } = core as unknown as Record<string, Record<string, unknown>>

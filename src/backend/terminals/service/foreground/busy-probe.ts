@@ -9,14 +9,14 @@ export interface TerminalJob {
   reason: 'foreground-job' | 'suspended-job' | 'background-job'
 }
 
-/** The job that would end with its terminal; nothing when the shell has none, or nobody can tell. */
+/** Finds the job that would end with its terminal; undefined when the shell has none, or when that can't be told. */
 export type TerminalJobLookup = (shellPid: number) => Promise<TerminalJob | undefined>
 
 export function createJobLookup(
   read: ForegroundReader | undefined,
   listProcesses: () => Promise<ProcessRow[]> = readProcessTable,
 ): TerminalJobLookup {
-  /** One reading answers everybody who asks at the same time. */
+  /** The list of processes that is being read. It answers everybody who asks at the same time. */
   let table: Promise<ProcessRow[]> | undefined
 
   return async (shellPid) => {
@@ -30,7 +30,10 @@ export function createJobLookup(
   }
 }
 
-/** What the person has suspended, or sent to the background. What leads a session of its own doesn't end with this terminal. */
+/**
+ * Finds a job that the person has suspended, or sent to the background. A process that leads a session of its own
+ * doesn't count, because it doesn't end with the terminal.
+ */
 async function findJobAside(processes: readonly ProcessRow[], shellPid: number): Promise<TerminalJob | undefined> {
   const shell = processes.find(({ pid }) => pid === shellPid)
   const jobs = processes.filter(
@@ -48,8 +51,9 @@ async function findJobAside(processes: readonly ProcessRow[], shellPid: number):
 }
 
 /**
- * Shells also keep helpers of their own in the background, such as one that reads git's state for the prompt: the shell holds the
- * other end of their input or output. `nohup` has a job ignore the signal that its terminal ends with, which is number 1.
+ * Whether a background process was started by the person. Shells also keep helpers of their own, such as one that reads
+ * git's state for the prompt: the shell holds the other end of their input or output. A job with `nohup` doesn't count
+ * either, because it ignores signal 1, with which its terminal ends it.
  */
 async function isOfPerson(pid: number, ofShell: ReadonlySet<string>): Promise<boolean> {
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => undefined)
@@ -58,7 +62,7 @@ async function isOfPerson(pid: number, ofShell: ReadonlySet<string>): Promise<bo
   return !own.some((channel) => channel !== undefined && ofShell.has(channel))
 }
 
-/** The pipes and sockets that a process has open; undefined where nobody can tell. */
+/** The pipes and sockets that a process has open; undefined where that can't be told. */
 async function channelsOf(pid: number): Promise<ReadonlySet<string> | undefined> {
   const folder = `/proc/${pid}/fd`
   const names = await readdir(folder).catch(() => undefined)
@@ -82,7 +86,9 @@ interface ProbedTerminal {
   isAltScreen(): boolean
 }
 
-/** Agents are asked about their own work elsewhere. */
+/**
+ * Whether something would end with the terminal. Agents aren't asked here: they are asked about their work elsewhere.
+ */
 export async function probeBusy(terminal: ProbedTerminal, findJob: TerminalJobLookup): Promise<TerminalBusyProbe> {
   const idle: TerminalBusyProbe = { busy: false, reason: null, command: null }
   if (terminal.agentSessionId !== undefined || terminal.exited) return idle

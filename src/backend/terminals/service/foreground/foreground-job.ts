@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { parseProcStat } from '#backend/foundation/processes/process-table.ts'
 
-/** Who reads the terminal of a shell: the shell itself, or what it runs. */
+/** The program that reads the terminal of a shell: the shell itself, or something that it runs. */
 export type ForegroundReading =
   | 'shell'
   | 'unknown'
@@ -11,7 +11,7 @@ export type ForegroundReading =
 /** Reads the foreground of a shell by its process id. Never fails. */
 export type ForegroundReader = (shellPid: number) => Promise<ForegroundReading>
 
-/** For Linux: a few small files tell. */
+/** Finds the foreground job on Linux, where a few small files tell. */
 export function foregroundJobOf(
   readText: (path: string) => Promise<string> = (path) => readFile(path, 'utf8'),
 ): ForegroundReader {
@@ -20,7 +20,7 @@ export function foregroundJobOf(
     return commandLine.split('\0').filter((word) => word !== '')
   }
 
-  /** A group may have outlived its leader; then the shell's child in it says what it is. */
+  /** The command line of a process group. When the group has outlived its leader, that of the shell's child in it. */
   const argvOfMember = async (shellPid: number, pgid: number) => {
     const children = await readText(`/proc/${shellPid}/task/${shellPid}/children`).catch(() => '')
     for (const child of children.split(' ').filter(Boolean)) {
@@ -47,7 +47,7 @@ export function foregroundJobOf(
   }
 }
 
-/** The shell's own process group, and the one that reads its terminal now. */
+/** Reads the shell's own process group, and the group that reads its terminal now. */
 function parseTerminalGroups(stat: string): { pgid: number; foreground: number } | undefined {
   const pgid = parseProcStat(stat)?.pgid
   const foreground = Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[5])

@@ -4,19 +4,22 @@ import { foregroundJobOf, type ForegroundReader, type ForegroundReading } from '
 import { batchedForegroundReader, readForegroundTable } from './process-table-reader.ts'
 
 export interface WatchedForeground {
-  /** Absent where nobody can tell. */
+  /** Reads the foreground program; absent where that can't be told. */
   read?: () => Promise<ForegroundReading>
   shellName: string
-  /** Reading costs much here. */
+  /** Whether each reading is expensive, so that there should be fewer. */
   backoff: boolean
 }
 
-/** Knows the program in front of each terminal, after which its tab is named. */
+/** Knows the program in front of each terminal, by which its tab is named. */
 export interface ForegroundWatcher {
   register(terminalId: string, watched: WatchedForeground): void
-  /** Programs come and go with output: a terminal that says nothing is not looked at. */
+  /**
+   * To be called when a terminal has printed something. Programs come and go with output, so a silent terminal isn't
+   * looked at.
+   */
   noteOutput(terminalId: string): void
-  /** Undefined while the shell waits for a command. */
+  /** The program in front; undefined while the shell waits for a command. */
   programOf(terminalId: string): string | undefined
   exited(terminalId: string): void
   dispose(): void
@@ -30,7 +33,7 @@ interface Entry extends WatchedForeground {
 
 const lookAfterMs = 500
 const backoffMs = 4000
-/** A program may start long after the last output. */
+/** How long after the last output a terminal is looked at once more, because a program may start later. */
 const lastLookMs = 2000
 
 export function createForegroundWatcher(onChanged: (terminalId: string, program?: string) => void): ForegroundWatcher {
@@ -88,7 +91,10 @@ const labelOf = (job: Exclude<ForegroundReading, string>) =>
   // A shell would part such a line in the same way.
   programLabel('argv' in job ? job.argv : ['sh', '-c', job.commandLine])
 
-/** Undefined where nobody can tell: on Windows, and in a sandbox that hides the host's processes. */
+/**
+ * Creates the reader for this system. Undefined where none is possible: on Windows, and in a sandbox that hides the
+ * host's processes.
+ */
 export function createForegroundReader(options: { spacingMs?: number } = {}): ForegroundReader | undefined {
   if (isFlatpakSandbox()) return undefined
   if (process.platform === 'linux') return foregroundJobOf()

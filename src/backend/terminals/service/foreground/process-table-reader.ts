@@ -1,20 +1,26 @@
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import type { ForegroundReader, ForegroundReading } from './foreground-job.ts'
 
-/** What a whole process table says of one shell: nothing known, the shell itself in front, or a job. */
+/**
+ * Finds the foreground job of a shell in a list of all processes. Undefined: the shell isn't in it; null: the shell
+ * itself is in front.
+ */
 export type ForegroundLookup = (shellPid: number) => { pgid: number; args: string } | null | undefined
 
 export interface BatchedReaderOptions {
   readTable: () => Promise<ForegroundLookup>
   now?: () => number
   setTimer?: (callback: () => void, delayMs: number) => unknown
-  /** From the beginning of one read of the table to the next. */
+  /** The shortest time between the beginnings of two reads. */
   spacingMs?: number
 }
 
 const defaultSpacingMs = 2000
 
-/** For systems where only the whole process table can be read: one read answers everybody who waits for it. */
+/**
+ * A reader for systems on which only the list of all processes can be read. One read answers everybody who waits for
+ * it.
+ */
 export function batchedForegroundReader({
   readTable,
   now = Date.now,
@@ -64,7 +70,7 @@ function readingOf(lookup: ForegroundLookup, shellPid: number): ForegroundReadin
   }
 }
 
-/** macOS tells each process's terminal foreground group beside its own. */
+/** Reads the list on macOS, which gives for each process the group in front of its terminal. */
 export async function readForegroundTable(): Promise<ForegroundLookup> {
   const { stdout, exitCode } = await runExecFile('/bin/ps', ['-axww', '-o', 'pid=,pgid=,tpgid=,args='], 10_000)
   if (exitCode !== 0) throw new Error(`ps ended with ${exitCode}`)

@@ -2,10 +2,13 @@ import type { ShellReturnWatch } from '#backend/terminals/pty/program-status/reg
 import type { ForegroundReading } from './foreground-job.ts'
 
 const defaultIntervalMs = 2000
-/** Between two jobs of one command line the shell is in front for a moment. */
+/**
+ * How many readings in a row must find the shell in front. Between two jobs of one command line, it is there for a
+ * moment, too.
+ */
 const readingsNeeded = 2
 
-/** Tells when a shell is in front of its terminal again. */
+/** Calls back when a shell is in front of its terminal again. */
 export function watchShellReturn({
   intervalMs = defaultIntervalMs,
   readForeground,
@@ -16,7 +19,7 @@ export function watchShellReturn({
   onShellReturned: () => void
 }): ShellReturnWatch {
   let state: 'idle' | 'polling' | 'stopped' = 'idle'
-  /** Answers to earlier questions say nothing of now. */
+  /** Counts the questions, so that answers to earlier ones are ignored. */
   let generation = 0
   let shellReadings = 0
   let timer: NodeJS.Timeout | undefined

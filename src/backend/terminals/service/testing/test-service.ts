@@ -4,7 +4,7 @@ import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/store
 import { createTestInstallation } from '#backend/terminals/orbiter-host/testing/test-installation.ts'
 import { createTerminalService, type TerminalService, type TerminalServiceOptions } from '../terminal-service.ts'
 
-/** For tests: the terminals of one data folder, over as many back ends as it takes. */
+/** For tests: the terminals of one data folder, over several back ends. */
 export function createTestTerminals(options: Partial<TerminalServiceOptions> = {}) {
   const rig = createTestInstallation()
   const { db, installation } = rig
@@ -31,7 +31,7 @@ export function createTestTerminals(options: Partial<TerminalServiceOptions> = {
     get service(): TerminalService {
       return service
     },
-    /** The next back end, once this one has let go of everything. */
+    /** Ends the back end and starts the next one. */
     async restart() {
       await service.disposeTerminals()
       service = build()

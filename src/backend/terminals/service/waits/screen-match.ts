@@ -3,14 +3,14 @@ import type { ScreenWatchEvent } from '#backend/terminals/hosted/screen-waits.ts
 import { StreamMatcher } from './stream-matcher.ts'
 import type { TerminalWaitSource } from './wait-for-text.ts'
 
-/** So far back a text may stand that was printed before the wait. */
+/** How many earlier lines are searched for a text that was printed before the wait. */
 export const searchedLines = 1000
-/** What came before the host took over, or refused to. */
+/** How much output is kept for searching while it isn't clear whether the host will search. */
 const maxBufferedUnits = 262_144
 
 /**
- * Leaves the search for a text to the terminal's host. Where the host doesn't look, or not yet, output is searched as it
- * comes. False when the host can't search at all.
+ * Makes the terminal's host search for a text. Output is searched here as it comes while the host doesn't do that.
+ * False when the host can't search at all.
  */
 export function watchScreenForMatch(
   source: TerminalWaitSource,
@@ -18,14 +18,14 @@ export function watchScreenForMatch(
   onMatched: () => void,
   cleanup: DisposableStack,
 ): boolean {
-  /** Looks at output until the host does. */
+  /** Searches the output until the host does. */
   let early: StreamMatcher | null = new StreamMatcher(match)
-  /** Looks at all output, once the host has refused. */
+  /** Searches all output, once the host has refused to. */
   let local: StreamMatcher | null = null
   let lastMark = afterLine
-  /** What comes now was printed before. */
+  /** Whether the present output is a repetition of earlier output. */
   let isPaused = false
-  /** Null where what follows doesn't go on from what stands before it. */
+  /** Output that was kept for searching. Null marks a gap in it. */
   let buffered: (string | null)[] = []
   let bufferedUnits = 0
   let stopWatch: (() => void) | undefined

@@ -1,9 +1,9 @@
 import { sequenceAt } from '#backend/terminals/screens/escape-sequences.ts'
 
-/** Finds a text in a terminal's output as someone would read it: without colours, and also over a line's end. */
+/** Finds a text in a terminal's output as a reader sees it: without colours, and also across a line's end. */
 export class StreamMatcher {
   readonly #needle: string
-  /** The end of what was read, as far as the text may begin in it. */
+  /** The end of the output so far, in which the text may begin. */
   #tail = ''
   #openSequence = ''
 
@@ -11,7 +11,7 @@ export class StreamMatcher {
     this.#needle = plainText(needle)
   }
 
-  /** True once the text is complete. */
+  /** Reads output. True once the text is complete. */
   read(data: string): boolean {
     const { text, open } = withoutSequences(this.#openSequence + data)
     this.#openSequence = open

@@ -10,7 +10,7 @@ import {
 
 afterEach(() => void vi.useRealTimers())
 
-/** A terminal that does what the test says. */
+/** A terminal whose behaviour the test decides. */
 function createTerminal(more: Partial<TerminalWaitSource> = {}) {
   const listeners = new Map<string, Set<(payload: never) => void>>()
   const on =

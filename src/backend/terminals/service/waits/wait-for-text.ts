@@ -5,34 +5,34 @@ import { searchedLines, watchScreenForMatch } from './screen-match.ts'
 import { StreamMatcher } from './stream-matcher.ts'
 
 export interface TerminalWaitRequest {
-  /** Any other value waits for the exit alone. */
+  /** What to wait for. Any other word waits for the exit alone. */
   until: 'match' | 'prompt' | 'quiet' | (string & {})
-  /** The text to find. */
+  /** The text to look for. */
   match?: string
-  /** Only text after it counts. */
+  /** A mark; only text after it counts. */
   afterLine?: LineMark
   timeoutMs: number
-  /** How long a quiet terminal says nothing. */
+  /** How long a terminal must print nothing to count as quiet. */
   quietMs?: number
   signal?: AbortSignal
 }
 
 export type TerminalWaitAnswer = 'matched' | 'exited' | 'prompt' | 'quiet' | 'timedOut'
 
-/** `resync`: the host shows earlier output again, until `resynced`. Any other kind: the output begins anew. */
+/** `resync`: the host repeats earlier output, until `resynced`. `reset`: the output begins anew. */
 export type OutputReset = 'resync' | 'resynced' | 'reset'
 
 type Unsubscribe = () => void
 
-/** The terminal that is waited for. Every registration answers what ends it. */
+/** The terminal that is waited for. Every method that adds a listener answers a function that removes it. */
 export interface TerminalWaitSource {
   exited(): boolean
   onOutput(listener: (data: string) => void): Unsubscribe
   onExit(listener: () => void): Unsubscribe
   onPromptReturned(listener: () => void): Unsubscribe
-  /** `idle`: the shell waits for a command. */
+  /** The state of the terminal's program. `idle`: the shell waits for a command. */
   runState(): Promise<string>
-  /** Undefined when the terminal's text can't be read now. */
+  /** Reads lines; undefined when that isn't possible now. */
   readText?(request: TerminalLinesRequest): Promise<TerminalLinesResult | undefined>
 
   /* Only of terminals whose host searches its screen itself */
@@ -47,7 +47,7 @@ export interface TerminalWaitSource {
 
 const defaultQuietMs = 2000
 
-/** Waits until something happens in a terminal; the first that does is the answer. */
+/** Waits until one of several things happens in a terminal, and answers the first one. */
 export async function waitForTerminalText(
   source: TerminalWaitSource,
   request: TerminalWaitRequest,
@@ -98,7 +98,10 @@ function awaitQuiet(source: TerminalWaitSource, quietMs: number, onQuiet: () => 
   }
 }
 
-/** Searches what comes from now on and, with a mark, what stands behind it already. Completes when the latter is done. */
+/**
+ * Searches new output and, with a mark, also the text that stands after it already. Completes when that text was
+ * searched.
+ */
 async function searchText(
   source: TerminalWaitSource,
   { match = '', afterLine }: TerminalWaitRequest,

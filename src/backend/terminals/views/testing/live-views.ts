@@ -94,7 +94,7 @@ export class LiveView {
     this.write(data)
   }
 
-  /** What was written before belongs to the old size. */
+  /** Resizes the view. Output from before belongs to the old size. */
   resize(cols: number, rows: number): void {
     this.#written = this.#written.then(() => this.#shown.terminal.resize(cols, rows))
   }
