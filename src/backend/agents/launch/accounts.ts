@@ -3,23 +3,28 @@ import type { AgentAdapter, AgentAdapterId, Environment } from '#backend/agents/
 
 /** The logins under which agents run. An account id of null is the program's own login. */
 export interface AgentAccounts {
-  /** An account that Orvane keeps for the agent. */
+  /** The account that Orvane keeps for the agent under this id, if there is one. */
   owned(adapterId: AgentAdapterId, accountId: string | null): Pick<AgentAccountRow, 'id' | 'label'> | undefined
   row(accountId: string): Pick<AgentAccountRow, 'historyMode' | 'baseAdapterId'> | undefined
-  /** Which account a request for `accountId` means; null for the program's own login. One that is gone stays what it was. */
+  /**
+   * The account that a request for `accountId` means; null for the program's own login. The id of an account that is
+   * gone stays as it is.
+   */
   effectiveAccount(adapterId: AgentAdapterId, accountId: string | null): string | null
-  /** What an account's environment adds to that of a launch. */
+  /** The variables that an account adds to the environment of a launch. */
   spawnEnv(adapterId: AgentAdapterId, accountId: string | null): Environment
   /** Resolves when everything that a launch needs of the account is in place. */
   awaitReady(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
-  /** Tells apart where conversations are kept; undefined for agents that keep them in one place. */
+  /**
+   * Identifies the store in which an account's conversations are kept; undefined for agents that keep all in one place.
+   */
   conversationScope(adapterId: AgentAdapterId, accountId: string | null): string | undefined
   /** Whether the account reads the history of the program's own login. */
   sharesHistory(accountId: string): boolean
   holdsConversation(accountId: string, conversationIds: readonly string[]): boolean
 }
 
-/** Which login of the agent it is, as the person knows it. */
+/** The name of a login as the person knows it. */
 export function labelOfLogin(
   accounts: Pick<AgentAccounts, 'owned'>,
   { id, name, supportsMultiAccount }: Pick<AgentAdapter, 'id' | 'name' | 'supportsMultiAccount'>,
@@ -30,7 +35,7 @@ export function labelOfLogin(
   return name + (label ? ` (${label})` : isDefault ? ' (default account)' : '')
 }
 
-/** The key under which holds, usage and the state of a sign-in are kept. An account's id holds no slash. */
+/** The key under which the holds, usage and sign-in state of an account are kept. An account's id holds no slash. */
 export const accountSlotOf = (adapterId: AgentAdapterId, accountId: string | null) =>
   `${accountId ?? 'own'}/${adapterId}`
 

@@ -16,7 +16,7 @@ import { buildAcpLaunchArgs } from './launch-command.ts'
 import { toLaunchErrorWire } from './launch-error-wire.ts'
 import { createSettingsCipher } from './settings-cipher.ts'
 
-/** A back end's agents, with a folder of programs on its search path. */
+/** The agents of a back end, with a folder of programs on its search path. */
 function openLaunching() {
   const stored = openTestDatabase()
   const programs = temporaryFolder({ 'notes.txt': 'no program' })

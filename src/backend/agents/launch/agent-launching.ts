@@ -32,7 +32,10 @@ import type { SettingsCipher } from './settings-cipher.ts'
 import { createAdapterAuthService, type AdapterAuthService } from './sign-in/auth-service.ts'
 import { createPlanUsage, type PlanUsage } from './usage/plan-usage.ts'
 
-/** The person's agents run without what their login shell exports, as long as that is slow or fails. */
+/**
+ * The setting that lets agents run without what the person's login shell exports, for as long as that shell is slow or
+ * fails.
+ */
 const shellWaiverKey = 'agents.withoutShellEnvironment'
 
 /** Everything between the settings and a started agent program. */
@@ -63,20 +66,20 @@ export interface AgentLaunching {
 }
 
 export interface AgentLaunchingOptions {
-  /** Holds the homes of named accounts. */
+  /** The folder that holds the homes of named accounts. */
   dataDir: string
   db: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
   cipher: SettingsCipher
-  /** Orvane's own, as agents are told it. */
+  /** Orvane's version, as agents are told it. */
   version: string
   activeOrgPolicy: () => ActiveOrgPolicy | null
   mayRunCodeOf: (folder: string) => Promise<boolean>
   fetch: AdapterHost['fetch']
   builtIn?: readonly AdapterFactory[]
   staged?: StagedRuntime
-  /** The back end's own environment; that of the user's login shell is folded into it. */
+  /** The back end's own environment. The variables of the user's login shell are added to it. */
   env?: NodeJS.ProcessEnv
 }
 

@@ -9,7 +9,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 /** What the user set for one agent. */
 export interface AgentSettings {
   enabled: boolean
-  /** The program that was chosen in place of the one that is found. */
+  /** The program that was chosen in place of the one that is found by itself. */
   binaryPath: string | null
   homePath: string | null
   selectedInstallMethodId: string | null

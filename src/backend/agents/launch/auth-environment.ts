@@ -4,19 +4,22 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { openSecrets, type StoredSecrets } from './readiness/stored-secrets.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 
-/** The variables that a user entered to sign agents in. Null is the account of the agent's own program. */
+/** The variables that a user entered to sign agents in. An account id of null stands for the program's own login. */
 export interface AgentAuthEnvStore {
   get(adapterId: AgentAdapterId, accountId?: string | null): StoredSecrets
-  /** An empty value removes the variable. */
+  /** Stores variables. An empty value removes one. */
   set(adapterId: AgentAdapterId, variables: Environment, accountId?: string | null): void
-  /** Answers how many settings were removed; with the default account go those under `agentWideAuthPrefix`. */
+  /**
+   * Removes an account's variables, and answers how many there were. With those of the default account go the ones
+   * under `agentWideAuthPrefix`.
+   */
   clear(adapterId: AgentAdapterId, accountId?: string | null): number
   listNames(adapterId: AgentAdapterId, accountId?: string | null): string[]
 }
 
-/** Ids are written so that they hold no dot, or one agent's prefix could begin another's. */
+/** An id as a part of a setting's name. It is written without dots, or one agent's prefix could begin another's. */
 const keyPart = (id: string) => encodeURIComponent(id).replaceAll('.', '%2E')
-/** For what signs an agent in whatever its account. */
+/** The prefix of settings that sign an agent in whatever its account. */
 export const agentWideAuthPrefix = (adapterId: AgentAdapterId) => `agentAuth.${keyPart(adapterId)}.`
 const accountPrefix = (adapterId: AgentAdapterId, accountId: string | null) =>
   `agentAuthEnv.${keyPart(adapterId)}.${accountId === null ? '' : keyPart(accountId)}.`
@@ -32,7 +35,10 @@ export function createAgentAuthEnvStore({
 }): AgentAuthEnvStore {
   const log = logger.child('agent:auth-env')
 
-  /** The database's own search ignores case, in which two agents may be all that differs. */
+  /**
+   * The stored settings under a prefix. The database's own search ignores case, and two agents' ids may differ only in
+   * that.
+   */
   const listRows = (prefix: string) => db.getSettingsByPrefix(prefix).filter(({ key }) => key.startsWith(prefix))
 
   return {

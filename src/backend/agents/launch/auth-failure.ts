@@ -18,7 +18,10 @@ const signInWording = new RegExp(
 
 const signInStatuses = new Set<unknown>([401, 403])
 
-/** A kind of error or a status says more than words, which may quote a tool, a file or another service. */
+/**
+ * What an error says of itself by its kind or status. That counts for more than its words, which may quote a tool, a
+ * file or another service.
+ */
 function toldKind({ errorKind, status, httpStatusCode }: JsonRecord): 'sign-in' | 'other' | undefined {
   if (errorKind === 'authentication_failed') return 'sign-in'
   if (typeof errorKind === 'string' && errorKind !== 'unknown') return 'other'
@@ -26,7 +29,7 @@ function toldKind({ errorKind, status, httpStatusCode }: JsonRecord): 'sign-in' 
   return code !== undefined && !signInStatuses.has(code) ? 'other' : undefined
 }
 
-/** Whether an agent's error sounds as if its account were not signed in. Words alone end no sign-in. */
+/** Whether an agent's error sounds as if its account were signed out. Words alone never end a sign-in. */
 export function isAuthFailure(error: unknown): boolean {
   if (typeof error === 'string') return signInWording.test(error)
   if (!isRecord(error)) return false
@@ -39,7 +42,7 @@ export function isAuthFailure(error: unknown): boolean {
   return typeof message === 'string' && signInWording.test(message)
 }
 
-/** Whether the agent says so by the code or the kind of its error. */
+/** Whether the agent itself says that its account is signed out, by the code or the kind of its error. */
 export const provesAuthFailure = (error: unknown): boolean =>
   isRecord(error) &&
   (error.code === rpcCodes.serverError || (isRecord(error.data) && toldKind(error.data) === 'sign-in'))

@@ -9,7 +9,10 @@ import { isRecord, recordOf, recordsOf, textOf, textsOf, type JsonRecord } from 
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AuthMethodContext } from '#backend/agents/adapters/members/sign-in.ts'
 
-/** What an agent says of its ways to sign in, so that everybody else can trust their form. One without an id is left out. */
+/**
+ * Reads the ways to sign in that an agent advertises, so that everybody else can trust their form. One without an id is
+ * left out.
+ */
 export const readAdvertisedMethods = (value: unknown): AdvertisedAuthMethod[] =>
   recordsOf(value).flatMap((given) => {
     const id = textOf(given.id)

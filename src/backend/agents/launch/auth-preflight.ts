@@ -6,7 +6,7 @@ import type { LaunchCommands } from './launch-command.ts'
 import { AdapterAuthRequiredError } from './launch-errors.ts'
 
 export interface PreflightOptions {
-  /** One for each agent and account; without it, the agent's id. */
+  /** The key of the remembered answer, which must differ between accounts; without it, the agent's id. */
   cacheKey?: string
   bypassCache?: boolean
   /** The account's own environment. */
@@ -18,17 +18,23 @@ export interface PreflightOptions {
 
 /** Asks agents whether their accounts are signed in before anything is started in vain. */
 export interface AuthPreflight {
-  /** True when the account was found signed in now, false when there was nothing to check. Fails when it is signed out. */
+  /**
+   * Checks the account before a launch. True when it was found signed in now, false when there was nothing to check.
+   * Fails when it is signed out.
+   */
   preflightAdapterAuth(
     adapter: AgentAdapter,
     readAuthMethods: (adapterId: AgentAdapterId) => readonly AdvertisedAuthMethod[] | undefined,
     logger: ScopedLogger,
     options?: PreflightOptions,
   ): Promise<boolean>
-  /** After a sign-in, a sign-out or another change of the account. Without a key, forgets every answer. */
+  /**
+   * Forgets the answer for a key, after a sign-in, a sign-out or another change of the account. Without a key, forgets
+   * all.
+   */
   invalidatePreflight(key?: string): void
   recordPreflightSuccess(key: string, stamp: BinaryStamp): void
-  /** With which program the account was last found signed in. */
+  /** The program with which the account was last found signed in. */
   cachedPreflightStamp(key: string): BinaryStamp | undefined
 }
 
@@ -53,7 +59,10 @@ export function createAuthPreflight({
   const record = (key: string, stamp: BinaryStamp) =>
     void passed.set(key, { expiresAt: now() + cacheLifetimeMs, stamp })
 
-  /** The answer is kept only while the check is the running one: a sign-out meanwhile takes it out of `running`. */
+  /**
+   * Starts a check, and keeps its answer only if the check is still in `running` by then: a sign-out meanwhile takes it
+   * out.
+   */
   function startCheck(key: string, stamp: BinaryStamp, check: () => Promise<boolean>): Promise<boolean> {
     const started = { stamp, isSignedIn: check() }
     running.set(key, started)

@@ -6,13 +6,13 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** A program of its own that speaks the Agent Client Protocol for an agent which doesn't. */
 export interface BridgeSource {
-  /** The package that holds it, or the address of our own entry to that package. */
+  /** The package that holds the bridge, or the address of our own entry to that package. */
   module: string
-  /** Its file in a staged runtime. */
+  /** The name of the bridge's file in a staged runtime. */
   file: string
 }
 
-/** By bridge id. */
+/** The bridges by their ids. */
 export const bridgeSources: Readonly<Record<string, BridgeSource>> = {
   'claude-code': { module: pathToFileURL(entryFile('claude-bridge')).href, file: 'claude-bridge.js' },
   codex: { module: '@agentclientprotocol/codex-acp', file: 'codex-acp.js' },

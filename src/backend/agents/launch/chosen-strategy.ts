@@ -4,7 +4,10 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { readAgentSettings } from './agent-settings.ts'
 
-/** An agent that both chats and runs in terminals does what the person chose for it, or else for all agents. */
+/**
+ * Sets whether an agent runs as a chat or in a terminal, if it can do both: as the person chose for it, or else for all
+ * agents.
+ */
 export function withChosenStrategy(
   db: Pick<AppDatabase, 'getSetting' | 'getSettingParsed' | 'setSetting'>,
   adapter: AgentAdapter,

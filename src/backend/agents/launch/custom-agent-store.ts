@@ -8,17 +8,17 @@ import type { SettingsCipher } from './settings-cipher.ts'
 
 /** Keeps the environments of custom agents sealed; they often hold keys. */
 export interface CustomAgentServerStore {
-  /** Seals what was stored before there were seals. Call it once, when the back end starts. */
+  /** Seals environments that were stored before there were seals. Call it once, when the back end starts. */
   migrate(): void
   /** What to store when `text` is written to the setting. Every write must pass through here. */
   prepareWrite(text: string): string
   /** The agents as they are launched; the same list until the setting changes, or the keyring is unlocked. */
   list(): readonly StoredCustomAgent[]
-  /** A keyring that was locked has been opened. */
+  /** Reads the agents anew, because a locked keyring has been opened. */
   reopen(): void
 }
 
-/** `env` is empty while it is closed. */
+/** A custom agent as it is stored. Its `env` is empty while it can't be decrypted. */
 export type StoredCustomAgent = CustomAgentServer & { closedEnv?: ClosedSecrets }
 
 type StoredAgent = CustomAgentServer & { [sealMark]?: true }
@@ -34,12 +34,15 @@ export function createCustomAgentServerStore({
   logger: ScopedLogger
 }): CustomAgentServerStore {
   const readStored = () => readCustomAgentEntries(db.getSetting(customAgentsKey))
-  /** The registry asks for every use of an agent, and a value that cannot be opened is worth one warning. */
+  /**
+   * The agents as they were last opened. The registry asks at every use of an agent, and a value that can't be opened
+   * is worth only one warning.
+   */
   let opened: { from: string | undefined; agents: readonly StoredCustomAgent[] } | undefined
 
   /**
-   * Pages are given the sealed values and send them back with the rest of an agent, so a value that is stored already
-   * is left as it is.
+   * Seals an agent's environment. Pages get the sealed values and send them back with the rest of the agent, so a value
+   * that is stored already is left as it is.
    */
   function seal(agent: CustomAgentServer, sealed: ReadonlySet<string>): StoredAgent {
     const env = mapValues(agent.env, (value) => (sealed.has(value) ? value : cipher.encrypt(value)))

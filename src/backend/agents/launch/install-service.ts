@@ -30,11 +30,11 @@ export interface AdapterInstallService
   extends AdapterMutations, Pick<AdapterUpdates, 'listAdapterUpdates' | 'dismissAdapterUpdateNotice'> {
   registry: PackageRegistry
   listAdapters(): Promise<AgentListEntry[]>
-  /** Says so when the list is another one than it was. */
+  /** Announces the list of agents if it has changed. */
   announceAdapters(): Promise<unknown>
   /** Looks for the agent's program afresh, after a start found none. */
   redetectAdapter(adapterId: AgentAdapterId): Promise<void>
-  /** The same for all agents; answers the new list. */
+  /** Looks for the programs of all agents afresh, and answers the new list. */
   detectAdapters(): Promise<AgentListEntry[]>
   dispose(): void
 }
@@ -51,7 +51,7 @@ export interface AdapterInstallServiceOptions {
   logger: ScopedLogger
 }
 
-/** Announces `adapters-changed` with the whole list whenever it is another one. */
+/** Makes the service, which announces `adapters-changed` with the whole list whenever that has changed. */
 export function createAdapterInstallService({
   getAdapterMap,
   programs,
@@ -102,7 +102,10 @@ export function createAdapterInstallService({
     }
   }
 
-  /** Asked only of programs whose descriptor says that it matters: a program may do anything when it is started. */
+  /**
+   * The version of an agent's program, if that matters to its terminal members. Others aren't asked: a program may do
+   * anything when it is started.
+   */
   async function terminalVersion(adapter: AgentAdapter): Promise<string | null> {
     if (!adapter.terminalVersionGate && !adapter.terminalCapabilities) return null
     const { path } = programs.stamp(adapter)

@@ -10,20 +10,23 @@ import { AgentNotInstalledError } from './launch-errors.ts'
 import { readableOf, requireOpen, type StoredSecrets } from './readiness/stored-secrets.ts'
 import { optionsWithStartUpModule, scriptHost } from './script-host.ts'
 
-/** What starts an agent program that speaks the Agent Client Protocol on its standard input and output. */
+/** How to start an agent program that speaks the Agent Client Protocol on its standard input and output. */
 export interface LaunchCommand {
   command: string
   args: string[]
-  /** Added to the inherited environment. */
+  /** Variables that are added to the inherited environment. */
   env: Environment
 }
 
 export interface LaunchCommands {
-  /** Null when no program is found, and the adapter has no environment of its own to start one with. */
+  /**
+   * The command for an agent. Null when no program is found, and the adapter has no environment of its own to start one
+   * with.
+   */
   buildLaunchCommand(adapter: AgentAdapter, options?: { omitRuntimeArgs?: boolean }): LaunchCommand | null
   /**
    * The whole environment in which the agent runs under an account. `extraEnv` is what the account brings. Fails while
-   * anything that was entered for the agent can't be opened.
+   * anything that was entered for the agent can't be decrypted.
    */
   buildAgentEnv(adapter: AgentAdapter, launch: LaunchCommand | null, account?: AccountEnv): Environment
 }
@@ -31,7 +34,7 @@ export interface LaunchCommands {
 export interface AccountEnv {
   accountId?: string | null
   extraEnv?: Environment
-  /** The agent runs already, or is only asked where its files are: then it does without what can't be opened. */
+  /** The agent runs already, or is only asked where its files are: it can then do without what can't be decrypted. */
   startsNothing?: boolean
 }
 

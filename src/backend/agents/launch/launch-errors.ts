@@ -35,7 +35,7 @@ const accountUnknownMessages = {
     'account store, and retry.',
 }
 
-/** It isn't known whose conversation is to be resumed. */
+/** Nobody knows to which account the conversation belongs that is to be resumed. */
 export class SessionAccountUnknownError extends LaunchFailure {
   override name = 'SessionAccountUnknownError'
   readonly code
@@ -75,7 +75,10 @@ export class AdapterAuthRequiredError extends LaunchFailure {
   }
 }
 
-/** Something that the launch needs is gone, or nobody can tell it: with less, the agent would not be what was chosen. */
+/**
+ * Something that the launch needs is gone, or nobody can tell it now. Without it, the agent would run differently than
+ * the user chose.
+ */
 export class LaunchNotReadyError extends LaunchFailure {
   override name = 'LaunchNotReadyError'
   readonly code = 'not_ready'

@@ -6,7 +6,10 @@ import { readStoredSwitches } from './mcp/session-switches.ts'
 
 /** What a launch has to know of the agent's own MCP servers. */
 export interface LaunchMcp {
-  /** What makes the switches hold: the session's own, and beneath them those stored for its account and folder. */
+  /**
+   * The MCP settings that make the switches hold: the session's own, and beneath them those stored for its account and
+   * folder.
+   */
   overlayFor(adapter: AgentAdapter, strategy: SessionStrategy, launch: McpLaunch): McpOverlay
   /** The agent's managed configuration that forbids added servers, if there is one. */
   suppression(adapter: AgentAdapter, env: Environment): { managedMcpPath: string } | undefined

@@ -3,7 +3,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 
-/** Some agents carry the mode in an option. Picks of it become the `modeId`, which wins when both are given. */
+/** Moves a pick of the mode into `modeId`, for agents that carry the mode in an option. A given `modeId` wins. */
 export function foldModeConfigOverride(adapter: AgentAdapter, overrides: LaunchOverrides): LaunchOverrides {
   const optionId = adapter.modeLevels?.modeConfigOptionId
   const picks = optionId ? [overrides.configOverrides?.[optionId], overrides.launchConfigOverrides?.[optionId]] : []

@@ -6,8 +6,8 @@ import { classifyFailure } from './classify-failure.ts'
 import { AgentRuntimeUnsupportedError, LaunchFailure } from './launch-errors.ts'
 
 /**
- * A bridge tells only of an unknown option or a closed stream when the program behind it is too old. Answers a failure
- * that says what to do then, and otherwise the one that it was given.
+ * Explains a failure that may come from an old program, of which a bridge tells only an unknown option or a closed
+ * stream. Answers a failure that says what to do, or the given one when the program isn't to blame.
  */
 export async function blameOldProgram(
   failure: unknown,

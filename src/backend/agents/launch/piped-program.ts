@@ -19,7 +19,7 @@ export interface ProgramExit {
 
 /** A program that runs beside the back end for a while: a sign-in, an installer. */
 export interface RunningProgram {
-  /** Never fails: a program that could not be started has no code. */
+  /** Resolves when the program has ended. Never fails: a program that could not be started has no code. */
   exited: Promise<ProgramExit>
   submitLine(line: string): void
   terminate(): void
@@ -29,7 +29,7 @@ export interface RunningProgram {
 const stopGraceMs = 3000
 const lastOutputMs = 500
 
-/** Starts it at home, in a process group of its own, so that what it starts ends with it. */
+/** Starts a program in the home folder and in a process group of its own, so that what it starts ends with it. */
 export function startPipedProgram(
   { command, args, env, windowsVerbatimArguments }: ProgramToRun,
   onOutput?: (chunk: string) => void,
@@ -62,7 +62,7 @@ export function startPipedProgram(
   }
 }
 
-/** Asks first, then forces. False when the program is still there after that. */
+/** Asks the program to end, and then forces it. False when it is still there after that. */
 export async function stopProgram(program: RunningProgram): Promise<boolean> {
   program.terminate()
   if (await waitWithTimeout(program.exited, stopGraceMs)) return true

@@ -4,11 +4,14 @@ import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** Which accounts have used up their plan, and the prompts that wait for that to change. */
 export interface QuotaHolds {
-  /** Null when the account may work. */
+  /** What holds the account's prompts back; null when the account may work. */
   holdFor(adapterId: AgentAdapterId, accountSlot: string): QuotaHold | null
-  /** Lets go of the prompts of one session; `reason` such as `account_moved`. */
+  /** Lets go of the prompts of one session. `reason` is a word such as `account_moved`. */
   releaseSession(sessionId: string, reason: string): Promise<void>
-  /** Limits that an agent reported while it worked: at `at`, else now. Repeats of one `producer` count once. */
+  /**
+   * Takes the limits that an agent reported while it worked, at the time `at`, or else now. Repeats of one `producer`
+   * count once.
+   */
   ingestObservedRateLimits(
     adapterId: AgentAdapterId,
     accountId: string | null,
@@ -16,7 +19,10 @@ export interface QuotaHolds {
     at?: number,
     producer?: string,
   ): void
-  /** A turn met a limit: settles when a hold would be known, or soon. `strong`: the agent said that it is the plan's. */
+  /**
+   * Reads the usage after a turn has met a limit. Resolves when a hold would be known, or soon. `strong`: the agent
+   * said that the limit is the plan's.
+   */
   refreshForLimit(adapterId: AgentAdapterId, accountId: string | null, strong: boolean): Promise<void>
   dispose(): void
 }

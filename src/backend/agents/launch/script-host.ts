@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 /** The program that runs scripts for agents: the runtime that runs Orvane itself. */
 export interface ScriptHost {
   command: string
-  /** Loaded before each script. */
+  /** A module that is loaded before each script. */
   startUpModule?: string
 }
 
@@ -20,9 +20,9 @@ interface ScriptHostOptions {
 let removesOnExit = false
 
 /**
- * A process of an application's own executable counts as another window of it on macOS: it gets a place in the Dock.
- * Under a link outside of the application it doesn't. The start-up module makes the script's own children take the
- * link as well.
+ * How to run scripts for agents. On macOS, a process of an application's own executable counts as another window of it
+ * and gets a place in the Dock, but not under a link outside of the application. The start-up module makes the script's
+ * own children take that link as well.
  */
 export function scriptHost({
   executable = process.execPath,

@@ -3,7 +3,7 @@ import type { Secrets } from '#platform/services.ts'
 /** Seals texts that are stored among the settings. */
 export interface SettingsCipher {
   encrypt(text: string): string
-  /** Fails with a `LockedKeyError` for now, or with another error for good. */
+  /** Decrypts a text. Fails with a `LockedKeyError` when that may work later, or with another error for good. */
   decrypt(sealed: string): string
   unlock: Secrets['unlock']
 }

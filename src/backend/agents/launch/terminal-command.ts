@@ -3,7 +3,7 @@ import { scriptStart } from './discovery/agent-program.ts'
 import type { AgentPrograms } from './discovery/program-lookup.ts'
 import { programNotFound } from './program-not-found.ts'
 
-/** What starts an agent's terminal program on this platform. The look-up has unwrapped every shim that can be. */
+/** How to start an agent's terminal program on this platform; undefined for an agent without one. */
 export function resolveTerminalCommand(
   adapter: AgentAdapter,
   programs: Pick<AgentPrograms, 'resolve'>,

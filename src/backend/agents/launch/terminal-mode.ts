@@ -5,15 +5,15 @@ import { AdapterLaunchError } from './launch-errors.ts'
 import { isRestrictingMode } from './mode-levels.ts'
 
 export interface TerminalLaunch {
-  /** As `gateTerminalMembers` left it. */
+  /** The adapter as `gateTerminalMembers` left it. */
   adapter: AgentAdapter
-  /** Null when it could not be read. */
+  /** The program's version; null when it could not be read. */
   version: string | null
-  /** The next launch reads the version again. */
+  /** Has the next launch read the version again. */
   forgetVersion(): void
 }
 
-/** Refuses a launch that needs a restricting mode which the installed version has no argument for. */
+/** Refuses a launch in a mode that restricts the agent, when the installed version has no argument for that mode. */
 export function assertTerminalModeSupported(
   declared: AgentAdapter,
   launch: TerminalLaunch,

@@ -4,7 +4,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { gateTerminalMembers } from '#backend/agents/adapters/overlays.ts'
 import { defaultStrategyOf, offeredStrategies } from '#backend/agents/adapters/strategies.ts'
 
-/** Undefined for an agent that doesn't run in terminals. */
+/** What pages are told of the agent in terminals; undefined for an agent that doesn't run there. */
 export function describeTerminalSupport(
   declared: AgentAdapter,
   { version, hooksActive }: { version: string | null; hooksActive: boolean },

@@ -16,23 +16,29 @@ import { backupPathOf, entryAt, hasDrifted, isBackupOf, linkSharedEntry, type Ho
 export interface AccountHomes {
   readonly sharedHistoryInPlace: boolean
   accountConfigDirFor(accountId: string): string
-  /** What points the program at the home; with null, at the one that is set for its own login, if any. */
+  /**
+   * The variables that point the program at an account's home. With null, at the home that is set for the program's own
+   * login, if any.
+   */
   accountSpawnEnv(accountId: string | null): Environment
   /** Creates the home and its links, or mends them. `onDrift` runs once when an entry begins to differ. */
   materializeAccountSandbox(accountId: string, mode: HistoryMode, onDrift: () => void): Promise<void>
-  /** Answers whether every entry followed. */
+  /** Shares the account's history, or gives it one of its own. Answers whether every entry followed. */
   setHistoryMode(accountId: string, mode: HistoryMode): Promise<boolean>
-  /** The account's own copy stays beside the link, as a backup. */
+  /** Links an entry to the shared one again. The account's own copy stays beside the link, as a backup. */
   relinkSharedConfig(accountId: string, name: string): Promise<void>
   sharedConfigDrift(accountId: string): Promise<ConfigDrift[]>
   historyFolders(accountId: string): string[]
-  /** The configuration that the account had of its own, and its backups, go to the trash where there is one. */
+  /**
+   * Removes an account's home. The configuration that the account had of its own, and its backups, go to the trash
+   * where there is one.
+   */
   removeHome(accountId: string, trash: Trash | undefined): Promise<void>
 }
 
 export interface AccountHomesOptions {
   layout: HomeLayout
-  /** Holds one folder for each account. */
+  /** The folder that holds one folder for each account. */
   root: string
   /** The home that is set for the program's own login. */
   chosenHome: () => string | null | undefined
@@ -42,7 +48,7 @@ export interface AccountHomesOptions {
 }
 
 export function createAccountHomes({ layout, root, chosenHome, envOf, logger }: AccountHomesOptions): AccountHomes {
-  /** By path of an account's own copy: whether it was known to differ. */
+  /** Whether each account's own copy of a shared entry was known to differ, by the path of the copy. */
   const ownCopies = new Map<string, boolean>()
 
   const accountConfigDirFor = (accountId: string) => join(root, accountId)

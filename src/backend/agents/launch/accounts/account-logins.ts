@@ -6,11 +6,11 @@ import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
 import type { AdapterAuthService } from '../sign-in/auth-service.ts'
 import type { AccountScopes } from './account-scopes.ts'
 
-/** Who each account is signed in as, as it was last read. */
+/** Remembers who each account is signed in as. */
 export interface AccountLogins {
-  /** Undefined until it has been read. */
+  /** Who the account is signed in as; undefined until that has been read. */
   stateOf: (accountId: string) => LoginState | undefined
-  /** Answers whether the list of accounts now looks different. */
+  /** Reads all accounts. Answers whether the list of accounts now looks different. */
   readAll: (rows: readonly AgentAccountRow[]) => Promise<boolean>
   readLogin: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId?: string | null) => void

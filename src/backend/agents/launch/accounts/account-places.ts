@@ -17,22 +17,24 @@ import { createAccountScopes, type AccountScopes } from './account-scopes.ts'
 /** Where each account lives, and the environment that starts an agent there. */
 export interface AccountPlaces extends AgentAccounts {
   scopes: AccountScopes
-  /** Undefined for an agent that doesn't say where its home is. */
+  /** The homes of an agent's accounts; undefined for an agent that doesn't say where its home is. */
   accountHomesFor: (adapterId: AgentAdapterId) => AccountHomes | undefined
-  /** What is inherited, the stored sign-in variables, and `spawnEnv`. */
+  /** The whole environment of an account: what is inherited, the stored sign-in variables, and `spawnEnv`. */
   envOf: (adapterId: AgentAdapterId, accountId: string | null) => Environment
   configDirOf: (adapterId: AgentAdapterId, accountId: string | null) => string | null
-  /** The program's own login first, then every named account. */
+  /** The conversation stores of an agent: that of the program's own login, then those of the named accounts. */
   storesOf: (adapterId: AgentAdapterId) => ConversationStore[]
-  /** The fingerprint of the store that `env`, else the account's environment, leads to. */
+  /** Identifies the store to which `env`, or else the account's environment, leads. */
   conversationScopeOf: (
     adapterId: AgentAdapterId,
     accountId: string | null,
     env?: Record<string, string | undefined>,
   ) => string | undefined
-  /** Changes of an account's home take turns with each other and with the preparation of launches. */
+  /**
+   * Runs a change of an account's home. Such changes take turns with each other and with the preparation of launches.
+   */
   changeHome<T>(accountId: string, change: () => Promise<T>): Promise<T>
-  /** A launch found that an account's copy of a shared entry has begun to differ. */
+  /** Calls the listener when a launch found that an account's copy of a shared entry has begun to differ. */
   onDrift: (listener: () => void) => () => void
 }
 
@@ -51,7 +53,10 @@ export function createAccountPlaces(options: AccountPlacesOptions): AccountPlace
   const homes = new Map<AgentAdapterId, AccountHomes>()
   const homeChanges = createKeyedQueue()
   const driftListeners = new Set<() => void>()
-  /** By account. One removal asks for each of its sessions, and all of them before the next turn of the event loop. */
+  /**
+   * The names of the conversation files of each account, for one turn of the event loop: a removal asks for each of its
+   * sessions, all at once.
+   */
   const heldFiles = new Map<string, string>()
 
   function accountHomesFor(adapterId: AgentAdapterId): AccountHomes | undefined {
@@ -84,7 +89,10 @@ export function createAccountPlaces(options: AccountPlacesOptions): AccountPlace
     ...readableVariables(adapterId, accountId),
     ...spawnEnv(adapterId, accountId),
   })
-  /** Where an account lies doesn't depend on its keys. What starts the agent takes them from `LaunchCommands`, or fails. */
+  /**
+   * The stored variables of an account, without those that can't be decrypted. That does for finding out where the
+   * account lies; what starts the agent takes its variables from `LaunchCommands`, or fails.
+   */
   function readableVariables(adapterId: AgentAdapterId, accountId: string | null): Environment {
     return readableOf(authEnv.get(adapterId, scopes.scope(adapterId, accountId)))
   }

@@ -6,7 +6,7 @@ import type { AgentAccountRow, AgentAccountStore } from '#backend/storage/tables
 import { LaunchNotReadyError } from '../launch-errors.ts'
 
 type AccountId = string | null | undefined
-/** `own`: the program's own login. An account that was removed is never that. */
+/** `own`: the program's own login. An account that was removed is never taken for that. */
 export type ChosenAccount = { is: 'own' } | { is: 'named'; accountId: string } | { is: 'gone'; accountId: string }
 export type AccountListener = (adapterId: AgentAdapterId, accountId: string | null) => void
 
@@ -15,19 +15,25 @@ export interface AccountScopes {
   row: (id: string) => AgentAccountRow | undefined
   owned: (adapterId: AgentAdapterId, id: AccountId) => AgentAccountRow | undefined
   choose: (adapterId: AgentAdapterId, id: AccountId) => ChosenAccount
-  /** Null for the program's own login. An account that is gone keeps its id, under which nothing is found. */
+  /**
+   * The id of the account that applies; null for the program's own login. An account that is gone keeps its id, under
+   * which nothing is found.
+   */
   scope: (adapterId: AgentAdapterId, id: AccountId) => string | null
-  /** As `scope`; fails for an account that is gone. */
+  /** Like `scope`, but fails for an account that is gone. */
   forWrite: (adapterId: AgentAdapterId, id: AccountId) => string | null
   cliSlot: (adapterId: AgentAdapterId) => AgentAccountRow | undefined
-  /** The named accounts. */
+  /** The named accounts that can be picked. */
   selectable: (adapterId: AgentAdapterId) => AgentAccountRow[]
-  /** The fence holds until every removal has called what it got. */
+  /**
+   * Keeps sessions off an account that is being removed. The result ends one removal, and the account is free again
+   * when all have ended.
+   */
   beginRemoval: (id: string) => () => void
   isRemoving: (id: string) => boolean
-  /** It is being removed, or is gone. */
+  /** Whether the account is being removed, or is gone. */
   isFenced: (id: string) => boolean
-  /** For launches. Fails for an account that is gone as well. */
+  /** Fails when nothing may be launched under the account, also when it is gone. */
   assertUsable: (adapterId: AgentAdapterId, id: AccountId) => void
   onIdentityMaybeChanged: (listener: AccountListener) => () => void
   identityMaybeChanged: AccountListener

@@ -16,9 +16,9 @@ import { summariseRemoval } from './removal-summary.ts'
 /** The list of accounts of the agents that can have several. Every change is announced with the whole list. */
 export interface ClaudeAccountService {
   listClaudeAccounts: () => Promise<ListedAgentAccount[]>
-  /** The same as it was last read; logins that were never read are read soon. */
+  /** The accounts as they were last read; logins that were never read are read soon. */
   listKnown: (adapterId: AgentAdapterId) => ListedAgentAccount[]
-  /** Has `listKnown` tell who the account is signed in as now. */
+  /** Reads who the account is signed in as, so that `listKnown` tells it. */
   readLogin: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId: string | null) => void
   createClaudeAccount: (adapterId: AgentAdapterId, label?: string, mode?: HistoryMode) => Promise<ListedAgentAccount>
@@ -28,7 +28,7 @@ export interface ClaudeAccountService {
   relinkClaudeAccountSharedConfig: (id: string, name: string) => Promise<void>
   keepClaudeAccountOwnConfig: (id: string, name: string) => Promise<void>
   getClaudeAccountRemovalImpact: (id: string) => Promise<AccountRemovalSummary>
-  /** Refused when a session would go whose id is not among `allowedDeletions`. */
+  /** Deletes an account. Refused when a session would go whose id is not among `allowedDeletions`. */
   deleteClaudeAccount: (id: string, allowedDeletions: readonly string[]) => Promise<void>
   dispose: () => void
 }
@@ -110,7 +110,7 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
     return row
   }
 
-  /** A named account that is not being removed. */
+  /** Answers a named account; fails for one that is being removed, and for the program's own login. */
   function requireChangeable(id: string, cliRefusal: string): AgentAccountRow {
     const row = requireRow(id)
     if (scopes.isRemoving(id)) throw conflict('account_removing', 'This account is being removed.')

@@ -5,7 +5,10 @@ import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { backupPathOf, entryAt, linkSharedEntry, type HomePair } from './shared-entries.ts'
 
-/** Answers whether every entry followed. The first holds the transcripts: without it, the others stay as they are. */
+/**
+ * Shares an account's history, or gives it one of its own. Answers whether every entry followed. The first entry holds
+ * the transcripts: when it can't follow, the others stay as they are.
+ */
 export async function applyHistoryMode(
   homes: HomePair,
   entries: readonly string[],
@@ -37,7 +40,10 @@ async function shareEntry(homes: HomePair, name: string, logger: ScopedLogger): 
   if ((await linkSharedEntry(homes, { name, kind: 'dir' }, logger)) !== 'linked') throw new Error('It was not linked')
 }
 
-/** Afterwards `source` is gone. What `destination` had already under the same name is kept in a backup beside it. */
+/**
+ * Moves a history into another one. `source` is gone afterwards; files whose names `destination` had already are kept
+ * in a backup beside it.
+ */
 async function mergeHistoryInto(source: string, destination: string, logger: ScopedLogger): Promise<void> {
   const { kept, failed } = await moveHistoryTree(source, destination, logger)
   // In a backup, the agent would no longer find conversations that it has nowhere else.

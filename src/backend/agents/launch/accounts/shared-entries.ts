@@ -12,13 +12,16 @@ export interface HomePair {
   normal: string
 }
 
-/** Undefined when nothing is there. A link is not followed. */
+/** What lies at a path; undefined when nothing does. A link is not followed. */
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
 export const backupPathOf = (path: string) => `${path}.backup-${new Date().toISOString().replaceAll(':', '-')}`
 export const isBackupOf = (path: string, backup: string) => backup.startsWith(`${path}.backup-`)
 
-/** `own-copy`: the account has a real file or folder of the name, which is never touched. */
+/**
+ * Links an entry of an account's home to the shared one. `own-copy`: the account has a real file or folder of the name,
+ * which is never touched.
+ */
 export async function linkSharedEntry(
   homes: HomePair,
   { name, kind }: SharedEntry,

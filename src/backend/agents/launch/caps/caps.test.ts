@@ -15,7 +15,7 @@ import { resolveTargetMode, type TargetModeRequest } from './target-mode.ts'
 
 const allowAll = { id: 'allow_all', value: 'on' }
 
-/** Its modes are called like their levels, with `-mode` behind. */
+/** An agent with one mode for each level, called like the level with `-mode` behind. */
 function agentWith(name: string, levels: PermissionLevel[], more: Partial<ModeLevels> = {}): AgentAdapter {
   const modes = Object.fromEntries(levels.map((level) => [`${level}-mode`, { level, rank: permissionRank(level) }]))
   const launchAs = {

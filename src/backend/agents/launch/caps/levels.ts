@@ -21,7 +21,10 @@ export const levelNames: Record<PermissionLevel, string> = {
   full: 'Full access',
 }
 
-/** Undefined when Orvane can set no mode there, as in a terminal whose program takes none on its command line. */
+/**
+ * The levels of the agent's modes. Undefined when Orvane can set no mode there, as in a terminal whose program takes
+ * none on its command line.
+ */
 export function levelsOf(
   { modeLevels, terminalModeArgs }: AgentAdapter,
   strategy: SessionStrategy,
@@ -35,7 +38,7 @@ export function levelsOf(
 export const rankedMode = (levels: StrategyModeLevels | undefined, modeId: string | null | undefined) =>
   levels && modeId && Object.hasOwn(levels.modes, modeId) ? levels.modes[modeId] : undefined
 
-/** In such a mode a chat allows everything, while the agent's own program may go on asking in its terminal. */
+/** Whether a mode is free only in a chat, while the agent's own program may go on asking in its terminal. */
 export const isFreeOnlyInChat = ({ modeLevels }: AgentAdapter, modeId: string | undefined): boolean =>
   modeLevels?.permissionOptions !== undefined && rankedMode(modeLevels, modeId)?.level === highestLevel
 
@@ -45,7 +48,7 @@ export function levelOfMode(levels: StrategyModeLevels | undefined, modeId: stri
   return mode ? (mode.level ?? permissionLevels[Math.ceil(mode.rank)] ?? highestLevel) : null
 }
 
-/** Nobody knows how free an unranked mode is, so only the highest cap allows it. */
+/** Whether a cap allows a mode. Nobody knows how free an unranked mode is, so only the highest cap allows it. */
 export function isModeAllowed(
   levels: StrategyModeLevels | undefined,
   modeId: string | null | undefined,
@@ -61,7 +64,7 @@ export const grantingOptions = (levels: StrategyModeLevels | undefined) =>
     return option ? [{ ...option, level }] : []
   })
 
-/** A value that grants no level takes freedom away, and ranks lowest. */
+/** The rank of an option's value. A value that grants no level takes freedom away, and ranks lowest. */
 export function rankOfOptionValue(levels: StrategyModeLevels | undefined, id: string, value: OptionValue): number {
   // A switch and a choice of "on" and "off" say the same.
   const spellings = value === true || value === 'true' ? ['true', 'on'] : [String(value)]
@@ -70,11 +73,11 @@ export function rankOfOptionValue(levels: StrategyModeLevels | undefined, id: st
 }
 
 export interface LaunchCandidate {
-  /** The level under which the agent lists it. */
+  /** The level under which the agent lists this way to start. */
   named: PermissionLevel
   level: PermissionLevel
   rank: number
-  /** Null when the option alone reaches the level. */
+  /** The mode to start in; null when the option alone reaches the level. */
   modeId: string | null
   configOption?: GrantingOption
 }

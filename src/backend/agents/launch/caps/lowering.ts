@@ -7,9 +7,9 @@ import { capOf, isOptionAllowed, type ActiveOrgPolicy } from './org-policy.ts'
 
 /** What has to change for an agent to be as free as its organisation allows. */
 export interface ModeLowering {
-  /** A mode id, or an option id, a colon and a value. */
+  /** What is above the cap: a mode id, or an option id, a colon and a value. */
   from: string
-  /** Null: nothing that the agent offers is allowed. */
+  /** What takes its place; null when nothing that the agent offers is allowed. */
   to: string | null
   level: PermissionLevel
   orgName: string
@@ -22,7 +22,7 @@ export interface OptionLowering {
   lowering: ModeLowering
 }
 
-/** For a chat that runs in `modeId`; undefined when it may. */
+/** What must change in a chat that runs in `modeId`; undefined when it may stay as it is. */
 export function planModeLowering(
   { modeLevels }: AgentAdapter,
   modeId: string | undefined,

@@ -17,7 +17,7 @@ export type BlockedMode = {
   adapterId: string
   adapterName: string
   strategy: SessionStrategy
-  /** Null: the agent has no mode that is allowed. */
+  /** The mode that is allowed; null when the agent has none. */
   modeId: string | null
   modeName: string | null
   orgName: string

@@ -18,13 +18,16 @@ export interface ActiveOrgPolicy {
   policy: OrgAgentPolicy
 }
 
-/** Null when everything is allowed. */
+/** The highest level that the organisation allows; null when everything is allowed. */
 export function capOf(active: ActiveOrgPolicy | null): { orgName: string; maxLevel: PermissionLevel } | null {
   const maxLevel = active?.policy.maxPermissionLevel
   return active && maxLevel && maxLevel !== highestLevel ? { orgName: active.orgName, maxLevel } : null
 }
 
-/** An enforced list names the agents that are allowed. No list can name the user's own, so a switch decides for them. */
+/**
+ * Whether the organisation blocks an agent. An enforced list names the agents that are allowed; no list can name the
+ * user's own agents, so a switch decides for them.
+ */
 export function isAgentBlocked(adapterId: string, policy: OrgAgentPolicy): boolean {
   if (adapterId.startsWith(customAgentAdapterId(''))) return policy.blockCustomAgents
   return policy.enforceAgents && policy.agents[adapterId]?.enabled !== true
@@ -44,7 +47,7 @@ export function isOptionAllowed(
 export interface ModePolicyOptions {
   /** The mode that applies when the overrides pick none. */
   defaultModeId?: string
-  /** As users read them. */
+  /** The mode's name as users read it. */
   nameOfMode?: (modeId: string) => string | undefined
   nameOfOption?: (optionId: string) => string | undefined
 }

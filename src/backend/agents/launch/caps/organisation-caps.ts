@@ -19,7 +19,7 @@ export interface OrganisationCaps {
   listOptionsAboveCap(adapter: AgentAdapter, options: readonly SessionConfigOption[]): OptionLowering[]
 }
 
-/** Stands for a default mode that nobody knows. No agent ranks it, so every cap refuses it. */
+/** Stands for a default mode that nobody knows. No agent gives it a rank, so every cap refuses it. */
 const unknownDefaultMode = { id: 'unknown-default', name: 'The default mode' }
 
 export function createOrganisationCaps({

@@ -9,7 +9,7 @@ import { grantingOptions, isFreeOnlyInChat, levelsOf, type GrantingOption } from
 /** How free the session is that starts another agent. */
 export interface StarterFacts {
   adapter: AgentAdapter
-  /** Null when it isn't known. */
+  /** The mode of the starting session; null when it isn't known. */
   modeId: string | null
   strategy: SessionStrategy
   configOption?: GrantingOption

@@ -5,14 +5,14 @@ import { defaultOptionsOf, optionsOfModel, valuesOf } from '#common/agents/selec
 export interface TargetEffortRequest {
   target: { name: string }
   catalog: ModelCatalog | null | undefined
-  /** Null: the agent's default model. */
+  /** The model of the agent that is started; null for its default model. */
   modelId: string | null
   starterModelId: string | null
   starterEffort: string | null
   named?: string
-  /** False for a terminal program without an option for it. */
+  /** Whether a launch can set the effort: a terminal program may have no option for it. */
   launchCarriesEffort: boolean
-  /** The catalogue is the account's own, and can be trusted to list every effort. */
+  /** Whether the catalogue is the account's own, and can be trusted to list every effort. */
   verifiable: boolean
 }
 

@@ -14,7 +14,10 @@ import {
 import { capOf, isOptionAllowed, type ActiveOrgPolicy } from './org-policy.ts'
 import type { StarterFacts } from './starter.ts'
 
-/** An agent gives one that it starts no more freedom than it has itself, unless the user approves. */
+/**
+ * Decides in which mode an agent may start another one: it gives no more freedom than it has itself, unless the user
+ * approves.
+ */
 
 export interface TargetModeRequest {
   starter: StarterFacts
@@ -37,7 +40,10 @@ export type ModeDecision =
   | (ChosenMode & { kind: 'needs-approval'; level: PermissionLevel })
   | { kind: 'refused'; message: string }
 
-/** Nothing holds back an agent whose modes cannot be set. */
+/**
+ * The level that needs an approval. It also stands for agents whose modes cannot be set, since nothing holds those
+ * back.
+ */
 const approvalLevel = highestLevel
 const unknownStarterRank = permissionRank('plan')
 

@@ -18,31 +18,34 @@ import { createValidity } from './validity.ts'
 
 /** What agents offer before a session of them runs. An agent that fails never fails a read. */
 export interface AdapterCapabilityCache {
-  /** As the account sees it, without asking the agent. */
+  /** What the account is offered, as far as that is known: the agent isn't asked. */
   cached(adapterId: AgentAdapterId, accountId: string | null): CapabilityView | undefined
-  /** Null for an unknown agent, and for one that never answered. */
+  /** What an agent offers. Null for an unknown agent, and for one that never answered. */
   getAdapterCapabilities(
     adapterId: AgentAdapterId,
     options?: CapabilityReadOptions,
   ): Promise<CapabilityWireRecord | null>
-  /** Once any probe that a start needs has run. `recheck` is for whoever is about to refuse a pick. */
+  /** What an account is offered, once any probe that a start needs has run. Use `recheck` before you refuse a pick. */
   settledAdapterCapabilitiesForAccount(
     adapterId: AgentAdapterId,
     accountId: string | null,
     options?: { recheck?: boolean },
   ): Promise<AccountView | undefined>
-  /** What the agent last told of its commands in this folder. */
+  /** The commands that the agent last offered in this folder. */
   cachedCommands(adapterId: AgentAdapterId, cwd: string): AvailableCommand[]
   getRepoCommands(adapterId: AgentAdapterId, cwd: string, options?: CatalogReadOptions): Promise<RepoCommandsAnswer>
   refreshDefaultEffort(adapterId: AgentAdapterId, accountId: string | null, repoId: string | null): Promise<void>
-  /** Call it as the agent is launched: what the session tells holds for the program and the login of that moment. */
+  /**
+   * Follows what a session's agent tells. Call it as the agent is launched: the facts are kept for the program and the
+   * login of that moment.
+   */
   observeSession(session: {
     adapter: AgentAdapter
     accountId: string | null
     repoId: string
     cwd: string
   }): SessionObserver
-  /** Probing is no longer suspended. */
+  /** Begins to probe again after a suspension. */
   resumeProbing(): void
 }
 
@@ -61,7 +64,7 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
     return adapter && { adapter, account }
   }
 
-  /** An account that is gone would be taken for the program's own login. */
+  /** Whether the account can be probed. One that is gone would be taken for the program's own login. */
   const mayProbe = ({ adapter }: AgentScope, accountId: string | null | undefined) =>
     !accountId || !adapter.supportsMultiAccount || isAccountUsable(adapter.id, accountId)
 
@@ -83,7 +86,7 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
     return probeOrLog(scope, failure)
   }
 
-  /** Settles when the record is as good as this read waits for. */
+  /** Probes the agent if this read needs it. Resolves when the record is as good as the read waits for. */
   async function probeForRead(scope: AgentScope, { force, mount }: CatalogReadOptions): Promise<void> {
     const hasRecord = records.stored(scope.adapter.id) !== undefined
     const isMissing = models.isModelListMissing(scope)

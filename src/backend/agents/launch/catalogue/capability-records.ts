@@ -16,9 +16,9 @@ import type { Validity } from './validity.ts'
 
 export interface AccountView {
   view: CapabilityView
-  /** An account's catalogue was applied. */
+  /** The view has the launch catalogue of an account in it. */
   enriched: boolean
-  /** That catalogue isn't the account's own, or the account has none and may borrow none. */
+  /** The catalogue isn't the account's own, or the account has none and may borrow none. */
   isFallback: boolean
   account: string | null
 }
@@ -26,7 +26,7 @@ export interface AccountView {
 /** The stored record of each agent, and how accounts and pages see it. */
 export interface CapabilityRecords {
   stored(adapterId: AgentAdapterId): AdapterCapabilities | undefined
-  /** Stores and announces. */
+  /** Stores a record and announces the change. */
   save(adapter: AgentAdapter, record: AdapterCapabilities): void
   announce(adapter: AgentAdapter): void
   accountView(scope: AgentScope): AccountView | undefined
@@ -85,7 +85,7 @@ export function createCapabilityRecords(
     return { ...view, configOptionsByModel: Object.fromEntries(lists) }
   }
 
-  /** An account that may borrow no catalogue sees no more than its own program lists for it. */
+  /** The view of an account that has no catalogue and may borrow none: only what its own program lists for it. */
   const withoutCatalog = (scope: AgentScope, plain: CapabilityView): CapabilityView => ({
     ...decorateCapabilities(scope, { ...plain, ...noCatalog }),
     launchOptionsUnverified: true,

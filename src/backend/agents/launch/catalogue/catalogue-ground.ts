@@ -30,11 +30,14 @@ export interface CatalogueGround {
   preflight: Pick<AuthPreflight, 'preflightAdapterAuth'>
   probes: Pick<ProbeRunner, 'run'>
   activePolicy: () => ActiveOrgPolicy | null
-  /** While a program is being installed or replaced, and once the back end ends. */
+  /** True while a program is being installed or replaced, and once the back end ends. */
   isProbingSuspended: () => boolean
-  /** An agent that starts in a folder runs the hooks and servers that the folder's own files name. */
+  /**
+   * Whether the folder's own code may run: an agent that starts in a folder runs the hooks and servers that its files
+   * name.
+   */
   mayRunCodeOf: (folder: string) => Promise<boolean>
-  /** Monotonic milliseconds. */
+  /** The time in milliseconds, from a clock that never goes back. */
   now: () => number
 }
 

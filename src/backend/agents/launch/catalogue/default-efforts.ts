@@ -8,11 +8,14 @@ import type { Validity } from './validity.ts'
 
 /** Finds out which reasoning effort an agent applies by itself, with as few processes as can be. */
 export interface DefaultEfforts {
-  /** Settles when the effort is known, was asked for, or needs no asking. */
+  /** Finds out the effort. Resolves when it is known, was asked for, or needs no asking. */
   refresh(scope: AgentScope, repoId: string | null): Promise<void>
-  /** The default account's open question for the repository at `cwd`, to go with a probe of its commands. */
+  /**
+   * The default account's open question for the repository at `cwd`. It goes along with a probe of the agent's
+   * commands.
+   */
   passengerFor(adapter: AgentAdapter, cwd: string): Passenger | undefined
-  /** Asks what had to wait while probing was suspended. */
+  /** Asks the questions that had to wait while probing was suspended. */
   resumeWaiting(): void
 }
 
@@ -32,7 +35,10 @@ export function createDefaultEfforts(
       logger.warn('default effort re-check failed', { adapterId: target.adapter.id, err })
     })
 
-  /** From here on the target counts as being probed, until the passenger has asked or left. */
+  /**
+   * Makes a passenger of a question. From here on, the target counts as being probed, until the passenger has asked or
+   * left.
+   */
   function board(target: EffortTarget): Passenger {
     const { promise: outcome, resolve: settle } = Promise.withResolvers<EffortOutcome>()
     const done = outcome.then(async (reached) => {

@@ -8,16 +8,19 @@ import { modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { readEffortFingerprint, type EffortTarget } from './effort-target.ts'
 import { isNeverProbed, slotOf, type Validity } from './validity.ts'
 
-/** `login-changed`: the answer was for somebody else, and the question stands. */
+/** `login-changed`: the answer was for another login, and the question is still open. */
 export type EffortOutcome = 'settled' | 'login-changed'
 
 /** The stored default efforts: which question is open, and how a probe session answers it. */
 export interface EffortAnswers {
-  /** Undefined when there is nothing to ask, or no way to tell for what an answer would hold. */
+  /**
+   * The question for an account and a repository. Undefined when there is nothing to ask, or no way to tell how long an
+   * answer would hold.
+   */
   targetOf(scope: AgentScope, repoId: string | null): EffortTarget | undefined
-  /** Neither answered for this fingerprint nor failed a moment ago. */
+  /** Whether to ask: the question was neither answered for this fingerprint, nor failed a moment ago. */
   isDue(target: EffortTarget): boolean
-  /** Never fails. */
+  /** Asks the agent of a probe session. Never fails. */
   ask(session: AcpAgentSession, target: EffortTarget): Promise<EffortOutcome>
   markFailed(target: EffortTarget): void
 }

@@ -14,7 +14,7 @@ export interface EffortTarget extends AgentScope {
   cwd: string
   report: AppliedEffortReport
   identityHash: string
-  /** Stands for everything that the answer depends on. */
+  /** A digest of everything that the answer depends on. */
   fingerprint: string
 }
 

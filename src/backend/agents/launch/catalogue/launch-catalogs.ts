@@ -8,15 +8,18 @@ import { slotOf, type Validity } from './validity.ts'
 
 /** The models and efforts that some agents' programs list without a conversation. */
 export interface LaunchCatalogs {
-  /** The account's own, else one of another account of the same program. */
+  /** The account's catalogue, else one of another account with the same program. */
   find(scope: AgentScope): { catalog: LaunchCatalog; isSubstitute: boolean } | undefined
-  /** Reads it again where it is due. True when it is another one now. */
+  /** Reads the catalogue again if that is due. True when it has changed. */
   refresh(scope: AgentScope): Promise<boolean>
-  /** Rises whenever a catalogue is added, replaced or dropped. */
+  /** A number that rises whenever a catalogue is added, replaced or dropped. */
   generation(): number
 }
 
-/** The program, and behind a `#` the login where the agent tells one. */
+/**
+ * What a catalogue was read from. `binaryIdentity` names the program's file and, behind a `#`, the login where the
+ * agent tells one.
+ */
 interface Origin {
   binaryPath: string
   binaryIdentity: string
@@ -45,7 +48,9 @@ export function createLaunchCatalogs(
   const entries = () =>
     (loaded ??= new Map(db.getLaunchCatalogs().map((row) => [accountSlotOf(row.adapterId, row.account), row])))
 
-  /** Undefined without a program, or with a login that cannot be read. */
+  /**
+   * What an account's catalogue would be read from. Undefined without a program, or with a login that cannot be read.
+   */
   function originOf(scope: AgentScope): Origin | undefined {
     const { path: binaryPath, identity } = validity.stampOf(scope.adapter)
     if (binaryPath === null) return undefined

@@ -6,7 +6,7 @@ import type { AccountModelCatalog, AdapterCapabilities } from '#backend/storage/
 import { findModelOption, offers, valuesOf, withValue } from '#common/agents/selection/config-options.ts'
 import type { Circumstances } from './validity.ts'
 
-/** How what probes and sessions saw goes into an agent's stored record. */
+/** Merges what probes and sessions saw into an agent's stored record. */
 
 type OptionLists = ModelCatalog['configOptionsByModel']
 
@@ -26,7 +26,7 @@ export const emptyRecord = (adapterId: string, at: string): AdapterCapabilities 
   accountCatalogs: {},
 })
 
-/** All that one look at an agent tells. `otherModels` are the options of models that it was switched to. */
+/** Makes a record of one look at an agent. `otherModels` are the options of models that the agent was switched to. */
 export function recordOfSnapshot(
   adapterId: string,
   snapshot: CapabilitiesSnapshot,
@@ -51,7 +51,10 @@ function listsOfSnapshot({ configOptions, currentModelId, uniformModelOptions }:
   return Object.fromEntries([...models, ...(currentModelId ? [currentModelId] : [])].map((id) => [id, configOptions]))
 }
 
-/** Only the lists of models that are offered, each with the whole model option, set to its own model. */
+/**
+ * Makes the options of all models alike: only models that are offered have a list, and in each list stands the whole
+ * model option, set to that model.
+ */
 function alignLists(lists: OptionLists, modelOption: SessionConfigOption, defaultModelId: string | null): OptionLists {
   const defaultList = (defaultModelId === null ? undefined : lists[defaultModelId]) ?? lists[defaultModelKey]
   return Object.fromEntries(
@@ -105,7 +108,7 @@ export function mergeProbe(
   }
 }
 
-/** Undefined when the session tells nothing new. */
+/** Adds what a session tells to the record; undefined when it tells nothing new. */
 export function foldSessionCapabilities(
   adapterId: string,
   stored: AdapterCapabilities | undefined,

@@ -11,12 +11,15 @@ import { areSameCircumstances, isNeverProbed, slotOf, type Circumstances, type V
 
 /** Asks agents for their modes, models and options, and knows when that is due. */
 export interface ModelProbes {
-  /** Shared while it runs; the probes of one agent take turns. Fails when the agent does. */
+  /**
+   * Asks the agent. Whoever asks meanwhile gets the same answer, and the probes of one agent take turns. Fails when the
+   * agent does.
+   */
   probe(scope: AgentScope): Promise<void>
   reprobeReason(scope: AgentScope): { reason: string; binaryPath: string | null } | undefined
   isModelListMissing(scope: AgentScope): boolean
   isSignedOut(scope: AgentScope): boolean
-  /** A probe ended a moment ago, and nothing has changed since. */
+  /** Whether a probe ended a moment ago, and nothing has changed since. */
   isInBackOff(scope: AgentScope): boolean
 }
 
@@ -24,14 +27,20 @@ interface ProbeMemory {
   running?: { asked: Circumstances; done: Promise<void> }
   lastAttempt?: Circumstances & { at: number }
   signedOutUnder?: Circumstances
-  /** An agent without a model option has no catalogue that would remember this. */
+  /**
+   * The program and login that have answered. Remembered here for an agent without a model option, which has no
+   * catalogue that would tell.
+   */
   answeredUnder?: Circumstances
 }
 
 const minReprobeIntervalMs = 5 * 60_000
 const probeBackOffMs = 60_000
 const stalenessAgeMs = 24 * 3_600_000
-/** A program that rewrites itself or its login whenever it starts must not be started for ever. */
+/**
+ * How often a probe is begun again because the program or its login has changed meanwhile. Some programs rewrite these
+ * whenever they start.
+ */
 const maxRestarts = 2
 
 export function createModelProbes(
@@ -81,7 +90,7 @@ export function createModelProbes(
     memoryOf(scope).signedOutUnder = validity.circumstancesOf(scope)
   }
 
-  /** False when the program or the login changed meanwhile, so that the outcome says nothing. */
+  /** Runs one probe. False when the program or the login changed meanwhile, so that the outcome says nothing. */
   async function run(scope: AgentScope, asked: Circumstances): Promise<boolean> {
     const { adapter, account } = scope
     const memory = memoryOf(scope)

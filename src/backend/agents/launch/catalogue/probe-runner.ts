@@ -11,7 +11,7 @@ import type { AgentLaunching } from '../agent-launching.ts'
 export interface ProbeRequest {
   adapter: AgentAdapter
   accountId: string | null
-  /** Resolved against the user's home folder, which is also the default. */
+  /** The folder that the agent runs in, seen from the user's home folder, which is also the default. */
   cwd?: string
   /** Names the probe in the log. */
   label: string
@@ -19,7 +19,10 @@ export interface ProbeRequest {
 
 /** Starts agents only to ask them something. Nobody sees such a session, and nothing of it is stored. */
 export interface ProbeRunner {
-  /** `initialize` starts the agent and opens a conversation. The agent is ended when `ask` settles. */
+  /**
+   * Starts the agent for `ask`, which may call `initialize` to open a conversation. The agent is ended when `ask`
+   * settles.
+   */
   run<T>(
     request: ProbeRequest,
     ask: (session: AcpAgentSession, initialize: () => Promise<void>) => Promise<T>,
@@ -36,7 +39,7 @@ export function createProbeRunner({
   logger,
   version,
 }: {
-  /** Asked at each probe: the runner is a part of it. */
+  /** Read at each probe, because the runner itself is a part of the launch services. */
   launching: () => AgentLaunching
   database: ChatSessionServices['database']
   logger: ScopedLogger

@@ -1,9 +1,12 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 
-/** A program that is half replaced must not be started, and on Windows one that runs cannot be replaced. */
+/**
+ * Keeps agents from being probed while their programs are installed: a program that is half replaced must not be
+ * started, and on Windows one that runs cannot be replaced.
+ */
 export interface ProbeSuspension {
   isSuspended(): boolean
-  /** From now on, probing stays suspended. */
+  /** Suspends probing for good. */
   dispose(): void
 }
 

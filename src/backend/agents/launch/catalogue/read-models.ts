@@ -7,7 +7,7 @@ import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabi
 import { findModelOption, valuesOf } from '#common/agents/selection/config-options.ts'
 import { recordOfSnapshot } from './merge-catalogs.ts'
 
-/** For going through all models; what is left over is learned when a session uses it. */
+/** How long going through all models may take; what is left over is learned when a session uses a model. */
 const modelWalkMs = 10_000
 
 /** What the agent of a probe session offers. */

@@ -10,15 +10,15 @@ import { isNeverProbed, type Validity } from './validity.ts'
 
 /** A further question for the probe session that reads a folder's commands, which saves a second process. */
 export interface Passenger {
-  /** Never fails. */
+  /** Asks the agent of the probe session. Never fails. */
   ask(session: AcpAgentSession): Promise<void>
-  /** No session came about. */
+  /** Called when no session came about. */
   leave(err: unknown): void
 }
 
 /** The slash commands that an agent offers in a folder, under its default account. */
 export interface RepoCommands {
-  /** `board` is asked only when a probe session starts. */
+  /** The commands in a folder. `board` is called only when a probe session starts, and answers who goes along. */
   read(
     adapter: AgentAdapter,
     cwd: string,
@@ -30,7 +30,7 @@ export interface RepoCommands {
   known(adapter: AgentAdapter, cwd: string): AvailableCommand[]
 }
 
-/** What is known of one agent in one folder. Each `epoch` stands for the program and the sign-in of its time. */
+/** What is known of one agent in one folder. `epoch` identifies the program and the sign-in of that time. */
 interface CommandCatalog {
   list?: { commands: AvailableCommand[]; at: number; epoch: string }
   unanswered?: { at: number; epoch: string }
@@ -79,7 +79,7 @@ export function createRepoCommands(ground: CatalogueGround, validity: Validity):
       settle(storedAnswer(catalog, resolved))
     }
 
-    /** True when the stored list is the answer. */
+    /** Stores what the probe has read. True when the stored list is the answer. */
     function take(commands: AvailableCommand[] | undefined): boolean {
       if (db.isClosed() || epochOf(adapter) !== epoch) return false
       // A session at work has told a newer list.

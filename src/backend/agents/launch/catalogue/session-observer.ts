@@ -10,7 +10,7 @@ import type { Validity } from './validity.ts'
 
 /** Takes what the agent of one running chat tells of itself. It never fails. */
 export interface SessionObserver {
-  /** A new conversation that nothing was picked for yet: it shows what the agent does by itself. */
+  /** Notes what the agent does by itself, as a new conversation shows it for which nothing was picked yet. */
   noteDefaults(snapshot: CapabilitiesSnapshot): void
   noteOptions(snapshot: CapabilitiesSnapshot): void
   noteCommands(commands: AvailableCommand[]): void
@@ -31,7 +31,7 @@ export function createSessionObserver(
   const adapterId = adapter.id
   const launchedUnder = validity.circumstancesOf(session)
 
-  /** An agent that outlived its program or its login speaks for neither. */
+  /** Runs `note` if the agent still stands for the program and the login: it may have outlived either. */
   function attempt(failure: string, note: () => void): void {
     try {
       if (db.isClosed() || validity.isAccountGone(session)) return
@@ -66,7 +66,10 @@ export function createSessionObserver(
     events.emit('agent-defaults-changed', { adapterId })
   }
 
-  /** What was picked for one session must not become what the next one is said to start with. */
+  /**
+   * The options without the session's picks: what was picked for one session must not be shown as the default of the
+   * next.
+   */
   function withoutPicks(snapshot: CapabilitiesSnapshot): CapabilitiesSnapshot | undefined {
     const catalog = records.stored(adapterId)?.accountCatalogs[account ?? '']
     if (!catalog) return undefined

@@ -12,9 +12,9 @@ import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
 /** The program and the login under which something was learned. It holds only as long as they do. */
 export interface Circumstances {
   stamp: BinaryStamp
-  /** Moves with every sign-in and sign-out. */
+  /** A number that rises with every sign-in and sign-out. */
   epoch: number
-  /** Null for an agent that doesn't tell who is signed in, or when that cannot be read. */
+  /** A hash of who is signed in; null for an agent that doesn't tell, or when it cannot be read. */
   identityHash: string | null
 }
 
@@ -28,7 +28,7 @@ export const digestOf = (value: unknown) =>
 
 export const slotOf = ({ adapter, account }: AgentScope) => accountSlotOf(adapter.id, account)
 
-/** A program that runs only in terminals would wait for keys, and never answer. */
+/** Whether an agent can't be probed: a program that runs only in terminals would wait for keys, and never answer. */
 export const isNeverProbed = (adapter: AgentAdapter) => !offeredStrategies(adapter).includes('acp')
 
 /** Tells whether what is known of an agent still holds, and whether the agent may be asked. */
@@ -36,7 +36,7 @@ export interface Validity {
   stampOf(adapter: AgentAdapter): BinaryStamp
   identityHashOf(scope: AgentScope): string | null
   circumstancesOf(scope: AgentScope): Circumstances
-  /** The agent and the account are still there, and nothing has changed about them. */
+  /** Whether agent and account are still there, and nothing has changed about them. */
   stillHolds(scope: AgentScope, then: Circumstances): boolean
   isAccountGone(scope: AgentScope): boolean
   isProbingBlocked(adapter: AgentAdapter): boolean

@@ -33,7 +33,7 @@ export function scriptStart(
   return { command: path, args: [...args] }
 }
 
-/** The same as one text that Windows takes as it stands. */
+/** Starts a command file of Windows with all its arguments in one text, which is passed on as it stands. */
 export function commandFileStart(path: string, args: readonly string[], env: NodeJS.ProcessEnv): ProgramStart {
   // The interpreter reads what is between quotes too, and these arguments may name what others chose.
   const unsafe = args.find((arg) => !/^[\w\-./\\:=,@+]+$/.test(arg))

@@ -8,7 +8,7 @@ export interface AgentVersionProbe {
   sessionId: string
   adapterId: string
   strategy: SessionStrategy
-  /** The same process still runs. */
+  /** Whether the same process still runs. */
   isCurrent(): boolean
   apply(version: string): void
 }
@@ -17,7 +17,7 @@ export interface AgentVersionProbe {
 export interface AgentVersions {
   /** The version, where it is known at once; otherwise `apply` gets it later. */
   stampProcess(probe: AgentVersionProbe): string | null
-  /** The program's host has another one running. */
+  /** Asks again, because the program's host has started another process. */
   refresh(probe: AgentVersionProbe): void
   forget(sessionId: string): void
 }

@@ -1,7 +1,7 @@
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { isVariableName, type EnvironmentDump } from './environment-dump.ts'
 
-/** Names of variables. */
+/** Names of variables that were set or removed. */
 export interface EnvironmentChanges {
   added: string[]
   changed: string[]
@@ -11,17 +11,23 @@ export interface EnvironmentChanges {
 /** The environment of the user's shell, folded into that of the back end. */
 export interface CapturedEnvironment {
   apply(captured: Environment, options?: Partial<Pick<EnvironmentDump, 'unreadable' | 'noisy'>>): EnvironmentChanges
-  /** What the shell had last. */
+  /** The variables that the shell had last. */
   snapshot(): Readonly<Environment>
 }
 
-/** They say something of the process that has them. The search path is looked after by `login-shell.ts`. */
+/**
+ * Variables that describe the process which has them, so they are never taken over. `login-shell.ts` looks after the
+ * search path.
+ */
 const neverImported =
   /^(_|PATH|PWD|OLDPWD|SHLVL|TERM|TERM_PROGRAM.*|TMUX(_PANE)?|ZELLIJ|COLUMNS|LINES|PS[1-4]|PROMPT_COMMAND|DISABLE_AUTO_UPDATE|NODE_OPTIONS|NODE_CHANNEL_FD|ORVANE_.*)$/
-/** They belong to a desktop or a log-in, so those of a later shell may be those of another. */
+/** Variables of a desktop or a log-in. They are taken over once: a later shell may belong to another desktop. */
 const importedOnce =
   /^(SSH_(AUTH_SOCK|AGENT_PID|CONNECTION|CLIENT|TTY)|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_(RUNTIME_DIR|SESSION_.*))$/
-/** The SSH agent that macOS names to every program, also to those whose user keeps the keys in another one. */
+/**
+ * Whether this is the SSH agent that macOS names to every program, also to those of a user who keeps the keys in
+ * another one.
+ */
 const isSystemsAgent = (name: string, value: string) =>
   name === 'SSH_AUTH_SOCK' && value.includes('/com.apple.launchd.')
 

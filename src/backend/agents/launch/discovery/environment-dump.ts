@@ -4,12 +4,12 @@ export interface EnvironmentDump {
   env: Environment
   /** Variables that are set, but to values that the dump doesn't give for certain. */
   unreadable: string[]
-  /** Something in between was no variable, so a variable that is missing may still be set. */
+  /** A line in between was no variable, so a variable that is missing here may still be set. */
   noisy: boolean
 }
 
 const variableName = /^[A-Za-z_][A-Za-z0-9_]*$/
-/** Such as the functions that bash exports. */
+/** Matches other names that an environment may hold, such as those of the functions that bash exports. */
 const nameLike = /^[A-Za-z_][^\s"'`$;&|<>]*$/
 
 export const isVariableName = (name: string) => variableName.test(name)
@@ -28,7 +28,10 @@ function parseEndedValues(text: string): EnvironmentDump {
   return { env: Object.fromEntries(valid), unreadable: [], noisy: valid.length < variables.length }
 }
 
-/** A line that is no variable may belong to the value above it, or may not: that value is not to be had. */
+/**
+ * Reads variables that are ended by line breaks. A line that is no variable may belong to the value above it, or may
+ * not, so that value counts as unreadable.
+ */
 function parseLines(text: string): EnvironmentDump {
   const env = new Map<string, string>()
   const unreadable = new Set<string>()

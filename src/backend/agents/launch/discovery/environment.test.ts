@@ -82,7 +82,7 @@ function openShell(
     login: createLoginShell({ logger, environment, env, shell, skip: false, onPath, ...own }),
   }
 }
-/** As a shell does it that was started with `-i -l -c COMMAND`. */
+/** The end of a stand-in shell: runs the command as a shell does that was started with `-i -l -c COMMAND`. */
 const runCommand = 'shift 3; eval "$1"'
 
 test('the search path and the variables of the login shell are taken over, whatever its start-up files print', async () => {

@@ -8,7 +8,7 @@ export function isFile(path: string): boolean {
   }
 }
 
-/** Changes when the file is written anew or replaced; null when it cannot be read. */
+/** A text that changes when the file is written anew or replaced; null when it cannot be read. */
 export function fileIdentity(path: string): string | null {
   try {
     const { dev, ino, size, mtimeNs } = statSync(path, { bigint: true })

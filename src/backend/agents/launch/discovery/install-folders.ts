@@ -77,10 +77,10 @@ export function claudeCodeApplicationCopies(
     isCopy = isFile,
     needsMarker = false,
   }: {
-    /** Where the program lies in its folder. */
+    /** The path of the program in its folder. */
     program: string
     isCopy?: (path: string) => boolean
-    /** Only a folder that the application marked as whole counts. */
+    /** Whether a folder counts only when the application has marked it as complete. */
     needsMarker?: boolean
   },
 ): ApplicationCopy[] {
@@ -101,7 +101,7 @@ export function claudeCodeApplicationCopies(
   return copies.sort((a, b) => compareVersions(b.version, a.version))
 }
 
-/** Codex as a macOS application brings it. */
+/** The copy of Codex that a macOS application brings. */
 export function codexInApplication(
   applicationName: string,
   { applications = '/Applications', home = homedir() }: { applications?: string; home?: string } = {},
@@ -113,7 +113,10 @@ export function codexInApplication(
   })
 }
 
-/** The file may be anyone's, so it can only name what lies beside it. */
+/**
+ * The program that a package's description names. Anybody may have written that file, so it can only name what lies
+ * beside it.
+ */
 function readEntryPoint(packageFolder: string): string[] {
   try {
     const facts = parseJson(readOutsideTextSync(join(packageFolder, 'codex-package.json')))

@@ -11,11 +11,11 @@ import { runProbe } from './probe.ts'
 export interface CaptureDiagnostics {
   shell: string
   exitStatus: number | null
-  /** The end of what the shell printed before its environment. */
+  /** The last of what the shell printed before its environment. */
   stdout: string
   stderr: string
   error: string | null
-  /** Present when the shell was slow to start. */
+  /** How long the shell took, if it was slow to start. */
   slowMs?: number
   envNoisy?: true
 }
@@ -31,16 +31,16 @@ export interface LoginShell {
    * starts no agent.
    */
   captureLoginShellPath(options?: { again?: boolean }): Promise<readonly string[]>
-  /** Settles once the shell has told it, however slow it is, and never where it tells none. */
+  /** Resolves once the shell has told its environment, however slow it is; never when it tells none. */
   told: Promise<void>
   environment(): ShellEnvironment
-  /** Settles as soon as the environment is no longer pending. */
+  /** Resolves as soon as `environment` is no longer pending. */
   settled(): Promise<void>
-  /** The person goes on without it: now, and in later runs for as long as the shell stays slow or fails. */
+  /** Goes on without the shell's environment: now, and in later runs for as long as the shell stays slow or fails. */
   goOnWithout(): void
-  /** What is known of it by now: our own, until the shell has answered. */
+  /** The search path as far as it is known: our own, until the shell has answered. */
   searchPath(): readonly string[]
-  /** The same on the host of a Flatpak sandbox, once for each shell and flag. */
+  /** The search path and environment of a shell on the host of a Flatpak sandbox. Each shell and flag is asked once. */
   captureHostShell(shell: string, flag: string): Promise<{ path: string[]; env: EnvironmentDump['env'] }>
   diagnostics(): Readonly<Record<string, CaptureDiagnostics>>
 }
@@ -51,13 +51,13 @@ export interface LoginShellOptions {
   env?: NodeJS.ProcessEnv
   /** The user's log-in shell. */
   shell?: string
-  /** Where there is no such shell, or where we were started from one. */
+  /** Asks no shell: there is none of this kind, or we were started from one. */
   skip?: boolean
   onPath?: (entries: readonly string[]) => void
   onEnvironment?: (changes: EnvironmentChanges) => void
-  /** `environment` answers something else than before. */
+  /** Called when `environment` answers something new. */
   onSettled?: () => void
-  /** Keeps that the person goes on without a slow or broken shell. */
+  /** Remembers whether the person goes on without a slow or broken shell. */
   waiver?: { isGiven(): boolean; store(isGiven: boolean): void }
   patienceMs?: number
   timeoutMs?: number
@@ -72,16 +72,19 @@ const keptOutputLength = 512
 const pathMark = '__orvane_path__'
 const envMark = '__orvane_env__'
 /**
- * Handed to `sh` by whatever shell the user has, so that one script does for all. `exec` keeps the shell from printing
- * anything after it.
+ * Prints the search path and the environment. Whatever shell the user has hands it to `sh`, so that one script does for
+ * all; `exec` keeps that shell from printing anything after it.
  */
 const script = `printf "%s" "${pathMark}\${PATH}${pathMark}${envMark}"; env -0 2>/dev/null || env`
 const shellCommand = `exec /bin/sh -c '${script}'`
-/** The C shells take no `-l` beside another flag. */
+/** The flags of a login shell. C shells take no `-l` beside another flag. */
 const shellArgs = (shell: string) => (shell.endsWith('csh') ? ['-i', '-c'] : ['-i', '-l', '-c'])
-/** Keeps start-up files from drawing or updating themselves. */
+/** Variables that keep start-up files from drawing or updating themselves. */
 const captureEnv = { TERM: 'dumb', DISABLE_AUTO_UPDATE: 'true', ORVANE_READS_ENVIRONMENT: '1' }
-/** Keeps start-up files from opening a multiplexer. But inside of one, some leave the search path as it is. */
+/**
+ * Variables that keep start-up files from opening a multiplexer. They are set only for a second try, because inside of
+ * a multiplexer some start-up files leave the search path as it is.
+ */
 const multiplexerEnv = { TMUX: 'none', ZELLIJ: 'none' }
 
 export function createLoginShell({
@@ -119,7 +122,10 @@ export function createLoginShell({
     onSettled?.()
   }
 
-  /** Until the shell is asked again after a failure, its last answer holds. */
+  /**
+   * Makes the environment pending again after a failure. Otherwise, the last answer holds until the shell has given
+   * another one.
+   */
   function askAnew(): void {
     if (known.is !== 'failed') return
     known = { is: 'pending' }
@@ -233,7 +239,7 @@ function inMemory(): NonNullable<LoginShellOptions['waiver']> {
   return { isGiven: () => isGiven, store: (given) => void (isGiven = given) }
 }
 
-/** For the person, who may have just edited their start-up files. */
+/** Says what went wrong to the person, who may have just edited their start-up files. */
 function describeFailure(
   shell: string,
   { status, stderr, error }: Pick<CaptureRun, 'status' | 'stderr' | 'error'>,

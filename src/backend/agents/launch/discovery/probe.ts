@@ -19,9 +19,12 @@ export interface ProbeOptions {
 
 const standardTimeoutMs = 10_000
 const outputCapBytes = 4 * 1024 * 1024
-/** For what a program left in the background and still holds its output. */
+/**
+ * How long to wait for output after the program's end: something that it left in the background may still hold that
+ * open.
+ */
 const closeGraceMs = 250
-/** For a group that was asked to end, before it is forced. */
+/** How long a group of processes has to end after it was asked, before it is forced. */
 const hangUpGraceMs = 5000
 
 /** Runs a short program that may hang or flood its output. Never fails. */
@@ -94,8 +97,9 @@ export function runProbe(
 }
 
 /**
- * A group hears first what it would hear when its terminal closes. Start-up files of shells take locks, and one that is
- * left behind makes every later shell of the person wait. Without its output a shell would end before it has tidied up.
+ * Ends a process group, first with the signal that it would get when its terminal closes. Start-up files of shells take
+ * locks, and one that is left behind makes every later shell of the person wait. The output stays open until then,
+ * because a shell without it would end before it has tidied up.
  */
 function hangUp(leader: ChildProcess, closeOutput: () => void): void {
   killProcessTree(leader, 'SIGHUP')

@@ -9,7 +9,10 @@ import { fileIdentity, isFile } from './file-identity.ts'
 import { knownInstallFolders, nvmFolders } from './install-folders.ts'
 import type { LoginShell } from './login-shell.ts'
 
-/** Which file an agent's program is now. What was learnt of a program holds only for the stamp it was learnt with. */
+/**
+ * Identifies the present file of an agent's program. What was learned of a program holds only for the stamp that it was
+ * learned with.
+ */
 export interface BinaryStamp {
   path: string | null
   identity: string
@@ -21,9 +24,12 @@ export const isSameStamp = (a: BinaryStamp, b: BinaryStamp) => a.path === b.path
 
 export interface ResolvedProgram {
   path: string
-  /** The file that a person starts it by. On Windows mostly a command file, and `path` is what that one runs. */
+  /**
+   * The file by which a person starts the program. On Windows this is mostly a command file, and `path` is what that
+   * one runs.
+   */
   launcher: string
-  /** Added to the inherited environment when it runs. */
+  /** Variables that are added to the inherited environment when the program runs. */
   env: Environment
   /** Present for a copy that belongs to a desktop application. */
   applicationCopy?: { version: string | null }
@@ -31,22 +37,25 @@ export interface ResolvedProgram {
 
 /** Finds the programs of agents. It looks anew each time, so what was just installed is found. */
 export interface AgentPrograms {
-  /** Null when there is none. Fails when the user chose a program that isn't there. */
+  /** The agent's program; null when there is none. Fails when the user chose a program that isn't there. */
   resolve(adapter: AgentAdapter): ResolvedProgram | null
   isInstalled(adapter: AgentAdapter): boolean
-  /** When the agent's program was last there, in milliseconds; before all time for one that this run never found where it is sought now. */
+  /**
+   * When the agent's program was last there, in milliseconds. `-Infinity` for one that this run never found where it is
+   * looked for now.
+   */
   lastFoundAt(adapter: AgentAdapter): number
   stamp(adapter: AgentAdapter): BinaryStamp
-  /** A program name or an absolute path to a file that exists. */
+  /** The path of a program, by its name or an absolute path; null when there is no such file. */
   find(command: string): string | null
   /** Where programs are looked for. */
   searchedFolders(): string[]
   /**
-   * Settles once the login shell has told where programs are, however slow it is, or has failed. Until then a program may
-   * seem to be missing, and agents would run without what the person exports.
+   * Resolves once the login shell has told where programs are, however slow it is, or has failed. Until then a program
+   * may seem to be missing, and agents would run without what the person exports.
    */
   ready(): Promise<void>
-  /** The same for whoever must not wait long. */
+  /** Like `ready`, but for callers that must not wait long. */
   soon(): Promise<void>
   /** Asks the login shell again. */
   refresh(): Promise<void>
@@ -159,7 +168,7 @@ export function createAgentPrograms({
 export const joinPath = (folders: readonly string[]) => [...new Set(folders)].join(delimiter)
 export const pathEntries = (env: NodeJS.ProcessEnv) => (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
 
-/** Windows finds `agent.exe` by the name `agent`. */
+/** The paths to try for a program. Windows finds `agent.exe` by the name `agent`. */
 const withEndings = (path: string) =>
   process.platform !== 'win32' || /\.(exe|com|cmd|bat)$/i.test(path)
     ? [path]

@@ -3,15 +3,15 @@ import { runAgentProgram } from './agent-program.ts'
 import { fileIdentity } from './file-identity.ts'
 
 export interface VersionProbeOptions {
-  /** Milliseconds; an older answer is asked for again. */
+  /** How old a remembered answer may be, in milliseconds. */
   maxAgeMs?: number
   parse?: (output: ExecResult) => string | null
   timeoutMs?: number
 }
 
-/** The versions of installed programs, asked again whenever a program's file is another one. */
+/** Tells the versions of installed programs, and asks again when a program's file has changed. */
 export interface ProgramVersions {
-  /** Null when the program cannot tell; it is then asked again the next time. */
+  /** The version of a program; null when it doesn't tell. Then it is asked again the next time. */
   probeProgramVersion(path: string, options?: VersionProbeOptions): Promise<string | null>
   forget(path?: string): void
 }
@@ -67,7 +67,7 @@ export function createProgramVersions({
   }
 }
 
-/** The first thing in a program's answer that looks like a version. */
+/** The version in a program's answer: the first thing that looks like one. */
 export function parseVersion({ stdout, exitCode }: Pick<ExecResult, 'stdout' | 'exitCode'>): string | null {
   if (exitCode !== 0) return null
   return /(?<![\w.])v?(\d+\.\d+(?:\.\d+)*(?:[-+][\w.+-]*\w)?)/.exec(stdout)?.[1] ?? null

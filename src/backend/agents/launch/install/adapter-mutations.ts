@@ -26,9 +26,12 @@ import { findReportedError, installTimeoutMs, runInstaller, runInstallMethod } f
 export interface AdapterMutations {
   installAdapter: (adapterId: AgentAdapterId, methodId: string) => Promise<MutationResult>
   upgradeAdapter: (adapterId: AgentAdapterId) => Promise<MutationResult>
-  /** Settles when the installer has gone. False when nothing of the agent runs or waits. */
+  /**
+   * Cancels what is done to the agent, and resolves when the installer has gone. False when nothing of the agent runs
+   * or waits.
+   */
   cancelAdapterMutation: (adapterId: AgentAdapterId) => Promise<boolean>
-  /** Before the back end ends. The next one begins them again. */
+  /** Cancels all installs and upgrades before the back end ends. The next one begins them again. */
   cancelAllMutations: () => Promise<unknown>
   resumeMutations: () => void
   isInstalling: (adapterId: AgentAdapterId) => boolean
@@ -61,13 +64,15 @@ class InstalledBinaryMissingError extends CodedError {
   }
 }
 
-/** What is stored of an install, or of an upgrade when it has no method. */
+/** What is stored of an install that has begun; without a method, it is an upgrade. */
 interface BegunMutation {
   adapterId: AgentAdapterId
   methodId?: string
 }
 
-/** An installer on Windows may return before the system knows its new search path. */
+/**
+ * How long to wait after an install on Windows: the installer may return before the system knows its new search path.
+ */
 const windowsSettleMs = 1000
 
 export function createAdapterMutations(options: AdapterMutationsOptions): AdapterMutations {
@@ -80,7 +85,7 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
   const outputOf = (adapterId: string) => (chunk: string) =>
     void events.emit('agent-install-output', { adapterId, chunk })
 
-  /** The same request again joins the one that is under way. */
+  /** Runs one install or upgrade of an agent at a time. The same request again joins the one that is under way. */
   function oneAtATime(
     adapter: AgentAdapter,
     methodId: string | undefined,

@@ -19,17 +19,20 @@ export interface InstalledProgram {
 
 export interface UpgradeState {
   isUpgrading: boolean
-  /** The latest version when an upgrade failed: of a newer one that says nothing. */
+  /** The version to which the last upgrade has failed; that says nothing of a newer one. */
   failed: { latestVersion: string | null } | null
-  /** `heldBackAt`: the latest version when an upgrade left the program as it was, as one from a slower channel does. */
+  /**
+   * The last upgrade that ended well. `heldBackAt` is the version that was the latest then, if the upgrade left the
+   * program as it was, as one from a slower channel does.
+   */
   last?: { path: string; version: string | null; heldBackAt: string | null; recentUpgrade: RecentUpgrade }
 }
 
 /** Which installed agent programs have a newer version. */
 export interface AdapterUpdates {
-  /** Answers what is known; versions that are fetched meanwhile come with `adapter-updates-changed`. */
+  /** Answers the updates that are known. Versions that are fetched meanwhile come with `adapter-updates-changed`. */
   listAdapterUpdates: () => Promise<AdapterUpdateStatus[]>
-  /** Of the updates that are told now. Others are told afterwards. */
+  /** Dismisses the notice of the present updates. Later ones are announced again. */
   dismissAdapterUpdateNotice: () => Promise<void>
   findInstalled: (adapter: AgentAdapter) => Promise<InstalledProgram | null>
   upgradeStateOf: (adapterId: AgentAdapterId) => UpgradeState
@@ -50,7 +53,10 @@ export interface AdapterUpdatesOptions {
 }
 
 const dismissedKey = 'agentUpdates.dismissedVersions'
-/** What version managers put on the search path stays the same file when the program behind it is updated. */
+/**
+ * How long a program's version is remembered. What version managers put on the search path stays the same file when the
+ * program behind it is updated.
+ */
 const versionMaxAgeMs = 3_600_000
 
 export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpdates {

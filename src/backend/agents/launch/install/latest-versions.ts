@@ -5,7 +5,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 /** The newest version of each agent program, as far as it is known. */
 export interface LatestVersions {
   peek: (adapterId: AgentAdapterId) => string | null
-  /** True when a version is another one now. */
+  /** Reads the versions again. True when one has changed. */
   refresh: (adapters: readonly AgentAdapter[], options?: { force?: boolean }) => Promise<boolean>
   dispose: () => void
 }

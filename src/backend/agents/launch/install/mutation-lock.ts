@@ -9,12 +9,12 @@ export class AdapterMutationCancelledError extends Error {
   override name = 'AdapterMutationCancelledError'
 }
 
-/** Installs and upgrades run one at a time: package managers break each other's work. */
+/** Makes installs and upgrades run one at a time: package managers break each other's work. */
 export class AdapterMutationLock {
-  /** The first holds the lock. */
+  /** Whoever holds the lock, and behind them those who wait. */
   readonly #line: { holder: MutationHolder; admit: () => void }[] = []
 
-  /** Answers what releases it. `onWait` learns who is ahead. */
+  /** Waits for the lock, and answers what releases it. `onWait` learns who is ahead. */
   async acquire(
     holder: MutationHolder,
     { signal, onWait }: { signal?: AbortSignal; onWait?: (ahead: MutationHolder) => void } = {},

@@ -5,7 +5,7 @@ import { runAgentProgram } from '../discovery/agent-program.ts'
 
 /** The package registry that the person's own `npm` uses. Without `npm` there is none. */
 export interface PackageRegistry {
-  /** Ends with a slash. */
+  /** The registry's address, which ends with a slash. */
   readRegistryAddress(): Promise<string | null>
   readPackageDocument(packageName: string, signal: AbortSignal): Promise<PackageDocument | null>
 }
@@ -32,7 +32,10 @@ export function createPackageRegistry({
     return url && /^https?:$/.test(url.protocol) ? url.href.replace(/\/?$/, '/') : null
   }
 
-  /** Asked once for all who ask together; the person may change it at any time. */
+  /**
+   * Asks `npm` for the address, once for all who ask together. The answer isn't kept, because the person may change it
+   * at any time.
+   */
   const readRegistryAddress = () => (address ??= askNpm().finally(() => (address = undefined)))
 
   return {

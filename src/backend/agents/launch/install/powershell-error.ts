@@ -1,9 +1,15 @@
 const categoryLine = /^\s*\+ CategoryInfo\s*:/
-/** Such as `(System.Xml.XmlDocument:String) [Invoke-Expression], CommandNotFoundException`. */
+/**
+ * The end of an error's category, such as `(System.Xml.XmlDocument:String) [Invoke-Expression],
+ * CommandNotFoundException`.
+ */
 const categoryFacts = /\((.*?)(?::\w*)?\) \[.*?\],? *(\w+)/
-/** `At line:1 char:1`, in the language of that Windows. */
+/** The line that says where the error is: `At line:1 char:1`, in the language of that Windows. */
 const locationLine = /^\S.*:\d+ \S+:\d+$/
-/** The command that failed comes first: `irm : The remote name could not be resolved`. */
+/**
+ * The first line of an error: the command that failed, and what it says, as in `irm : The remote name could not be
+ * resolved`.
+ */
 const firstMessageLine = /^\S.* : \S/
 const moreMessageLines = 3
 

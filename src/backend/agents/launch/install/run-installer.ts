@@ -12,7 +12,7 @@ const tailCharacters = 4000
 
 export interface InstallerRun extends MutationResult {
   outputTail: string
-  /** Only after a retry: whether that one succeeded. */
+  /** Whether the second try, into the user's home, has succeeded; absent without one. */
   usedUserPrefixFallback?: boolean
 }
 
@@ -22,7 +22,7 @@ interface RunOptions {
   timeoutMs?: number
 }
 
-/** Nobody can answer an installer's questions, so it gets no input. */
+/** Runs an installer without input, because nobody can answer its questions. */
 export async function runInstaller(
   program: ProgramToRun,
   { signal, onOutput, timeoutMs = installTimeoutMs }: RunOptions,
@@ -48,7 +48,10 @@ export async function runInstaller(
   return { exitCode: 1, stopped: end, outputTail: stripVTControlCharacters(tail) }
 }
 
-/** A global `npm` install that may not write its folder is tried once more, into the user's home. */
+/**
+ * Runs an install method. A global `npm` install that may not write its folder is tried once more, into the user's
+ * home.
+ */
 export async function runInstallMethod(
   { id: methodId, shell, command }: InstallMethod,
   options: RunOptions & { adapterId: AgentAdapterId; env: Environment; logger: ScopedLogger },
@@ -67,14 +70,14 @@ export async function runInstallMethod(
   return { ...retry, usedUserPrefixFallback: retry.exitCode === 0 }
 }
 
-/** Programs are looked for under this prefix too. */
+/** Sends a global `npm` install into the user's home. Orvane looks for programs there, too. */
 function withUserPrefix(command: string, shell: Shell): string {
   if (command.includes('--prefix')) return command
   const home = shell === 'cmd' ? '%USERPROFILE%' : '$HOME'
   return command.replace(/\bnpm (?:install|i) (?:-g|--global)\b/, (start) => `${start} --prefix "${home}/.npm-global"`)
 }
 
-/** Where an installer says what went wrong. */
+/** The line in which an installer says what went wrong. */
 export function findReportedError(outputTail: string): string | undefined {
   const lines = outputTail.split(/[\r\n]+/)
   const reported = /^(?:npm )?(?:error\b|ERR!|fatal\b|failed\b|[✗✘])/i

@@ -22,7 +22,7 @@ export function shellStart(shell: Shell, line: string): Omit<ProgramToRun, 'env'
     : { command: '/bin/sh', args: ['-c', line] }
 }
 
-/** Prints each of the programs that exists on a line of its own. */
+/** A script that prints those of the programs that exist, one a line. */
 export function lookupScript(shell: Shell, names: readonly string[]): string {
   if (shell === 'powershell') {
     const quoted = names.map((name) => `'${name}'`).join(',')

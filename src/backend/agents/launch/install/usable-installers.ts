@@ -8,17 +8,19 @@ import { lookupScript, shellStart, type Shell } from './shell-commands.ts'
 /** Tells which of an agent's install methods can run on this computer. */
 export interface UsableInstallers {
   describe(adapter: AgentAdapter): Promise<Pick<AgentListEntry, 'installers' | 'needsNode'>>
-  /** The user may have installed a package manager since. */
+  /** Forgets which programs there are: the user may have installed a package manager since. */
   forget(): void
 }
 
-/** Looked up together with whatever is asked first, so that one shell mostly answers for all agents. */
+/**
+ * Programs that are looked up together with whatever is asked first, so that one shell mostly answers for all agents.
+ */
 const basePrograms = ['npm', 'brew', 'curl', 'bash', 'winget', 'scoop', 'choco']
 const isProgramName = (name: string) => /^\w[\w.-]*$/.test(name)
 const lookupTimeoutMs = 10_000
 
 export function createUsableInstallers(envOf: () => Environment): UsableInstallers {
-  /** By shell and name. Null: the look-up failed. */
+  /** Which programs exist, by shell and name. Null stands for a look-up that has failed. */
   const known = new Map<Shell, Map<string, boolean | null>>()
   const lookups = createKeyedQueue()
 
@@ -33,7 +35,7 @@ export function createUsableInstallers(envOf: () => Environment): UsableInstalle
     return exit?.exitCode === 0 ? output.split('\n').map((line) => line.trim()) : undefined
   }
 
-  /** None when that is unknown. */
+  /** Those of the programs that are missing; none when the look-up has failed. */
   const listMissing = (shell: Shell, needed: readonly string[]) =>
     lookups.run(shell, async () => {
       const answers = known.getOrInsertComputed(shell, () => new Map())

@@ -28,7 +28,7 @@ export function createMcpAuthStatuses({ commandOf }: McpTargets, logger: ScopedL
   const running = new Map<string, Promise<Statuses>>()
   const lastKnown = new Map<string, McpAuthStatus>()
 
-  /** Leaves out the servers that gave no answer. */
+  /** Asks the program for the sign-in states of servers. Those without an answer are left out. */
   async function ask(target: OpenTarget, { status }: McpAuthSupport, names: string[]): Promise<Statuses> {
     if (status.per === 'context') {
       const run = await runAgentCommand(commandOf(target, status.args))

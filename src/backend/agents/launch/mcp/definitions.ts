@@ -32,7 +32,10 @@ export function validateServerDefinition(definition: unknown): McpServerSpec {
   return { transport, url, headers: textMap(definition.headers, 'headers') }
 }
 
-/** What a definition changes of a server. The result has to be sound; the members that are left out are not sent on. */
+/**
+ * Checks what a definition changes of a server. The result as a whole must be sound; members that the definition leaves
+ * out are not sent on.
+ */
 export function validateServerChange(before: McpServerSpec | undefined, definition: unknown): McpServerChange {
   if (!isRecord(definition)) throw invalidRequest('MCP server definition is required')
   const known = { env: {}, headers: {}, ...before }
@@ -49,7 +52,10 @@ export function validateServerChange(before: McpServerSpec | undefined, definiti
   return Object.fromEntries(members) as McpServerChange
 }
 
-/** Whoever changes a map doesn't see what else is in it, such as keys that are nowhere else. An empty value takes one out. */
+/**
+ * Changes single entries of a map; an empty value takes one out. The others stay, because whoever changes the map
+ * doesn't see them, and they may hold keys that are nowhere else.
+ */
 function changedMap(before: Record<string, string>, given: unknown): unknown {
   if (!isRecord(given)) return given
   return Object.fromEntries(Object.entries({ ...before, ...given }).filter(([name]) => given[name] !== ''))

@@ -4,10 +4,13 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { redactSecrets } from '#backend/foundation/crash-privacy/redact-secrets.ts'
 
 const longestMessage = 200
-/** Shorter values, such as `1` or `true`, are no secrets, and blanking them would garble the message. */
+/**
+ * How long a value must be to be blanked as a secret. Shorter ones, such as `1` or `true`, are none, and blanking them
+ * would garble the message.
+ */
 const shortestSecret = 6
 
-/** What a page may read of a failure. */
+/** A failure as a page may read it, without the secrets. */
 export function describeFailure(err: unknown, secrets: readonly string[] = []): string {
   const blanked = secrets
     .filter((secret) => secret.length >= shortestSecret)

@@ -12,9 +12,12 @@ import type { AgentCommand } from './targets.ts'
 
 /** Sign-ins to MCP servers. The agent program carries each out and keeps the token; Orvane only relays. */
 export interface McpLogins {
-  /** Takes the place of a sign-in to the same server. Answers with the address, unless the program is slow to tell it. */
+  /**
+   * Begins a sign-in, in place of an earlier one to the same server. Answers with the address, unless the program is
+   * slow to tell it.
+   */
   start(request: LoginRequest): Promise<McpLogin>
-  /** For a browser on another computer, which cannot reach the address that the program listens at. */
+  /** Takes the address at which a browser on another computer has ended, which cannot reach the program itself. */
   submitCallback: (loginId: string, callbackUrl: string) => Promise<void>
   approveConsent: (loginId: string) => void
   cancel: (loginId: string) => void
@@ -39,7 +42,7 @@ interface RunningLogin extends LoginRequest {
 const loginTimeoutMs = 10 * 60_000
 const patienceMs = 10_000
 const keptOutputChars = 64 * 1024
-/** Wide enough that no program breaks the address into lines. */
+/** The size of the sign-in's terminal, so wide that no program breaks the address into lines. */
 const screen = { cols: 4000, rows: 50 }
 
 const loginOver = () =>

@@ -25,7 +25,7 @@ import { findRow, workingFolderOf, type McpTargets, type OpenTarget } from './ta
 export interface AgentMcpService {
   listMcpServers: (target: McpTarget) => Promise<McpListing | null>
   setMcpEnabled: (toggle: McpToggle) => Promise<void>
-  /** With `replace`, the server is there already, and keeps what the definition leaves out. */
+  /** Adds a server. With `replace`, the server is there already, and keeps what the definition leaves out. */
   addMcpServer: (
     input: McpTarget & { name?: unknown; scope: McpScope; definition?: unknown; replace?: boolean },
   ) => Promise<void>
@@ -151,7 +151,7 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
     return result
   }
 
-  /** A server whose name may go on the program's command line. */
+  /** Finds a server and checks that its name may go on the program's command line. */
   async function openForCommand(ref: McpServerAddress) {
     const target = await open(ref)
     const { server } = await findRow(target, validateServerName(ref.name), ref.scope)

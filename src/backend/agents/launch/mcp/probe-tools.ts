@@ -58,7 +58,10 @@ function transportOf(spec: McpServerSpec, { cwd, env }: { cwd: string; env: Envi
   return new Remote(new URL(spec.url), { requestInit: { headers: spec.headers } })
 }
 
-/** Servers repeat what they were sent when they refuse it. */
+/**
+ * The secrets in a server's settings. Servers repeat what they were sent when they refuse it, so these are blanked in
+ * their messages.
+ */
 function secretsOf(spec: McpServerSpec): string[] {
   if (spec.transport === 'stdio') return Object.values(spec.env)
   const headers = Object.values(spec.headers).flatMap((value) => [value, value.split(' ').at(-1)!])

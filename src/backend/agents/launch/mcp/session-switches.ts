@@ -1,6 +1,9 @@
 import type { McpSwitchStore, McpSwitchTarget, McpSwitches } from '#backend/storage/tables/mcp-switches.ts'
 
-/** A folder's switch of a server lies over the one for all folders. Tools are switched for all folders. */
+/**
+ * The stored switches for a folder. A server's switch for the folder wins over the one for all folders; tools are
+ * switched for all folders only.
+ */
 export function readStoredSwitches(db: McpSwitchStore, { adapterId, accountId, cwd }: McpSwitchTarget): McpSwitches {
   const everywhere = db.getMcpSessionSwitches({ adapterId, accountId, cwd: null })
   if (cwd === null) return everywhere

@@ -1,4 +1,4 @@
-/** An agent's account, and a folder of it. */
+/** What a value belongs to: the pair of an agent and its account, and a folder. */
 export interface CachePlace {
   pair: string
   cwd: string | null
@@ -6,9 +6,9 @@ export interface CachePlace {
 
 export interface TargetCache<Value> {
   get(place: CachePlace, subKey?: string): Value | undefined
-  /** Call it before the read. What it answers stores the value, unless something was dropped in between. */
+  /** Call it before the read. The result stores the value, unless something was dropped in between. */
   beginRead(place: CachePlace, subKey?: string): (value: Value) => void
-  /** A `cwd` of null drops every folder of the pair. */
+  /** Drops the values of a folder; with a `cwd` of null, those of all folders of the pair. */
   drop(place: CachePlace): void
 }
 

@@ -16,7 +16,7 @@ export interface OpenTarget extends CachePlace {
   adapter: AgentAdapter
   support: McpSupport
   context: McpContext
-  /** False for a folder whose files may start nothing. */
+  /** Whether the person trusts the folder. The files of any other may start nothing. */
   isTrusted: boolean
 }
 
@@ -28,7 +28,10 @@ export interface AgentCommand {
 }
 
 export interface McpTargets {
-  /** Null when the agent is unknown, or has no MCP support here. `forWrite` fails for an account that is gone. */
+  /**
+   * Opens an agent's servers. Null when the agent is unknown, or has no MCP support here. `forWrite` fails for an
+   * account that is gone.
+   */
   open(target: McpTarget, options?: { forWrite: boolean }): Promise<OpenTarget | null>
   /** One of the program's own MCP commands. */
   commandOf: (target: OpenTarget, args: readonly string[]) => AgentCommand
@@ -42,7 +45,7 @@ export interface McpTargetOptions {
 export function createMcpTargets({ launching, mayRunCodeOf }: McpTargetOptions): McpTargets {
   const { getAdapterMap, programs, launchCommands, accounts } = launching
 
-  /** Servers are managed also while the program is missing. */
+  /** How to start the agent; null while its program is missing, since servers can be managed without it. */
   function findLaunchCommand(adapter: AgentAdapter) {
     return programs.isInstalled(adapter) ? launchCommands.buildLaunchCommand(adapter) : null
   }
@@ -88,7 +91,10 @@ export function createMcpTargets({ launching, mayRunCodeOf }: McpTargetOptions):
   }
 }
 
-/** Programs read and start what their working folder names, so they never run in one that isn't trusted. */
+/**
+ * The folder in which MCP commands run. Programs read and start what their working folder names, so they never run in
+ * one that isn't trusted.
+ */
 export const workingFolderOf = ({ cwd, isTrusted }: OpenTarget) => (cwd !== null && isTrusted ? cwd : homedir())
 
 export async function findRow(target: OpenTarget, name: string, scope?: McpScope): Promise<McpServerRow> {

@@ -13,20 +13,21 @@ import { judgeLaunch, type LaunchReadiness, type LaunchVerdict } from './launch-
 
 /** Every agent passes here before it starts, whoever asks for it. */
 export interface LaunchGate {
-  /** For a start that nobody watches. It waits for nothing, and asks the person nothing. */
+  /** Whether an agent may start that nobody watches. Waits for nothing, and asks the person nothing. */
   judgeUnwatched(adapter: AgentAdapter, accountId: string | null): Promise<LaunchVerdict>
   /**
-   * Answers the agent as it is set up by the time that it may start, and fails when it can't. `onWait` hears what it waits for, each time that this is
-   * something else, and nothing at the end. The sign-in, and a program that is missing, are told by the start itself.
+   * Waits until the agent may start, and answers it as it is set up by then. Fails when it can't start. `onWait` hears
+   * what the launch waits for, whenever that changes, but not when the wait is over. A missing sign-in or program is
+   * left to the start itself, which explains it best.
    */
   admit(adapter: AgentAdapter, accountId: string | null, wait: LaunchWait): Promise<AgentAdapter>
-  /** The same for a start that is only to find something out: it fails where it would have to wait. */
+  /** Like `admit`, but for a start that only finds something out: fails where it would have to wait. */
   assertReady(adapter: AgentAdapter, accountId: string | null): void
-  /** The person has seen to something, or wants to be asked again by their keyring. */
+  /** Looks at everything again. The person has seen to something, or wants their keyring to ask them again. */
   tryAgain(): Promise<void>
-  /** The person does without what their login shell exports. */
+  /** Lets agents start without what the person's login shell exports. */
   goOnWithoutEnvironment(): void
-  /** Something that launches may wait for has changed. */
+  /** Calls the listener when something has changed that launches may wait for. */
   onChange(listener: () => void): () => void
   noteChange(): void
 }
@@ -45,16 +46,19 @@ export interface LaunchGateOptions {
   scopes: AccountScopes
   signIns: Pick<AgentSignIns, 'checkSignIn'>
   isInstalling: (adapterId: string) => boolean
-  /** The agent as it is set up now: what is stored for it may have been opened since. */
+  /** The agent as it is set up now: what is stored for it may have been decrypted since. */
   findAdapter: (adapterId: string) => AgentAdapter | undefined
   now?: () => number
 }
 
-/** Nobody tells when a program is back or a keyring is unlocked. */
+/** How often a launch that waits looks again: nobody tells when a program is back or a keyring is unlocked. */
 const recheckMs = 1000
-/** An upgrade takes the program away for a while. */
+/** How long after a program was last there it may be only replaced: an upgrade takes it away for a while. */
 const replacementMs = 60_000
-/** Start-up files may have been mended, or a network drive be there by now. */
+/**
+ * After what time a failed shell is asked again: start-up files may have been mended, or a network drive be there by
+ * now.
+ */
 const shellRetryMs = 60_000
 
 export function createLaunchGate({
@@ -118,10 +122,13 @@ export function createLaunchGate({
     customAgents.reopen()
     noteChange()
   }
-  /** One question to the person, however many launches want to know. */
+  /** Asks the person to unlock their keyring, once however many launches need it. */
   const askToUnlock = () => (asking ??= unlock(true).finally(() => (asking = undefined)))
 
-  /** Whoever waits for a locked keyring or a failed shell is the one who looks again. */
+  /**
+   * Reads everything that a launch depends on. A launch that waits for a locked keyring or a failed shell is the one
+   * that tries them again.
+   */
   async function read(adapter: AgentAdapter, accountId: string | null): Promise<LaunchReadiness> {
     const readiness = readNow(adapter, accountId)
     if (readiness.environment.is === 'failed' && now() - shellAskedAt > shellRetryMs) {
@@ -185,7 +192,7 @@ export function createLaunchGate({
     noteChange,
   }
 
-  /** Until a change is told of, or soon. */
+  /** Waits until a change is announced, or for a moment. */
   async function nextLook(signal: AbortSignal): Promise<void> {
     const changed = Promise.withResolvers<void>()
     listeners.add(changed.resolve)
@@ -197,6 +204,6 @@ export function createLaunchGate({
   }
 }
 
-/** The start itself says best which program is missing, and how to get it. */
+/** Leaves out that the program is missing: the start itself says best which one, and how to get it. */
 const withoutMissing = (readiness: LaunchReadiness): LaunchReadiness =>
   readiness.program.is === 'missing' ? { ...readiness, program: { is: 'found', path: '' } } : readiness

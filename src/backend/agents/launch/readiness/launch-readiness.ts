@@ -13,21 +13,24 @@ export interface LaunchReadiness {
   account: ChosenAccount
   /** What the person's login shell exports. */
   environment: ShellEnvironment
-  /** The keys, addresses and variables that were entered for it. */
+  /** The keys, addresses and variables that were entered for the agent. */
   secrets: { is: 'open' } | ClosedSecrets
   program: { is: 'found'; path: string } | { is: 'missing' } | { is: 'pending'; reason: string }
-  /** `unasked`: something else stands in the way, or nobody wanted to know. */
+  /** `unasked`: another obstacle is known already, or the caller doesn't want to know. */
   signIn: SignInFact | { is: 'unasked' }
 }
 
-/** What may still come is waited for, and told to the person. */
+/**
+ * Whether an agent may start. `wait`: the obstacles may go by themselves, so the launch waits, and the person is told
+ * for what.
+ */
 export type LaunchVerdict =
   | { is: 'ready' }
   | { is: 'wait' | 'refuse'; obstacles: [LaunchObstacle, ...LaunchObstacle[]] }
 
 /**
- * One verdict for all that is in question, so that the person is asked once. A start that nobody watches also waits where a
- * person at the screen would see by themselves what is wrong.
+ * Judges a launch: one verdict for everything, so that the person is asked once. A start that nobody watches also waits
+ * for things that a person at the screen would see and mend by themselves.
  */
 export function judgeLaunch(
   { account, environment, secrets, program, signIn }: LaunchReadiness,

@@ -3,7 +3,10 @@ import { LockedKeyError } from '#common/server/lost-key-error.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { LaunchNotReadyError } from '../launch-errors.ts'
 
-/** Sealed variables are opened all or none: with a key but without its address, an agent would talk to somebody else. */
+/**
+ * Sealed variables that were decrypted, all or none: with a key but without its address, an agent would talk to
+ * somebody else.
+ */
 export type StoredSecrets = { is: 'open'; variables: Environment } | ClosedSecrets
 
 interface SealedVariable {
@@ -11,7 +14,7 @@ interface SealedVariable {
   open: () => string
 }
 
-/** `onFailure` hears of each variable that doesn't open. */
+/** Decrypts stored variables. `onFailure` is called with each that doesn't open. */
 export function openSecrets(
   sealed: readonly SealedVariable[],
   onFailure: (name: string, err: unknown) => void,
@@ -32,16 +35,22 @@ export function openSecrets(
   return { is: 'open', variables }
 }
 
-/** For whoever starts the agent. */
+/** The variables for starting an agent. Fails when they can't be decrypted. */
 export function requireOpen(secrets: StoredSecrets, agentName: string): Environment {
   if (secrets.is === 'open') return secrets.variables
   throw new LaunchNotReadyError([{ fact: 'secrets', reason: describeClosed(secrets, agentName) }])
 }
 
-/** For whoever only looks where an agent keeps its files, which doesn't depend on keys. */
+/**
+ * The variables for finding out where an agent keeps its files, which doesn't depend on keys. None when they can't be
+ * decrypted.
+ */
 export const readableOf = (secrets: StoredSecrets): Environment => (secrets.is === 'open' ? secrets.variables : {})
 
-/** For the form that replaces them: what is lost is entered anew, and what is only locked must not be written over. */
+/**
+ * The variables for the form that replaces them. Lost ones are left empty, to be entered anew; fails for those that are
+ * only locked, since they must not be written over.
+ */
 export const readableForForm = (secrets: StoredSecrets, agentName: string): Environment =>
   secrets.is === 'lost' ? {} : requireOpen(secrets, agentName)
 

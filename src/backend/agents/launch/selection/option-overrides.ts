@@ -31,7 +31,7 @@ export function overridesFromConfigOptions(
   })
 }
 
-/** A changed option as an override: the model and the mode have members of their own. */
+/** Turns a changed option into an override: the model and the mode have members of their own. */
 export function configOptionToOverride(
   capabilities: { cached(adapterId: string, accountId: string | null): ModelCatalog | undefined },
   adapter: AgentAdapter,

@@ -4,11 +4,11 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { OptionValues } from '#common/agents/selection/launch-options.ts'
 
-/** Picks for an agent in a terminal. Pass the adapter as `gateTerminalMembers` left it. */
+/** Checks and applies picks for an agent in a terminal. Pass the adapter as `gateTerminalMembers` left it. */
 
 export class UnsupportedTerminalConfigOptionError extends CodedError {
   override name = 'UnsupportedTerminalConfigOptionError'
-  /** `model`, `mode` or the id of an option. */
+  /** What can't be picked: `model`, `mode` or the id of an option. */
   readonly optionId: string
 
   constructor(optionId: string) {

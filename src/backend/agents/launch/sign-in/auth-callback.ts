@@ -9,8 +9,8 @@ const isOnThisComputer = ({ protocol, hostname }: URL) =>
   /^https?:$/.test(protocol) && ['localhost', '127.0.0.1', '[::1]'].includes(hostname)
 
 /**
- * A browser on another computer cannot reach the sign-in program, so the user pastes the address at which it got stuck.
- * That goes only where the program said that it waits: otherwise any page could have us call any address.
+ * Passes on the address at which a sign-in has ended in a browser on another computer, which cannot reach the sign-in
+ * program. It goes only to where the program said that it waits: otherwise any page could have us call any address.
  */
 export async function completeCallback(
   pastedUrl: string,

@@ -26,15 +26,15 @@ export const signInUnknown = (reason: string) => new CodedError('sign_in_unknown
 
 /** Asks agent programs whether they are signed in, and as whom. */
 export interface AuthChecks {
-  /** Looks anew each time, and announces a sign-in that has landed. */
+  /** Looks at the login anew each time, and announces a sign-in that has landed. */
   checkAdapterAuth: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<boolean>
-  /** The state that is shown. A program that gives no answer says neither yes nor no. */
+  /** The sign-in state that is shown. `unknown` when the program gives no answer. */
   readSignIn: (adapterId: AgentAdapterId, accountId?: AccountId, opts?: { fresh?: boolean }) => Promise<ShownSignIn>
-  /** The same as a plain answer; fails where there is none. */
+  /** Whether the account is signed in; fails where nobody can tell. */
   isAdapterAuthenticated: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<boolean>
   getAdapterAuthStatus: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<AdapterAuthStatus>
   readAccountIdentity: (adapterId: AgentAdapterId, accountId: AccountId) => Promise<Partial<AdapterAuthStatus>>
-  /** What a launch under the account would run with. Fails when the program that the user chose is missing. */
+  /** The environment of a launch under the account. Fails when the program that the user chose is missing. */
   launchEnvOf: (adapter: AgentAdapter, accountId: AccountId) => Promise<Environment>
 }
 

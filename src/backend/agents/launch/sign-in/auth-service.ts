@@ -27,21 +27,27 @@ export interface AdapterAuthService extends AgentSignIns, AuthChecks {
   isSignedOut: ForAccount<boolean>
   /** What the agent said when it last refused the account's sign-in. */
   refusalOf: ForAccount<string | undefined>
-  /** The stored sign-in variables become these, and the account counts as signed in. */
+  /** Replaces the stored sign-in variables. The account counts as signed in afterwards. */
   setAdapterAuthEnv: (adapterId: AgentAdapterId, variables: Environment, accountId: AccountId) => void
   getAdapterAuthFormValues: (
     adapterId: AgentAdapterId,
     methodId: string,
     accountId: AccountId,
   ) => StoredFormValues | null
-  /** The program has stored a login. */
+  /** Notes that the program has stored a login. */
   recordLogin: ForAccount<void>
-  /** A sign-in program has ended. Answers whether `verify` found a login, with nothing else having changed meanwhile. */
+  /**
+   * Notes that a sign-in program has ended. Answers whether `verify` found a login, with nothing else having changed
+   * meanwhile.
+   */
   settleSignInProgram: (adapterId: AgentAdapterId, accountId: AccountId, verify?: LoginVerifier) => Promise<boolean>
-  /** Takes the program's word for it, also after a refusal: the user says that they have signed in. */
+  /** Asks the program again, and believes it also after a refusal: the user says that they have signed in. */
   revalidateAdapterLogin: ForAccount<Promise<boolean>>
   clearAdapterAuth: ForAccount<Promise<void>>
-  /** Answers what signs the program out of the account's home, also after the account itself is gone. */
+  /**
+   * Answers a function that signs the program out of the account's home. It works also after the account itself is
+   * gone.
+   */
   prepareProgramSignOut: ForAccount<() => Promise<void>>
   pushAdapterAuthCache: (
     adapterId: AgentAdapterId,
@@ -50,10 +56,10 @@ export interface AdapterAuthService extends AgentSignIns, AuthChecks {
     accountId: AccountId,
   ) => Promise<void>
   getAdapterAuthCacheMtime: ForAccount<Promise<number | null>>
-  /** After every announcement and every read of a status. */
+  /** Calls the listener after every announcement and every read of a status. */
   onObserved: (listener: AccountListener) => () => void
   onUsageOwner: (listener: UsageOwnerListener) => () => void
-  /** `end` stops a sign-in that is under way when the back end shuts down. */
+  /** Registers `end`, which stops a sign-in that is under way when the back end shuts down. */
   onShutdown: (end: () => Promise<unknown>) => () => void
 }
 
@@ -141,7 +147,10 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     }
   }
 
-  /** Some programs can only be signed out in their own screens. One that has a `logout` sees to it there. */
+  /**
+   * Fails when the program still has a login: some can only be signed out in their own screens. A program with a
+   * `logout` is not checked, because that fails by itself.
+   */
   async function assertNoLoginLeft({ adapterId, accountId }: AuthState): Promise<void> {
     const { name, logout, checkSignInLanded, isAuthenticated } = adapterOf(adapterId)
     const hasLogin = logout ? undefined : (checkSignInLanded ?? isAuthenticated)

@@ -14,23 +14,23 @@ export interface AuthState {
   readonly slot: string
   cached?: { value: boolean; expiresAt: number }
   read?: Promise<ShownSignIn>
-  /** It was found or declared signed out. */
+  /** The account was found or declared signed out. */
   isRefused: boolean
   refusal?: string
-  /** A check found it signed out, so the next one that passes is a sign-in that landed. */
+  /** A check found the account signed out, so the next one that passes is a sign-in that landed. */
   awaitsLanding: boolean
-  /** A sign-in program ran, perhaps for another person. */
+  /** A sign-in program has run, and may have signed in another person. */
   awaitsIdentityCheck: boolean
   hidesVariables: boolean
-  /** Announcements so far; a check during which this or `writes` moved is not trusted. */
+  /** How many changes were announced. A check is not trusted when this or `writes` has changed while it ran. */
   changes: number
-  /** Logins that were stored or removed by Orvane. */
+  /** How many logins Orvane has stored or removed. */
   writes: number
   lastCompletion?: { digest: string; at: number }
 }
 
 export interface Announcement {
-  /** Absent: unknown. */
+  /** Whether the account is signed in; absent when that is unknown. */
   authenticated?: boolean
   quiet?: boolean
   /** What the agent said when it refused to work. */
@@ -38,7 +38,7 @@ export interface Announcement {
 }
 
 export interface AuthStates {
-  /** `accountId` is a scope. */
+  /** The state of an account; `accountId` is an answer of `AccountScopes.scope`. */
   of(adapterId: AgentAdapterId, accountId: string | null): AuthState
   announce(state: AuthState, announcement: Announcement): void
 }
@@ -53,7 +53,7 @@ export function createAuthStates({
   events: BackendEventEmitter
   authEnv: Pick<AgentAuthEnvStore, 'listNames'>
   preflight: Pick<AuthPreflight, 'invalidatePreflight'>
-  /** After every announcement that is not quiet. */
+  /** Called after every announcement that is not quiet. */
   onChanged: AccountListener
   onObserved: AccountListener
 }): AuthStates {

@@ -19,7 +19,7 @@ export interface AuthTerminalRequest extends TerminalRequest {
   filterOutput?: (chunk: string) => string
   successPattern?: { source: string; flags?: string }
   onAuthSuccess: () => void
-  /** The program ended without having shown the pattern. */
+  /** Called when the program has ended without having shown the pattern. */
   onAuthExit: () => void
   onProducerExit: () => void
   onAuthDispose: () => void
@@ -32,7 +32,7 @@ export interface AuthTerminalHost extends Pick<TerminalService, 'closeTerminalAn
 }
 
 const watchedCharacters = 4096
-/** A program that draws a spinner for an hour must not fill the memory. */
+/** How much of a program's output is kept: one that draws a spinner for an hour must not fill the memory. */
 const collectedCharacters = 1024 * 1024
 
 export function createAuthTerminalHost(terminals: SignInTerminals, logger: ScopedLogger): AuthTerminalHost {
@@ -80,7 +80,7 @@ export function createAuthTerminalHost(terminals: SignInTerminals, logger: Scope
   }
 }
 
-/** Terminals that nobody sees, for programs that sign in only when they have one. Unknown ids are ignored. */
+/** Terminals that nobody sees, for programs that sign in only in a terminal. Unknown ids are ignored. */
 export interface HiddenAuthTerminalHost {
   startHiddenAuthTerminal(
     request: TerminalRequest,

@@ -20,7 +20,7 @@ export interface AuthenticationRequest {
   methodId: string
   vars: Environment
   accountId: string | null
-  /** The form was filled in on the back end's own computer. */
+  /** Whether the form was filled in on the back end's own computer. */
   isLocal: boolean
 }
 
@@ -29,7 +29,7 @@ export interface Authentications {
   start: (request: AuthenticationRequest) => Promise<StartedAuthentication>
   wait: (adapterId: AgentAdapterId, requestId: string) => Promise<AuthenticationOutcome>
   cancel: (adapterId: AgentAdapterId, requestId: string) => Promise<void>
-  /** Answers whether the sign-in of that terminal has worked. */
+  /** Answers whether the sign-in in that terminal has worked. */
   confirmTerminal: (adapterId: AgentAdapterId, terminalId: string, accountId: string | null) => Promise<boolean>
   cancelForAccount: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   cancelAll: () => Promise<void>
@@ -42,7 +42,7 @@ interface Attempt {
   cancelled: AbortController
   terminalId?: string
   sawMarker?: true
-  /** Settles when its program has gone. */
+  /** Resolves when the sign-in's program has gone. */
   running?: Promise<unknown>
 }
 
@@ -57,7 +57,10 @@ export function createAuthentications({
   methods: SignInMethods
   terminals: AuthTerminalHost
 }): Authentications {
-  /** By request id. One that is over stays until the account's next, so that a late question finds its outcome. */
+  /**
+   * The sign-ins by request id. One that is over stays until the account's next one, so that a late question finds its
+   * outcome.
+   */
   const attempts = new Map<string, Attempt>()
 
   async function cancelWhere(isMeant: (attempt: Attempt, requestId: string) => boolean, forget = false) {

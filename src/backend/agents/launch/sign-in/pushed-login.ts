@@ -6,7 +6,7 @@ import { resolveSymbolicLinks } from '#backend/agents/adapters/shared/symbolic-l
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
-/** Some file systems keep times in steps of two seconds. */
+/** By how much a login's time may seem to have changed: some file systems keep times in steps of two seconds. */
 const allowedSkewMs = 2000
 
 export const readLoginMtime = async (path: string) => (await unlessMissing(stat(path)))?.mtimeMs ?? null

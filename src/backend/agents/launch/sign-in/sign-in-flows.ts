@@ -8,12 +8,12 @@ import type { SignInSpec } from '#backend/agents/adapters/members/sign-in.ts'
 import { startPipedProgram, stopProgram, type ProgramToRun, type RunningProgram } from '../piped-program.ts'
 import type { HiddenAuthTerminalHost } from './auth-terminals.ts'
 
-/** Sign-ins whose program runs unseen. Those of one agent take turns: its programs wait at the same port. */
+/** Sign-ins whose program runs unseen. Those of one agent take turns, because its programs wait at the same port. */
 export interface SignInFlows {
-  /** Takes the place of the account's earlier flow. `accountId` is a scope. */
+  /** Begins a flow, in place of the account's earlier one. `accountId` is an answer of `AccountScopes.scope`. */
   start: (adapterId: AgentAdapterId, methodId: string, accountId: string | null) => Promise<{ flowId: string }>
   submitCode: (flowId: string, code: string) => void
-  /** A cancelled flow announces nothing. */
+  /** Cancels a flow, which then announces nothing. */
   cancel: (flowId: string) => Promise<void>
   cancelForAccount: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   cancelAll: () => Promise<void>
@@ -25,7 +25,7 @@ export interface SignInFlowsOptions {
   terminal: HiddenAuthTerminalHost
   emitUrl(address: SignInAddress): void
   emitComplete(outcome: SignInFlowIdentity & SignInFlowOutcome): void
-  /** Answers whether the account is signed in now, and announces it. */
+  /** Looks at the login again. Answers whether the account is signed in now, and announces it. */
   revalidate(adapterId: AgentAdapterId, accountId: string | null): Promise<boolean>
   reportError(error: unknown, adapterId: AgentAdapterId, methodId: string): void
   timeoutMs?: number
@@ -38,14 +38,14 @@ interface Flow {
   done?: Promise<void>
 }
 
-/** Device codes last a quarter of an hour. */
+/** How long a flow may last: device codes are valid for a quarter of an hour. */
 const flowTimeoutMs = 15 * 60_000
-/** After its line of success, a program may still be writing its login. */
+/** How long a program may go on after its line of success: it may still be writing its login. */
 const lingerMs = 3000
 const watchedCharacters = 65_536
-/** Of the output of a sign-in that failed. */
+/** How much is shown of the output of a sign-in that failed. */
 const shownCharacters = 2000
-/** So wide that no address is broken into lines. */
+/** The size of the hidden terminal, so wide that no address is broken into lines. */
 const hiddenSize = { cols: 2000, rows: 24 }
 
 export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
@@ -146,7 +146,10 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
   }
 }
 
-/** Only what a blank or a line break follows is whole: the rest may come with the next chunk. */
+/**
+ * Finds address and code in the output. Only what a blank or a line break follows is complete: the rest may come with
+ * the next chunk.
+ */
 function readSignInAddress(output: string, spec: SignInSpec): Pick<SignInAddress, 'url' | 'userCode'> | undefined {
   const whole = output.slice(0, Math.max(output.lastIndexOf('\n'), output.lastIndexOf(' ')) + 1)
   const find = (pattern: RegExp) => pattern.exec(whole)?.slice(0, 2).at(-1)

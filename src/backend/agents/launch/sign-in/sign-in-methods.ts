@@ -13,13 +13,15 @@ import { programNotFound } from '../program-not-found.ts'
 import type { ProgramToRun } from '../piped-program.ts'
 import { withAgentConnection } from './agent-connection.ts'
 
-/** The ways to sign an agent in, and the programs that they run. `accountId` is a scope. */
+/**
+ * The ways to sign an agent in, and the programs that they run. Each `accountId` is an answer of `AccountScopes.scope`.
+ */
 export interface SignInMethods {
-  /** Starts the agent to ask, unless a session has done so. */
+  /** The methods to offer. Starts the agent to ask for them, unless a session has done so. */
   list(adapter: AgentAdapter): Promise<AuthMethodDescriptor[]>
-  /** The agent as it speaks the protocol. */
+  /** How to start the agent itself, which speaks the protocol. */
   agentProgram(adapter: AgentAdapter, accountId: string | null): Promise<ProgramToRun>
-  /** What a terminal method or a sign-in spec runs. */
+  /** How to start the program of a terminal method or a sign-in spec. */
   signInProgram(adapter: AgentAdapter, method: AdvertisedAuthMethod, accountId: string | null): Promise<ProgramToRun>
 }
 
@@ -105,7 +107,7 @@ export function createSignInMethods({
   }
 }
 
-/** The older way in which agents name a command that signs them in. */
+/** The command that signs an agent in, in the older way in which agents name it. */
 function ownCommandOf({ _meta: meta }: AdvertisedAuthMethod) {
   const { command: given, args, env } = recordOf(meta?.['terminal-auth']) ?? {}
   const command = textOf(given)

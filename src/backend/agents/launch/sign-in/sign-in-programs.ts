@@ -7,7 +7,7 @@ import { createAuthentications } from './authentications.ts'
 import { createSignInFlows } from './sign-in-flows.ts'
 import { createSignInMethods } from './sign-in-methods.ts'
 
-/** Everything that runs a program to sign an agent in. What runs ends with the back end. */
+/** Joins everything that runs a program to sign an agent in. Those programs end with the back end. */
 export function createSignInPrograms({
   launching,
   events,

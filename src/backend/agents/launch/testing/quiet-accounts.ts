@@ -3,7 +3,7 @@ import type { AgentAccounts } from '../accounts.ts'
 import type { QuotaHolds } from '../quota-holds.ts'
 import type { AgentSignIns } from '../sign-ins.ts'
 
-/** For agents that have no accounts beside the login of their own program. */
+/** Accounts for agents that have only the login of their own program. */
 export const ownLoginsOnly: AgentAccounts = {
   owned: () => undefined,
   row: () => undefined,
@@ -15,7 +15,7 @@ export const ownLoginsOnly: AgentAccounts = {
   holdsConversation: () => false,
 }
 
-/** No plan is watched, so no account is ever held. */
+/** Holds that never hold anybody, because no plan is watched. */
 export const noQuotaHolds: QuotaHolds = {
   holdFor: () => null,
   releaseSession: async () => {},

@@ -2,7 +2,7 @@ import type { AgentLaunchingOptions } from '../agent-launching.ts'
 import { createOrganisationCaps } from '../caps/organisation-caps.ts'
 import type { AdapterCapabilityCache } from '../catalogue/capability-cache.ts'
 
-/** What `createAgentLaunching` asks of higher floors, where a test has nothing to say about it. */
+/** Stand-ins for what `createAgentLaunching` needs of higher floors, for tests that have nothing to say about it. */
 export const quietLaunchingOptions = {
   // A test that makes accounts gives a folder of its own.
   dataDir: '/nonexistent',
@@ -14,7 +14,7 @@ export const quietLaunchingOptions = {
 
 export const noOrganisation = createOrganisationCaps({ activePolicy: () => null, catalogOf: () => undefined })
 
-/** A session learns everything from its own agent. */
+/** A cache that knows nothing, so that a session learns everything from its own agent. */
 export const nothingCached: Pick<AdapterCapabilityCache, 'cached' | 'cachedCommands' | 'observeSession'> = {
   cached: () => undefined,
   cachedCommands: () => [],

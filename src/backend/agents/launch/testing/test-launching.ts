@@ -56,7 +56,7 @@ export function openTestLaunching(adapters: Partial<AgentAdapter>[], files: File
       writeFiles(home.path, { [`bin/${name}`]: `#!/bin/sh\n${script}\n` })
       chmodSync(join(home.path, 'bin', name), 0o755)
     },
-    /** Fills with the payloads of an event. */
+    /** A list that fills with the payloads of an event. */
     collect<Name extends BusEventName>(this: void, name: Name) {
       const payloads: BusPayloads[Name][] = []
       events.on(name, (payload) => payloads.push(payload))

@@ -22,7 +22,7 @@ export interface LimitObservationStore {
   ): void
 }
 
-/** Services tell the same reset a few seconds apart. */
+/** Reset times are rounded to this: services tell the same reset a few seconds apart. */
 const resetStepMs = 60_000
 
 export function createLimitObservationStore(

@@ -15,7 +15,7 @@ import type { QuotaHoldPort } from './session-releases.ts'
 import { createUsageService, maxReportAgeMs, type UsageService } from './usage-service.ts'
 import type { UsageServiceOptions } from './usage-state.ts'
 
-/** What is built after the services that sessions stand on. */
+/** Services that are built later than this one, because they stand on sessions. */
 export interface UsageNeighbours extends Pick<UsageServiceOptions, 'readSessionPlanUsage' | 'probePlanUsage'> {
   sessions: QuotaHoldPort
   history: LimitObservationStore
@@ -36,7 +36,7 @@ export interface PlanUsageOptions {
 }
 
 const holdCaller = 'quota-hold'
-/** A failed turn is not kept from the user for longer. */
+/** How long a failed turn waits for a reading of the usage. The user must not wait longer to hear of it. */
 const limitReadingMs = 5000
 
 /** Joins the usage service and the scheduler of holds: each learns what the other found out. */

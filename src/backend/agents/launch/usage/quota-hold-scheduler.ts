@@ -19,9 +19,11 @@ export interface QuotaHoldScheduler {
   holdFor(scope: UsageScope): QuotaHold | null
   noteObservedRateLimits(scope: UsageScope, limits: readonly RateLimitReading[], at: number, producer: string): void
   applyUsage(scope: UsageScope, result: UsageResult | null): void
-  /** Around the redemption of a reset credit: no reading from before it may end or prolong the hold. */
+  /** Begins the redemption of a reset credit. No reading from before it may end or prolong the hold. */
   captureUsageReset(scope: UsageScope): UsageResetCapture
-  /** The account is somebody else now: its prompts wait for the next reading. */
+  /**
+   * Forgets an account's readings, because it is signed in as somebody else now. Its prompts wait for the next reading.
+   */
   retireUsageScope(scope: UsageScope): void
   releaseSession(sessionId: string, reason: string): Promise<ReleaseAnswer>
   restoreFromDurableQueue(): void
@@ -31,7 +33,10 @@ export interface QuotaHoldScheduler {
 export interface QuotaHoldSchedulerOptions {
   port: QuotaHoldPort
   hasPlanUsage: (scope: UsageScope) => boolean
-  /** While an account is held, its usage is to be read: the limit may go before its time, or have no known time. */
+  /**
+   * Called when a hold begins or ends. While an account is held, its usage is to be read: the limit may go before its
+   * time, or have no known time.
+   */
   onHeldChange: (scope: UsageScope) => void
   logger: ScopedLogger
 }
@@ -39,35 +44,41 @@ export interface QuotaHoldSchedulerOptions {
 interface Hold {
   releaseAt: number | null
   fromUsage: boolean
-  /** Set when it was taken up from the last run. */
+  /** When the hold was taken up from the last run; absent for one of this run. */
   restoredAt?: number
-  /** Absent until a redemption or another login; true while no reading may end the hold. */
+  /** True while no reading may end the hold; absent until a redemption or another login. */
   resetBlocked?: boolean
   timer?: NodeJS.Timeout
-  /** How often its release has failed. */
+  /** How often letting go of the prompts has failed. */
   failures: number
   readonly durableSessionIds: Set<string>
   readonly refusedSessionIds: Set<string>
 }
 
-/** What is known of one login of an account; another login gets another record, which makes the old one's work stale. */
+/**
+ * What is known of one login of an account. Another login gets another record, so that work for the old one is
+ * recognised as stale.
+ */
 interface Account {
   readonly scope: UsageScope
   hold?: Hold
-  /** By kind of window. */
+  /** The windows that are used up, by their kind. */
   readonly exhausted: Map<string, { at: number }>
-  /** Rises whenever exhaustion is seen. */
+  /** How often exhaustion was seen. */
   spends: number
   captures: number
 }
 
 const releaseRetryMs = 60_000
-/** Each further try waits twice as long: an agent that can't be started may need the person first. */
+/**
+ * The longest pause between tries to let go of prompts. Each further try waits twice as long, since an agent that can't
+ * be started may need the person first.
+ */
 const longestRetryMs = 60 * 60_000
 const imminentMs = 60_000
-/** A prompt at the very moment of the reset would be refused by a service whose clock is a little behind. */
+/** The pause after a reset: a service whose clock is a little behind would refuse a prompt at the very moment. */
 const releaseGraceMs = 2000
-/** Timers stand still while the computer sleeps, so the clock is looked at again. */
+/** How long a timer runs at most before the clock is looked at again: timers stand still while the computer sleeps. */
 const longestWaitMs = 60_000
 
 export function createQuotaHoldScheduler({
@@ -116,7 +127,7 @@ export function createQuotaHoldScheduler({
     hold.timer = setTimeout(fire, Math.min(Math.max(0, leftMs), longestWaitMs)).unref()
   }
 
-  /** Sets the account's hold and its time, and hands it to the sessions. */
+  /** Sets the account's hold and when it ends, and tells the sessions. */
   function holdUntil(account: Account, hold: Hold, releaseAt: number | null): void {
     const isNew = account.hold !== hold
     account.hold = hold

@@ -4,15 +4,15 @@ import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** How whoever watches the usage of accounts holds back the prompts of chats. */
+/** How the prompts of chats are held back, as the watcher of usage sees it. */
 export interface QuotaHoldPort {
-  /** Undefined when no chat is live under the id. */
+  /** The live chat of this id, if there is one. */
   getSession(id: string): QuotaHoldSession | undefined
-  /** The live chats that have prompts waiting, or a hold. */
+  /** The ids of live chats that have prompts waiting, or a hold. */
   listWaitingChats(): string[]
   /** Whether a session may go on by itself now. `onTurn` is called when it may ask again. */
   mayGoOn(id: string, onTurn: () => unknown): boolean
-  /** It doesn't run, has prompts waiting, and can be started again. */
+  /** Whether the session has no running agent, has prompts waiting, and can be started again. */
   isResumableDormant(id: string): boolean
   reconnectSession(id: string): Promise<unknown>
   sessionScope(id: string): UsageScope | null
@@ -28,20 +28,23 @@ export interface QuotaHoldSession {
   hasAgentProcess(): boolean
   hasParkedPrompts(): boolean
   applyQuotaHold(hold: QuotaHold): void
-  /** `reset`: the account's usage has. Every other reason is somebody's decision. */
+  /** Lets the prompts go. `reset`: the account's usage was reset. Every other reason is somebody's decision. */
   releaseQuotaHold(reason: 'reset' | (string & {}), detail?: string): void
 }
 
 export type ReleaseAnswer = 'ok' | 'failed' | 'refused'
 
-/** A release at a reset goes on only while `isCurrent`. `generation` tells the releases of one login from the next one's. */
+/**
+ * When a release at a reset must stop: it goes on only while `isCurrent`. `generation` tells the releases of one login
+ * from those of the next.
+ */
 export interface ReleaseCondition {
   isCurrent(): boolean
   generation: object
 }
 
 export interface SessionReleases {
-  /** Starts the session's agent first where that is needed. Never fails. */
+  /** Lets go of a session's prompts, and starts its agent first where that is needed. Never fails. */
   release(sessionId: string, reason: string, condition?: ReleaseCondition): Promise<ReleaseAnswer>
   listInFlight(): string[]
 }
@@ -91,7 +94,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
   return releases
 }
 
-/** Its agent has ended, or could not be started the last time. */
+/** Whether the session's agent has ended, or could not be started the last time. */
 const lacksAgent = (session: QuotaHoldSession) =>
   session.state === 'disconnected' ||
   session.hasExitedOrbiterAgent ||

@@ -7,33 +7,42 @@ import {
   type UsageWindow,
 } from '#common/agents/usage.ts'
 
-/** A window that has been reset since says nothing any more. */
+/** Whether a window still counts: one that has been reset since says nothing any more. */
 export const isWindowCurrent = ({ resetAt }: Pick<UsageWindow, 'resetAt'>, now: number) =>
   resetAt === null || resetAt > now
 
-/** A window with a label counts for one model: the account can go on with another. */
+/**
+ * The windows that are used up. One with a label counts for a single model, and is left out: the account can go on with
+ * another.
+ */
 export const exhaustedWindows = (snapshot: UsageSnapshot | null, now: number) =>
   snapshot?.windows.filter((one) => one.label === undefined && one.usedPct >= 100 && isWindowCurrent(one, now)) ?? []
 
-/** It may still stand for the account: the shortest window cannot have begun anew since. */
+/** Whether a snapshot may still describe the account: the shortest window cannot have begun anew since. */
 export const isSnapshotCurrent = (snapshot: UsageSnapshot | null, now: number): snapshot is UsageSnapshot =>
   snapshot !== null && now - snapshot.fetchedAt < planWindowMs['5h']
 
-/** None of its plan's windows is an earlier report. */
+/** Whether all windows of the plan were read after `at`, and none was carried over from an earlier report. */
 export const isReadSince = ({ fetchedAt, windows }: UsageSnapshot, at: number) =>
   fetchedAt >= at && windows.filter(isPlanWindow).every(({ readAt = fetchedAt }) => readAt >= at)
 
-/** Something of it may still hold. */
+/** Whether anything of a snapshot may still hold. */
 const isSnapshotUsable = (snapshot: UsageSnapshot | null, now: number): snapshot is UsageSnapshot =>
   snapshot !== null && now - snapshot.fetchedAt < planWindowMs['7d']
 
-/** When a used-up account can work again: null when nobody knows, undefined when it isn't used up. */
+/**
+ * When a used-up account can work again, by the resets of its limits: null when nobody knows, undefined when it isn't
+ * used up.
+ */
 export function releaseTimeOf(resets: readonly (number | null)[]): number | null | undefined {
   if (resets.length === 0) return undefined
   return resets.includes(null) ? null : Math.max(...(resets as number[]))
 }
 
-/** The same by a snapshot. With `countsExtraUsage`, an account that pays for more than its plan is not used up. */
+/**
+ * When the account of a snapshot can work again. With `countsExtraUsage`, an account that pays for more than its plan
+ * is not used up.
+ */
 export function releaseTimeIn(snapshot: UsageSnapshot | null, now: number, countsExtraUsage: boolean) {
   const { extraUsage: extra, quotaExhausted: quota } = snapshot ?? {}
   if (countsExtraUsage && extra && (extra.usedCredits ?? 0) < (extra.monthlyLimit ?? Infinity)) return undefined
@@ -44,13 +53,16 @@ export function releaseTimeIn(snapshot: UsageSnapshot | null, now: number, count
 export interface ReadingToMerge {
   reading: UsageReading
   previous: UsageSnapshot | null
-  /** By kind: when a session last reported the window. */
+  /** When a session last reported each kind of window. */
   observedWindowAt: ReadonlyMap<string, number>
   observedFreshForMs: number
   nowMs: number
 }
 
-/** The new reading, with what it leaves unsaid and what sessions have just reported taken from the snapshot before. */
+/**
+ * Joins a new reading with the previous snapshot. From that come the parts that the reading leaves out, and those that
+ * sessions have just reported.
+ */
 export function mergeUsageReading(merge: ReadingToMerge): UsageSnapshot {
   const { reading, previous, observedWindowAt, observedFreshForMs, nowMs } = merge
   if (!isSnapshotUsable(previous, nowMs)) return reading.snapshot

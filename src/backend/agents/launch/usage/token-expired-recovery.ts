@@ -2,7 +2,7 @@ import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { isSnapshotCurrent } from './snapshot-rules.ts'
 
 const retryGridMs = [15_000, 30_000, 60_000, 120_000, 300_000]
-/** The program renews its token when it next works, so a few expired readings are nothing to show. */
+/** How many expired readings in a row are not shown: the program renews its token when it next works. */
 const suppressionLimit = 3
 
 interface RecoveryHandlers {
@@ -17,7 +17,7 @@ export class TokenExpiredRecovery {
   #nextStep = 0
   #isRunning = false
   #timer: NodeJS.Timeout | undefined
-  /** Timers and checks of an earlier one are stale. */
+  /** Counts the recoveries: timers and checks of an earlier one are stale. */
   #epoch = 0
   #checkingEpoch: number | null = null
 

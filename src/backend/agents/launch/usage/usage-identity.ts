@@ -17,7 +17,7 @@ const sweepDelayMs = 30_000
 const sweepPeriodMs = 3_600_000
 const rereadDelayMs = 250
 
-/** The sign-in service has read another owner than the slot knows. */
+/** Moves an account to another entry, because the sign-in service has found another owner than the slot knows. */
 export function retireUsageForIdentityChange(state: UsageState, scope: UsageScope, ownership: string | null): void {
   const slot = state.slots.get(slotKeyOf(scope))
   if (!slot?.ownership || slot.ownership === ownership) return
@@ -41,7 +41,7 @@ function takeSignInChange(state: UsageState, slot: UsageSlot, authenticated: boo
   }
 }
 
-/** Keeps slots with the person they are signed in as, and reads when their logins expire. Answers what stops that. */
+/** Moves each slot when somebody else signs in, and reads when logins expire. The result stops that. */
 export function followLogins(state: UsageState): () => void {
   const { slots, logger, events } = state
   const newestReads = new Map<string, object>()

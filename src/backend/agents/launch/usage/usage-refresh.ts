@@ -16,12 +16,12 @@ import {
 } from './usage-state.ts'
 import { schedulePoll, scheduleRateLimitRetry, scheduleResetFetch, scheduleTokenExpiredRetry } from './usage-timers.ts'
 
-/** What a session has just reported is newer than what the service may answer from its cache. */
+/** How long a session's report counts as newer than what the service may answer from its cache. */
 const observedFreshForMs = 120_000
-/** Sessions of one account meet its limit together. */
+/** Limits that are met within this time count as one: sessions of one account meet its limit together. */
 const limitSignalGapMs = 5000
 const backOffMs = { first: 60_000, longest: 3_600_000 }
-/** Timers fire a little early now and then. */
+/** By how much a timer may fire early. */
 const timerSlackMs = 1000
 
 /** Whether a fetch without a trigger would be left out now. */
@@ -46,7 +46,10 @@ function mayFetch(entry: UsageEntry, { trigger, slot }: RefreshRequest, now: num
   return now >= (entry.nextAllowedFetchAt ?? 0)
 }
 
-/** The step that every trigger goes through. An entry has one fetch at a time, which all callers wait for. */
+/**
+ * Reads the usage of an entry; every trigger goes through here. An entry has one fetch at a time, which all callers
+ * wait for.
+ */
 export async function refreshEntry(state: UsageState, entry: UsageEntry, request: RefreshRequest = {}): Promise<void> {
   if (state.isDisposed || !state.isUsageEnabled()) return
   const { trigger } = request

@@ -38,7 +38,7 @@ function shownError(slot: UsageSlot): UsageError | null {
   return own && (isOtherHealthy || isCredentialFailure(entry.error)) ? own : entry.error
 }
 
-/** Two results with the same text tell a page the same. */
+/** A text of all that a page would notice: a result with the same text is not announced again. */
 export const changeKeyOf = ({ snapshot, error, readFailureStreak = 0, loginExpiresAt }: Partial<UsageResult>) =>
   JSON.stringify([
     snapshot?.fetchedAt,

@@ -31,16 +31,16 @@ import { recheckLateRenewal, schedulePoll, scheduleResetFetch, startPoll, stopTi
 /** How much of each account's plan is used; changes are announced with `agent-usage-updated`. Reads never fail. */
 export interface UsageService {
   hasPlanUsage(scope: UsageScope): boolean
-  /** Fetches only for an account that somebody subscribes to. */
+  /** The last usage that is known. Fetches only for an account that somebody subscribes to. */
   getUsageSnapshot(scope: UsageScope): Promise<UsageResult>
-  /** As fresh as it can be had soon. `checksOn`: the user lets usage be collected. */
+  /** The usage, as fresh as it can be had soon. `checksOn`: the user lets usage be collected. */
   readUsageForComparison(scope: UsageScope): Promise<{ usage: UsageResult | null; checksOn: boolean }>
   subscribeUsage(scope: UsageScope, callerId: string): Promise<void>
   unsubscribeUsage(scope: UsageScope, callerId: string): void
   unsubscribeCallers(isGone: (callerId: string) => boolean): void
   refreshUsageNow(scope: UsageScope): Promise<UsageResult | null>
   redeemUsageReset(scope: UsageScope, creditId: string, requestId: string): Promise<UsageResetOutcome>
-  /** A session met a limit. `strong`: the agent said that it is the plan's. */
+  /** Reads the usage because a session met a limit. `strong`: the agent said that the limit is the plan's. */
   refreshForLimit(scope: UsageScope, strong?: boolean): Promise<void>
   ingestObservedRateLimits(scope: UsageScope, limits: readonly RateLimitReading[], at: number, producer: string): void
   retireUsageForIdentityChange(scope: UsageScope, ownership: string | null): void
@@ -68,7 +68,10 @@ export function createUsageService(options: UsageServiceOptions): UsageService {
   const hasUsage = (scope: UsageScope) => !state.isDisposed && adapterOf(state, scope).fetchUsage !== undefined
   const isCollected = (scope: UsageScope) => hasUsage(scope) && state.isUsageEnabled()
 
-  /** The slot, attached to the entry of whoever it is signed in as now. Undefined once disposed. */
+  /**
+   * The slot, after it was attached to the entry of whoever it is signed in as now. Undefined once the service is
+   * disposed.
+   */
   async function settledSlot(scope: UsageScope): Promise<UsageSlot | undefined> {
     while (!state.isDisposed) {
       const slot = slotOf(state, scope)

@@ -71,7 +71,7 @@ export function slotOf(state: UsageState, { adapterId, accountId }: UsageScope):
   return slot
 }
 
-/** An entry goes with its last member. */
+/** Takes a slot out of its entry, which goes with its last slot. */
 export function detachSlot(state: UsageState, slot: UsageSlot): void {
   const { entry } = slot
   entry.members.delete(slot)
@@ -100,7 +100,7 @@ export function moveSlot(
   publishSlot(state, slot, { force: true })
 }
 
-/** Answers whether the slot has moved to another entry. */
+/** Moves the slot if it belongs to another entry now. Answers whether it has moved. */
 export function resolveSlot(state: UsageState, slot: UsageSlot): boolean {
   const key = state.isUsageEnabled() ? entryKeyOf(state, slot.scope, slot.ownership) : slot.entry.key
   if (key === slot.entry.key) return false

@@ -21,13 +21,13 @@ export interface UsageSlot {
   entry: UsageEntry
   readonly subscribers: Set<string>
   credentialError: UsageError | null
-  /** Rises when the slot's login may have changed; what was begun under an older one is dropped. */
+  /** A number that rises when the slot's login may have changed. Whatever was begun under an older one is dropped. */
   credentialGeneration: number
   lastOnDemandAt: number | null
   loginExpiresAt: number | null
-  /** What of its last published result counts as a change. */
+  /** The `changeKeyOf` of the result that was last published. */
   lastEmitted: string
-  /** For agents with `observeUsageOwnership`. */
+  /** Whose usage it is, for agents with `observeUsageOwnership`. */
   ownership: string | null
   latestOwnershipRead?: OwnershipRead
 }
@@ -45,10 +45,10 @@ export interface UsageEntry {
   readonly members: Set<UsageSlot>
   snapshot: UsageSnapshot | null
   error: UsageError | null
-  /** The poll, the retry after a rate limit, and the fetch after a window's reset. */
+  /** Timers for the poll, the retry after a rate limit, and the fetch after a window's reset. */
   readonly timers: { poll?: NodeJS.Timeout; rateLimitRetry?: NodeJS.Timeout; resetFetch?: NodeJS.Timeout }
   inflightFetch?: Promise<void>
-  /** A trigger that came during a fetch, which may have been too early for it. */
+  /** A request that came during a fetch, and is made again after it: that fetch may have been too early for it. */
   pendingReplay?: RefreshRequest
   lastFetchStartedAt?: number
   lastDirectSnapshotAt?: number
@@ -59,23 +59,23 @@ export interface UsageEntry {
   tokenExpiredSlot?: UsageSlot
   lateRenewalCheck?: Promise<void>
   lateRenewalCheckedAt?: number
-  /** By kind, the reset times of the windows that sessions reported as used up. */
+  /** The reset times of the windows that sessions reported as used up, by the kind of window. */
   observedSpent: Map<string, number | null>
   readonly observedWindowAt: Map<string, number>
   /** A session met a limit, and no reading has landed since. */
   pendingLimitSignal: boolean
-  /** The account is known to be at a limit, so the reading is owed also when nobody subscribes. */
+  /** The account is known to be at a limit, so its usage is read also when nobody subscribes. */
   limitSignal: boolean
-  /** Source and code of the read failures that were reported, so that each is reported once. */
+  /** The read failures that were reported, by source and code, so that each is reported once. */
   readonly reportedReadFailures: Set<string>
-  /** Each settles when its redemption of a reset credit is over. */
+  /** Redemptions of reset credits under way; each promise resolves when its redemption is over. */
   readonly activeUsageResets: Set<PromiseWithResolvers<void>>
 }
 
 export interface RefreshRequest {
-  /** Absent for the regular poll. */
+  /** Why the usage is read; absent for the regular poll. */
   trigger?: 'on-demand' | 'auth-refresh' | 'limit-signal' | 'window-reset' | 'token-expired-retry' | 'redemption'
-  /** Whose login is used; without it, that of a member whose login works. */
+  /** The slot whose login is used; without it, one of the entry's slots whose login works. */
   slot?: UsageSlot
 }
 
@@ -92,13 +92,13 @@ export interface UsageServiceOptions {
   listAccountIds(adapterId: string): string[]
   isUsageEnabled(): boolean
   captureQuotaReset(scope: UsageScope): UsageResetCapture
-  /** Before a slot moves to another entry. */
+  /** Called before a slot moves to another entry. */
   onScopeEntryChanged(scope: UsageScope): void
   onWindowsObserved(scope: UsageScope, windows: readonly UsageWindow[], at: number, source: 'session' | 'fetch'): void
   onReadFailure(failure: UsageScope & { source: 'session' | 'fetch'; code: UsageError['code'] }): void
-  /** Starts the agent to ask it. Null: the account has no plan. Undefined: the answer makes no sense. */
+  /** Starts the agent to ask it for the usage. Null: the account has no plan. Undefined: the answer makes no sense. */
   probePlanUsage(scope: UsageScope): Promise<UsageReading | null | undefined>
-  /** Asks a live session that was started after `credentialChangedAt`. */
+  /** Asks a live session for the usage, but only one that was started after `credentialChangedAt`. */
   readSessionPlanUsage(
     scope: UsageScope,
     now: number,
@@ -108,10 +108,10 @@ export interface UsageServiceOptions {
 
 export const usageTimes = {
   pollIntervalMs: 600_000,
-  /** A snapshot is fresh for so long. */
+  /** How long a snapshot counts as fresh. */
   ttlMs: 600_000,
   minFetchIntervalMs: 600_000,
-  /** While sessions report usage at least so often, polls are left out… */
+  /** While sessions report usage at least this often, polls are left out… */
   observedPollStretchMs: 1_800_000,
   /** …but not for longer than this. */
   directRefreshIntervalMs: 14_400_000,
@@ -122,12 +122,12 @@ export const usageTimes = {
 export interface UsageState extends UsageServiceOptions {
   readonly slots: Map<string, UsageSlot>
   readonly entries: Map<string, UsageEntry>
-  /** By slot key, also for slots that don't exist yet: the time of the last sign-in. */
+  /** The time of the last sign-in by slot key, also for slots that don't exist yet. */
   readonly credentialChangedAt: Map<string, number>
   readonly epoch: string
   revision: number
   isDisposed: boolean
-  /** `refreshEntry`, for the timers that it sets itself. Never fails. */
+  /** Calls `refreshEntry`, for the timers that it sets itself. Never fails. */
   refresh(entry: UsageEntry, request?: RefreshRequest): Promise<void>
 }
 

@@ -9,7 +9,7 @@ import {
   type UsageState,
 } from './usage-state.ts'
 
-/** The service may take a moment to see its own reset. */
+/** The pause after a window's reset: the service may take a moment to see it itself. */
 const resetSettleMs = 5000
 const resetHorizonMs = 8 * 24 * 3_600_000
 const recentResetMs = 60_000
@@ -26,7 +26,7 @@ function setTimer(
     at === undefined ? undefined : setTimeout(fire!, timerDelay(Math.max(0, at - Date.now()))).unref()
 }
 
-/** Polls while somebody subscribes, counted from the last fetch, whatever started that. */
+/** Sets the next poll, if somebody subscribes. It is counted from the last fetch, whatever started that. */
 export function schedulePoll(state: UsageState, entry: UsageEntry): void {
   const isWanted = !state.isDisposed && hasSubscribers(entry)
   setTimer(entry, 'poll', isWanted ? Date.now() + usageTimes.pollIntervalMs : undefined, () => {
@@ -80,7 +80,7 @@ export function scheduleTokenExpiredRetry(state: UsageState, entry: UsageEntry):
   })
 }
 
-/** For an entry whose recovery gave up: the program may have renewed the token since. */
+/** Looks once more whether the program has renewed its token, for an entry whose recovery has given up. */
 export async function recheckLateRenewal(state: UsageState, entry: UsageEntry): Promise<void> {
   const isWanted = () =>
     !state.isDisposed && state.isUsageEnabled() && entry.tokenExpiredSlot && !entry.tokenExpiredRecovery.hasPendingRetry
