@@ -12,7 +12,10 @@ export function githubIssueCaptureKey(kind: LinkKind, providerId: string, url: s
   return { domain: provider === 'github' ? '' : (normalizeDomain(url) ?? ''), linkKey: linkUrlKey(url, 'issue') }
 }
 
-/** Installations number their nodes alike. Those of the public GitHub, whose domain is empty, stay as they are. */
+/**
+ * Makes a node id unique by the domain, because installations number their nodes alike. Ids of the public GitHub, whose
+ * domain is empty, stay as they are.
+ */
 export const qualifyNodeId = (nodeId: string, domain: string): string => (domain ? `${domain}/${nodeId}` : nodeId)
 
 export const nodeFenceKey = (nodeId: string): string => `node:${nodeId}`

@@ -10,7 +10,7 @@ import { normalizeIssueState } from '#common/providers/models/issue-state.ts'
 import { isJiraProvider } from '#common/providers/provider-ids.ts'
 import { githubIssueCaptureKey, readIssueNodeState } from './issue-node-state.ts'
 
-/** What the stored links of tasks know of the providers' addresses. */
+/** The rules by which the stored links of tasks recognise the providers' addresses. */
 export const providerLinkRules: LinkRules = {
   githubIssueCaptureKey,
   readIssueNodeState,

@@ -30,11 +30,14 @@ export interface ProviderConnectionsOptions extends Pick<
 }
 
 const ownersKey = 'token-owners'
-/** The sealed tokens whose key is gone: whoever finds the key again still has them. */
+/** The setting that keeps encrypted tokens whose key is missing, in case that somebody finds the key again. */
 const setAsideKey = 'token-owners-set-aside'
 const recoveryKey = 'credential-recovery'
 
-/** Joins the tokens, the integrations that use them and the list that shows them. Nothing is read or sent until it is asked for. */
+/**
+ * Connects the tokens with the integrations that use them and the list that shows them. Nothing is read or sent before
+ * it is needed.
+ */
 export function createProviderConnections({
   db,
   secrets,
@@ -92,7 +95,7 @@ export function createProviderConnections({
     tokens,
     catalogue,
     tokenSource,
-    /** Tells the last time that the stored tokens had to be set aside. */
+    /** Identifies the last time when the stored tokens had to be set aside. */
     getCredentialRecovery(): { id: string } | null {
       try {
         store.find('')
@@ -104,7 +107,10 @@ export function createProviderConnections({
       return id === undefined ? null : { id }
     },
     lookupProviderGitCredential: createProviderGitCredentialLookup({ source: tokenSource, catalogue, logger }),
-    /** The sessions of the last account go at once, also when the list of the next one can't be read. */
+    /**
+     * To be called when another account has signed in. The last account's sessions are removed at once, even if the new
+     * list can't be read.
+     */
     async followAccountChange(): Promise<void> {
       tokenSource.clear()
       catalogue.forgetAccount()

@@ -3,7 +3,10 @@ import type { BindingsById } from '../facade/descriptor.ts'
 import { createBitbucketProviderApi } from './provider/bitbucket-provider-api.ts'
 import { createBitbucketServerProviderApi } from './provider/bitbucket-server-provider-api.ts'
 
-/** A rebase must leave no merge commit, so it is asked for as the strategy that fails before it makes one. */
+/**
+ * Bitbucket's names for the ways to merge. A rebase must leave no merge commit, so it is requested as the strategy that
+ * fails before it would make one.
+ */
 const cloudStrategies = { merge: 'MERGE_COMMIT', squash: 'SQUASH', rebase: 'FAST_FORWARD' }
 const serverStrategies = { merge: 'no-ff', squash: 'squash', rebase: 'rebase-ff-only' }
 

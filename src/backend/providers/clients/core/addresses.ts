@@ -1,6 +1,9 @@
 import { ProviderArgumentError } from './errors.ts'
 
-/** A name as one segment of a path. Encoding leaves `.` and `..`, which would lead the request elsewhere. */
+/**
+ * Encodes a name as one segment of a path. `.` and `..` are refused, because encoding leaves them as they are, and they
+ * would lead the request elsewhere.
+ */
 export function encodePathSegment(name: string | number): string {
   const text = String(name)
   if (text === '' || text === '.' || text === '..') {

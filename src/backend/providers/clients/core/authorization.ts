@@ -7,13 +7,16 @@ export interface Credential {
   isPAT?: boolean
   /** Trello's application key. */
   appKey?: string
-  /** Azure DevOps only, in place of a token. */
+  /** The user name and password; for Azure DevOps only, in place of a token. */
   basicCredentials?: { username: string; password: string }
 }
 
 const basic = (userAndSecret: string) => `Basic ${Buffer.from(userAndSecret).toString('base64')}`
 
-/** The one place that knows how each host takes a token. A self-hosted kind may be named by its cloud sibling. */
+/**
+ * The header with which a host takes a token. This is the only place that knows the forms of all hosts. A self-hosted
+ * kind may be named by its cloud sibling.
+ */
 export function authorizationHeader(providerId: IntegrationId, credential: Credential): string {
   const { token, isPAT, appKey, basicCredentials } = credential
   if (basicCredentials) return basic(`${basicCredentials.username}:${basicCredentials.password}`)

@@ -70,7 +70,7 @@ function isNetworkFailure({ kind, reason, name, code, message }: JsonRecord): bo
   )
 }
 
-/** The word for a failure in read metadata. It is the same before and after `mapProviderError`. */
+/** The class of a failure for a read's metadata. It is the same before and after `mapProviderError`. */
 export function classifyProviderFailure(error: unknown): ProviderFailureClass {
   if (error instanceof UnexpectedResponseBodyError) return error.bodyKind === 'html' ? 'authentication' : 'provider'
   if (AuthenticationError.is(error)) return 'authentication'

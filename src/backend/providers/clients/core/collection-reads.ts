@@ -10,12 +10,15 @@ import { mapWithConcurrency } from './concurrency.ts'
 import { createRepetitionTest, isPositiveInteger } from './paging.ts'
 import { readFailureEntry } from './read-failure.ts'
 
-/** Takes nothing for the first page, then each page's `endCursor` or `nextPage`. */
+/** Reads one page: the first without a cursor, then each at the `endCursor` or `nextPage` of the one before. */
 export type PageReader<Item, Cursor extends string | number = string | number> = (
   cursor: Cursor | undefined,
 ) => Promise<ProviderPage<Item[]>>
 
-/** `stalled` when a continuation repeated or went backwards; the caller then reports the read as partial. */
+/**
+ * Reads all pages. `stalled` is set when a continuation was repeated or went backwards; the caller then reports the
+ * read as partial.
+ */
 export async function readAllProviderPages<Item, Cursor extends string | number = string | number>(
   readPage: PageReader<Item, Cursor>,
 ): Promise<{ data: Item[]; stalled: boolean }> {
@@ -45,15 +48,15 @@ function createAdvanceTest() {
 }
 
 export interface CollectionReadOptions<Collection, Result> {
-  /** Nothing skips the collection. */
+  /** Reads one collection; a missing result skips it. */
   run(collection: Collection): Promise<Result | null | undefined>
   toCollectionScope(collection: Collection): CollectionScope
   completeness?(result: Result): ReadCompleteness
-  /** All at once when absent. */
+  /** How many collections are read at once; all when absent. */
   concurrency?: number
 }
 
-/** One read per collection. A collection that fails is named in the metadata and costs the others nothing. */
+/** Reads each collection once. One that fails is named in the metadata, and doesn't affect the others. */
 export async function runCollectionReads<Collection, Result>(
   collections: readonly Collection[],
   options: CollectionReadOptions<Collection, Result>,
@@ -98,7 +101,7 @@ export async function runCollectionReads<Collection, Result>(
 export async function fanOutScopes<Scope, Item, Cursor extends string | number = string | number>(
   scopes: readonly Scope[],
   options: {
-    /** Nothing skips the scope. */
+    /** Answers a reader for the scope's pages; undefined skips the scope. */
     openScope(scope: Scope): PageReader<Item, Cursor> | undefined
     toCollectionScope(scope: Scope): CollectionScope
     concurrency?: number

@@ -1,9 +1,12 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 
-/** How many providers, organizations, targets or chunks of a batch are read at a time. */
+/** How many providers, organizations, targets or parts of a batch are read at a time. */
 export const providerConcurrency = 6
 
-/** The values in input order. The first failure is thrown at once, and what has not begun by then never does. */
+/**
+ * Maps items and answers the values in their order. The first failure is thrown at once, and no further item begins
+ * then.
+ */
 export function mapWithConcurrency<T, R>(
   items: readonly T[],
   limit: number,

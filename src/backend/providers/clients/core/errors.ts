@@ -11,12 +11,12 @@ export interface GraphQLErrorEntry {
   extensions?: Record<string, unknown>
 }
 
-/** An answer that is no success, or a GraphQL answer with `errors`. */
+/** An answer with a status other than success, or a GraphQL answer with `errors`. */
 export class ProviderFetchError extends Error {
   override readonly name = 'ProviderFetchError'
   readonly response: ProviderResponse
   readonly errors: readonly GraphQLErrorEntry[] | undefined
-  /** In milliseconds since the epoch. What its headers say of time counts from then. */
+  /** When the answer came, in milliseconds since the epoch. Times in its headers count from then. */
   readonly receivedAt = Date.now()
 
   constructor(label: string, response: ProviderResponse, errors?: readonly GraphQLErrorEntry[]) {
@@ -41,7 +41,10 @@ export class ProviderFetchError extends Error {
   }
 }
 
-/** A host that did not answer in time. It is a failure and no cancellation, which would end the reads of other hosts. */
+/**
+ * A host did not answer in time. This is a failure and not a cancellation, which would end the reads of other hosts,
+ * too.
+ */
 export class ProviderTimeoutError extends Error {
   override readonly name = 'ProviderTimeoutError'
   readonly code = 'ETIMEDOUT'
@@ -76,7 +79,7 @@ const markupAdvice = {
 }
 const keptMarkupLength = 2000
 
-/** A success that is a page where data was asked for. */
+/** A successful answer holds a web page where data was asked for. */
 export class UnexpectedResponseBodyError extends Error {
   override readonly name = 'UnexpectedResponseBodyError'
   readonly code = 'ERR_UNEXPECTED_RESPONSE_BODY'
@@ -96,7 +99,7 @@ export class UnexpectedResponseBodyError extends Error {
     this.response = { ...response, body: response.body.slice(0, keptMarkupLength) }
   }
 
-  /** With its query, which is why it does not travel with a serialised error. */
+  /** The address with its query, which is why it isn't a member that is serialised with the error. */
   get url(): string {
     return this.#url
   }
@@ -119,7 +122,7 @@ export class AuthenticationError extends Error {
   readonly original: Error | undefined
   readonly authInfo: string
 
-  /** Only the descriptive fields of `token` are read, so a whole `TokenWithInfo` may be passed. */
+  /** Of `token` only the descriptive fields are read, so a whole `TokenWithInfo` may be passed. */
   constructor(token: TokenInfo, reasonOrMessage?: AuthenticationErrorReason | string, original?: Error) {
     super(
       typeof reasonOrMessage === 'string'
@@ -165,7 +168,7 @@ export class ProviderNotFoundError extends ProviderRefusal {
   static is = (value: unknown): value is ProviderNotFoundError => value instanceof ProviderNotFoundError
 }
 
-/** A refusal with a 4xx status that has no error of its own. */
+/** A refusal with a 4xx status for which there is no other error class. */
 export class ProviderClientError extends ProviderRefusal {
   override readonly name = 'ProviderClientError'
   static is = (value: unknown): value is ProviderClientError => value instanceof ProviderClientError
@@ -173,9 +176,9 @@ export class ProviderClientError extends ProviderRefusal {
 
 export class ProviderRateLimitError extends ProviderRefusal {
   override readonly name = 'ProviderRateLimitError'
-  /** Names the token whose quota is spent. */
+  /** A short hash that identifies the token whose quota is spent. */
   readonly microHash: string | undefined
-  /** Seconds since the epoch. */
+  /** When the limit ends, in seconds since the epoch. */
   readonly resetAt: number | null
 
   constructor(original: Error, token: Pick<TokenInfo, 'microHash'>, resetAt: number | null) {
@@ -187,10 +190,10 @@ export class ProviderRateLimitError extends ProviderRefusal {
   static is = (value: unknown): value is ProviderRateLimitError => value instanceof ProviderRateLimitError
 }
 
-/** A request that was not sent, because its like failed a moment ago. */
+/** A request was not sent, because a similar one failed a moment ago. */
 export class LookupBackedOffError extends Error {
   override readonly name = 'LookupBackedOffError'
-  /** Milliseconds since the epoch. */
+  /** Until when such requests aren't sent, in milliseconds since the epoch. */
   readonly until: number
 
   constructor(until: number, subject: string) {
@@ -207,7 +210,7 @@ export class ProviderReadUnsupportedError extends Error {
   }
 }
 
-/** A GraphQL answer without the data that was asked for. */
+/** A GraphQL answer lacks the data that was asked for. */
 export class ProviderGraphQLError extends Error {
   override readonly name = 'ProviderGraphQLError'
   readonly errors: readonly GraphQLErrorEntry[]
@@ -218,7 +221,7 @@ export class ProviderGraphQLError extends Error {
   }
 }
 
-/** Arguments that are refused before anything is sent. */
+/** Arguments were refused before anything was sent. */
 export class ProviderArgumentError extends Error {
   override readonly name: string = 'ProviderArgumentError'
   readonly providerId: string
@@ -241,13 +244,13 @@ export class ProviderUnsupportedSortError extends ProviderArgumentError {
   }
 }
 
-/** A project that a GraphQL answer with status 200 does not hold. It is judged like a 404. */
+/** A GraphQL answer with status 200 lacks the project. This is treated like a 404. */
 export class ProjectNotFoundError extends Error {
   override readonly name = 'ProjectNotFoundError'
   readonly status = 404
 }
 
-/** An empty answer proves nothing while it is unknown where the repository lives. */
+/** It is unknown where the repository lies, so an empty answer proves nothing. */
 export class RepositoryPlacementError extends Error {
   override readonly name = 'RepositoryPlacementError'
 

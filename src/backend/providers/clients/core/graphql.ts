@@ -13,7 +13,10 @@ export interface GraphQLAnswer<Data> {
   errors?: GraphQLErrorEntry[]
 }
 
-/** GraphQL errors do not make it fail; the caller judges them. `headers` carries the authorization. */
+/**
+ * Sends a GraphQL request. Errors in the answer do not make it fail; the caller judges them. `headers` carries the
+ * authorization.
+ */
 export async function providerGraphQLRequest<Data>(
   { request }: Pick<ProviderApiConfig, 'request'>,
   { query, variables }: GraphQLOperation,
@@ -28,7 +31,7 @@ export async function providerGraphQLRequest<Data>(
   })
 }
 
-/** Empty for an answer without errors. */
+/** The texts of GraphQL errors; empty for an answer without errors. */
 export const graphQLErrorText = (errors: readonly GraphQLErrorEntry[] | null | undefined): string =>
   (errors ?? []).map(({ message }) => message).join(', ')
 

@@ -1,4 +1,7 @@
-/** A `Date` header has whole seconds, and the answer was on its way. */
+/**
+ * Differences below this don't count. A `Date` header has whole seconds only, and the answer was on its way for a
+ * moment.
+ */
 const toleranceMs = 3_000
 
 /** How far the clock of a host is ahead of ours, by the `Date` header of an answer that has just arrived. */

@@ -10,25 +10,28 @@ import { ProviderTimeoutError } from './errors.ts'
 
 /** The one way from the provider layer to the network. */
 export interface HttpClient {
-  /** Follows the proxy variables. A request, with the reading of its answer, ends in time or with a time-out error. */
+  /**
+   * `fetch` that follows the proxy variables. A request, together with the reading of its answer, ends in time or with
+   * a time-out error.
+   */
   fetch: Fetch
-  /** With the flag set, the requests of `run`, and no others, accept certificates that nobody vouches for. */
+  /** Runs requests without checking certificates when the flag is set. Only the requests of `run` are affected. */
   wrapForForcedInsecureSSL<T>(ignoreSslErrors: boolean, run: () => Promise<T>): Promise<T>
 }
 
 export interface HttpClientOptions {
-  /** Read for `HTTPS_PROXY`, `HTTP_PROXY` and `NO_PROXY`. */
+  /** The environment with `HTTPS_PROXY`, `HTTP_PROXY` and `NO_PROXY`. */
   env: NodeJS.ProcessEnv
   timeoutMs?: number
-  /** The authorities to trust, in place of the system's. */
+  /** Certificates of the authorities to trust, in place of the system's. */
   ca?: string
 }
 
 const requestTimeoutMs = 30_000
 
 /**
- * Companies vouch for their own hosts, and tell the operating system alone. Node would trust only the authorities that came
- * with it. Reading them takes a moment, so the first request does it, and not the start.
+ * Makes Node trust the operating system's certificate authorities. Companies certify their own hosts, and register that
+ * with the system only. Reading the authorities takes a moment, so the first request does it, and not the start.
  */
 const trustSystemAuthorities = once(() =>
   setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])]),
@@ -41,8 +44,8 @@ export function createHttpClient({
 }: HttpClientOptions): HttpClient & AsyncDisposable {
   const skipsCertificateCheck = new AsyncLocalStorage<boolean>()
   /**
-   * By the proxies, which the login shell may name only after the first requests, and by whether the certificate check is
-   * skipped.
+   * Connection pools by their proxies, which the login shell may name only after the first requests, and by whether
+   * certificates are checked.
    */
   const agents = new Map<string, Promise<Dispatcher>>()
   const runningLimits = new Set<{ dispose(): void }>()
@@ -109,7 +112,7 @@ async function createAgent(
   })
 }
 
-/** A signal's reason is what both the request and the reading of its body fail with. */
+/** A signal that aborts with another reason. Both the request and the reading of its body fail with that. */
 function withReason(signal: AbortSignal | null | undefined, reason: () => unknown): AbortSignal {
   const controller = new AbortController()
   if (signal?.aborted) controller.abort(reason())

@@ -21,7 +21,10 @@ import type { TokenInfo } from './token.ts'
 
 const missingStatuses = new Set<number | undefined>([404, 410, 422])
 
-/** GraphQL hosts refuse with status 200 or 400 and one of these words: GitHub as a `type`, Linear as a `code`. */
+/**
+ * The status that a word in a GraphQL error stands for. Hosts refuse with status 200 or 400 and one of these words:
+ * GitHub as a `type`, Linear as a `code`.
+ */
 const graphQLRefusals: Record<string, number> = {
   AUTHENTICATION_ERROR: 401,
   FORBIDDEN: 403,
@@ -38,7 +41,7 @@ export function mapProviderError(token: TokenInfo, thrown: unknown): never {
   throw toTypedError(token, error) ?? error
 }
 
-/** Nothing for a failure that has no typed error. */
+/** The typed error for a failure; undefined when there is none. */
 export function toTypedError(token: TokenInfo, error: Error): Error | undefined {
   if (isCancellation(error)) return undefined
   if (isSignInPage(error)) return new AuthenticationError(token, AuthenticationErrorReason.invalidOrExpired, error)
@@ -63,7 +66,7 @@ export function toTypedError(token: TokenInfo, error: Error): Error | undefined 
 
 const isSignInPage = (error: unknown) => error instanceof UnexpectedResponseBodyError && error.bodyKind === 'html'
 
-/** Broken JSON, markup, or a shape that a mapper stumbled over. */
+/** Whether an answer was unreadable: broken JSON, a web page, or a shape on which a mapper failed. */
 function isUnreadableAnswer(error: Error): boolean {
   if (error instanceof UnexpectedResponseBodyError || error instanceof SyntaxError) return true
   return error instanceof TypeError && !requestOfFailure(error) && !isTransientProviderFailure(error)
@@ -83,7 +86,10 @@ function graphQLRefusalStatus(error: Error): number | undefined {
 
 const resetHeaders = ['x-ratelimit-reset', 'ratelimit-reset', 'x-ratelimit-requests-reset']
 
-/** The end of a rate limit in seconds since the epoch. Hosts give a wait or, by their own clock, a date or an epoch in either unit. */
+/**
+ * When a rate limit ends, in seconds since the epoch. Hosts give a duration or, by their own clock, a date or an epoch
+ * in seconds or milliseconds.
+ */
 export function readRateLimitReset(error: unknown): number | null {
   const receivedAt = error instanceof ProviderFetchError ? error.receivedAt : Date.now()
   const aheadMs = readClockLead(headerOf(error, 'date'), receivedAt) ?? 0

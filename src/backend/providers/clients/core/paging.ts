@@ -7,10 +7,13 @@ export function assertPositiveInteger(name: string, value: unknown, method: stri
   if (!isPositiveInteger(value)) throw new Error(`${method}: ${name} must be a positive integer`)
 }
 
-/** How many pages in a row may have been there before: lists shift while somebody reads them. */
+/**
+ * After this many known pages in a row a list counts as stalled. Fewer are normal, since lists shift while somebody
+ * reads them.
+ */
 const repeatedPages = 3
 
-/** Notices a list whose next page never advances, however new the continuation looks. */
+/** Makes a test that notices a list whose pages never advance, even when their continuations look new. */
 export function createRepetitionTest(): (rows: readonly unknown[]) => boolean {
   const seen = new Set<string>()
   let repeats = 0
@@ -33,7 +36,7 @@ export function clampPageSize(requested: number | undefined, fallback: number, m
   return requested !== undefined && requested >= 1 ? Math.min(Math.trunc(requested), max) : fallback
 }
 
-/** The size travels with the page number, since another size would make the number mean other rows. */
+/** Makes a cursor for a page number. It also holds the page size, with which the same number means other rows. */
 export const encodeRestPageCursor = (page: number, pageSize: number): string => JSON.stringify({ page, pageSize })
 
 export function decodeRestPageCursor(cursor: string | undefined): { page: number; pageSize: number } | undefined {
@@ -41,7 +44,7 @@ export function decodeRestPageCursor(cursor: string | undefined): { page: number
   return isPositiveInteger(page) && isPositiveInteger(pageSize) ? { page, pageSize } : undefined
 }
 
-/** A host's own words for a sort. `sortScope` names the table in the error for a sort that it lacks. */
+/** Looks up the host's own word for a sort. `sortScope` names the table in the error for a sort that it lacks. */
 export function lookupSortTable<Value>(sortScope: string, table: Partial<Record<string, Value>>, sort: string): Value {
   const value = Object.hasOwn(table, sort) ? table[sort] : undefined
   if (value === undefined) throw new ProviderUnsupportedSortError(sortScope, sort, Object.keys(table))

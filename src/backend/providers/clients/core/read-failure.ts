@@ -12,7 +12,7 @@ import { classifyProviderFailure } from './classify-failure.ts'
 import { AuthenticationError, ProviderRateLimitError } from './errors.ts'
 import { readProviderErrorMessage } from './response.ts'
 
-/** A failed part of a read, as its metadata tells it. A cancellation is no failure: it is thrown on. */
+/** Describes a failed part of a read for its metadata. A cancellation is thrown on, because it is no failure. */
 export function readFailureEntry(scope: CollectionScope, error: unknown): ProviderReadFailure {
   if (isCancellation(error)) throw error
   const refusal = authFailureDetails(error)
@@ -25,7 +25,7 @@ export function readFailureEntry(scope: CollectionScope, error: unknown): Provid
   }
 }
 
-/** The metadata of a read that lost `scope` to an error. */
+/** The metadata of a read in which `scope` has failed. */
 export const failedReadMetadata = (scope: CollectionScope, error: unknown): ProviderReadMetadata => ({
   completeness: 'partial',
   failures: [readFailureEntry(scope, error)],

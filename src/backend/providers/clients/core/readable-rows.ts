@@ -4,7 +4,7 @@ import type { CollectionScope } from '#common/providers/reads/read-metadata.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
 export interface RowKind {
-  /** In a sentence: "Jira issues". */
+  /** The kind of rows in a sentence, such as "Jira issues". */
   rows: string
   /** The field by which people know a row. */
   key: string
@@ -13,7 +13,9 @@ export interface RowKind {
 
 const namedSkips = 5
 
-/** A row that cannot be mapped never fails its page: it is left out and named in the metadata. */
+/**
+ * Maps the rows of a page. One that can't be mapped is left out and named in the metadata, and doesn't fail the page.
+ */
 export function mapReadableRows<Raw, Row>(
   rows: readonly Raw[],
   map: (raw: Raw) => Row,

@@ -21,7 +21,7 @@ export interface ProviderRequest {
   redirect?: 'manual' | 'error'
 }
 
-/** Sends one request. The body of its answer carries the read provenance. */
+/** Sends one request. The parsed body says by which read it came. */
 export type ProviderRequestFunction = <Body = unknown>(request: ProviderRequest) => Promise<ProviderResponse<Body>>
 
 /** The second argument of every method of a provider API class. */
@@ -36,7 +36,7 @@ export interface ProviderApiConfig extends Omit<ProviderRequestOptions, 'signal'
   request: ProviderRequestFunction
 }
 
-/** The options of a call over the configured ones. */
+/** The options of a call, with the configured ones for all that it leaves out. */
 export function resolveRequestOptions(config: ProviderApiConfig, options: ProviderRequestOptions = {}) {
   return {
     token: options.token ?? config.token,
@@ -49,10 +49,10 @@ export function resolveRequestOptions(config: ProviderApiConfig, options: Provid
 
 const failedRequests = new WeakMap<Error, { method: string; path: string }>()
 
-/** The request that raised an error; nothing for an error from elsewhere, such as a mapper. */
+/** The request that raised an error; undefined for an error from elsewhere, such as a mapper. */
 export const requestOfFailure = (error: unknown) => (error instanceof Error ? failedRequests.get(error) : undefined)
 
-/** `label` names the host in what a failure says. */
+/** Makes the function that sends requests. `label` names the host in messages about failures. */
 export function createProviderRequest(
   { fetch }: Pick<HttpClient, 'fetch'>,
   label = 'Provider',
@@ -81,7 +81,7 @@ export function createProviderRequest(
 export const toCancellation = (abort: Error): CancellationError =>
   abort instanceof CancellationError ? abort : new CancellationError(abort, 'aborted')
 
-/** Answers data or throws. A bad status is reported before a bad body. */
+/** Answers the data of a response or throws. A bad status is reported before a bad body. */
 async function judgeProviderResponse(
   url: string,
   response: Response,

@@ -46,7 +46,7 @@ export function toProviderResponse<Body>(response: Response, body: Body): Provid
   return { body, headers: Object.fromEntries(response.headers), status, statusText }
 }
 
-/** The body of a refusal, as JSON where it is JSON, and its error text. Nothing when there is none to read. */
+/** The body of a refusal, parsed if it is JSON, and its error text. Undefined when there is none to read. */
 export async function readProviderErrorBody(
   response: Response,
 ): Promise<{ body: unknown; errors: [{ message: string }] } | undefined> {

@@ -1,6 +1,6 @@
 export interface BranchPullRequests<PullRequest> {
   pullRequests: PullRequest[]
-  /** The branch has more, or may have. */
+  /** Whether the branch has more pull requests, or may have. */
   truncated: boolean
 }
 
@@ -9,7 +9,7 @@ export function selectBranchPullRequests<Node, PullRequest>(
   nodes: readonly Node[],
   options: {
     matchesHead(node: Node): boolean
-    /** Milliseconds since the epoch. */
+    /** When the pull request was updated, in milliseconds since the epoch. */
     updatedAt(node: Node): number
     map(node: Node): PullRequest
     limit: number
@@ -24,6 +24,6 @@ export function selectBranchPullRequests<Node, PullRequest>(
   }
 }
 
-/** Hosts ignore case in the names of people, owners and repositories. */
+/** Compares names of people, owners or repositories, whose case hosts ignore. */
 export const namesEqual = (a: string | null | undefined, b: string | null | undefined): boolean =>
   typeof a === 'string' && a.toLowerCase() === b?.toLowerCase()

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
 
-/** A token as errors and logs may describe it: everything but the token itself. */
+/** The facts about a token that errors and logs may contain: everything but the token itself. */
 export interface TokenInfo {
   providerId: IntegrationId
   connectionId?: string
-  /** `pat` for a personal token, else `oauth`. */
+  /** The kind of token: `pat` for a personal one, else `oauth`. */
   type?: string
   cloud?: boolean
   scopes?: readonly string[]
@@ -13,13 +13,13 @@ export interface TokenInfo {
   microHash?: string
 }
 
-/** What every call of a client or of the facade is made with. */
+/** A token with its facts, which every call of a client or of the facade takes. */
 export interface TokenWithInfo extends TokenInfo {
   accessToken: string
 }
 
 interface SessionToken extends Pick<TokenInfo, 'type' | 'cloud' | 'scopes' | 'expiresAt'> {
-  /** The connection's. */
+  /** The id of the connection. */
   id: string
   accessToken: string
 }
@@ -38,10 +38,13 @@ export function toTokenWithInfo(providerId: IntegrationId, session: SessionToken
   }
 }
 
-/** Tells two tokens apart in a log. Too short for a cache key, where a collision would cross accounts. */
+/**
+ * A short hash that tells two tokens apart in a log. Too short for a cache key, where equal hashes would mix accounts
+ * up.
+ */
 export const microHash = (accessToken: string): string => tokenFingerprint(accessToken).slice(0, 6)
 
-/** Stands for a token in the keys of caches and backoffs. */
+/** A hash that stands for a token in the keys of caches and of notes about failures. */
 export const tokenFingerprint = (accessToken: string): string => createHash('sha256').update(accessToken).digest('hex')
 
 export const isPersonalToken = (token: Pick<TokenInfo, 'type'>): boolean => token.type === 'pat'

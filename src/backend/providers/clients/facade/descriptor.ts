@@ -19,7 +19,7 @@ export type Operation<Input, Data> = (
   options: ProviderRequestOptions,
 ) => Promise<ProviderPage<Data> | undefined>
 
-/** What the facade sends to a paged operation. The two sizes are equal. */
+/** The page that the facade requests from an operation. The two sizes are equal. */
 export interface PagingInput {
   page?: number
   cursor?: string
@@ -34,7 +34,7 @@ export interface PullRequestListInput extends PagingInput {
   reviewRequestedLogin?: string
   reviewerId?: string
   mentionLogin?: string
-  /** Free text. */
+  /** A text to search for. */
   query?: string
 }
 
@@ -75,7 +75,7 @@ type Issues<Input> = Operation<Input & IssueListInput, ProviderIssueRecord[]>
 type Repositories<Input> = Operation<Input & PagingInput, ProviderRepositoryRecord[]>
 type Named = { id: string; name: string }
 
-/** Everything that a git host's API class can offer the facade. Each binds the operations that it has. */
+/** All operations that a git host's API class can offer the facade. Each host binds those that it has. */
 export interface GitHostOperations {
   getCurrentUserFn: Operation<object, ProviderAccountRecord | null>
   getCurrentUserForInstanceFn: Operation<{ namespace: string }, ProviderAccountRecord | null>
@@ -114,7 +114,7 @@ export interface GitHostOperations {
   getAzureProjectsForResourceFn: Operation<PagingInput & { namespace: string }, (Named & { namespace: string })[]>
   getReposForAzureProjectFn: Repositories<AzureProjectInput>
   getReposForAzureOrganizationFn: Repositories<{ namespace: string }>
-  /** Without a project, of the whole organization. */
+  /** Lists pull requests of a project, or without one of the whole organization. */
   getPullRequestsForAzureProjectFn: PullRequests<
     Partial<AzureProjectInput> & { namespace: string; repo?: RepositoryInput }
   >
@@ -127,7 +127,7 @@ export type ProviderOperations = GitHostOperations & TrackerOperations
 /** The API object of one integration id, and the operations bound to it. */
 export type ProviderBindings = Partial<ProviderOperations> & { provider: object }
 
-/** What a family of hosts hands to the facade. */
+/** The bindings of one family of hosts, by integration id. */
 export type BindingsById = Partial<Record<IntegrationId, ProviderBindings>>
 
 export type ProviderDescriptor = ProviderTableRow & ProviderBindings

@@ -9,7 +9,7 @@ export interface DrainedRead<Item> {
   values: Item[]
   truncated?: true
   metadata?: ProviderReadMetadata
-  /** Present when the page budget ran out: where to go on. */
+  /** The position at which to continue; present when the limit of pages was reached. */
   paging?: Paging
 }
 
@@ -58,7 +58,10 @@ export async function drainPages<Item>(
   }
 }
 
-/** With nothing read yet, such a failure must keep its type: it is what suspends the connection's other reads. */
+/**
+ * Whether a failure affects the whole connection. When nothing was read yet, such a failure must keep its type, which
+ * suspends the connection's other reads.
+ */
 function concernsWholeConnection(error: unknown, { resourceId, projectId, repositoryId }: CollectionScope): boolean {
   const isWholeProvider = (resourceId ?? projectId ?? repositoryId) === undefined
   return isWholeProvider && (AuthenticationError.is(error) || ProviderRateLimitError.is(error))

@@ -17,7 +17,7 @@ interface FilteredPullRequest {
   updatedDate: Date
 }
 
-/** The criteria that a host cannot search by, as a test of its records or of their models. */
+/** Makes a test for criteria by which a host can't search. It takes the host's records or the models made from them. */
 export function pullRequestLocalFilter(criteria: PullRequestSearchCriteria = {}) {
   const text = criteria.text?.trim().toLowerCase() ?? ''
   const updatedAfter = readCriteriaDate('updatedAfter', criteria.updatedAfter) ?? -Infinity

@@ -14,16 +14,18 @@ import { providerTable } from './provider-table.ts'
 
 export interface ProvidersApiOptions extends SharedKnowledge {
   http: HttpClient
-  /** For a call whose token record has no access token. */
+  /** Finds the token for a call whose token record has none. */
   getProviderToken(providerId: IntegrationId, connectionId: string | undefined): Promise<TokenWithInfo | undefined>
 }
 
 export type TokenRecord = TokenInfo & { accessToken?: string }
 
-/** How a call reaches its host. `isPAT` need not be given for a personal token. */
+/** Options for how a call reaches its host. `isPAT` is optional for a personal token. */
 export type CallOptions = Pick<ProviderRequestOptions, 'isPAT' | 'baseUrl' | 'signal'>
 
-/** An operation's own input, less what the facade's method takes as arguments, beside the call options. */
+/**
+ * The options of a facade method: the operation's own input without the method's other arguments, and the call options.
+ */
 export type OptionsOf<Name extends OperationName, Taken extends string = never> = Omit<InputOf<Name>, Taken> &
   CallOptions
 
@@ -34,7 +36,7 @@ type ItemOf<Name extends OperationName> = DataOf<Name> extends (infer Item)[] ? 
 export class OperationRunner {
   readonly azureWorkItemTypeStates
   readonly azureWorkItemDescriptions
-  /** For reads that no API class offers. Pass its failures to `handleProviderError`. */
+  /** Sends requests for reads that no API class offers. Their failures must be passed to `handleProviderError`. */
   readonly request: ProviderRequestFunction
   readonly #providers = new Map<IntegrationId, ProviderDescriptor>()
   readonly #getProviderToken
@@ -79,7 +81,7 @@ export class OperationRunner {
     return mapProviderError(token, error)
   }
 
-  /** Answers nothing when the provider lacks the operation. The call options may stand among the input. */
+  /** Runs an operation. Undefined when the provider lacks it. The call options may stand among the input. */
   async run<Name extends OperationName>(
     token: TokenRecord,
     name: Name,
@@ -103,7 +105,7 @@ export class OperationRunner {
     return page?.data ?? undefined
   }
 
-  /** `read`, with nothing for an item that the provider says does not exist. */
+  /** `read`, but undefined for an item that the provider says does not exist. */
   async readIfExists<Name extends OperationName>(token: TokenRecord, name: Name, input: InputOf<Name> & CallOptions) {
     try {
       return await this.read(token, name, input)
@@ -113,7 +115,7 @@ export class OperationRunner {
     }
   }
 
-  /** One page of a list. The `cursor` of the input is a page cursor. */
+  /** Reads one page of a list. The `cursor` of the input is a page cursor. */
   getPagedResult<Name extends OperationName>(
     token: TokenRecord,
     name: Name,
@@ -123,7 +125,7 @@ export class OperationRunner {
     return readPagedResult(input, input.cursor, readPage)
   }
 
-  /** Every page of a list, up to the usual budget. A page that fails keeps the rows before it. */
+  /** Reads every page of a list, up to the usual limit. When a page fails, the rows before it are kept. */
   getAllPages<Name extends OperationName>(
     token: TokenRecord,
     name: Name,

@@ -1,10 +1,10 @@
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 
-/** What callers hand back for the next page: `{}`, or the JSON of a provider's cursor or page number. */
+/** The position of the next page, which callers pass back: `{}`, or the JSON of a provider's cursor or page number. */
 export type ProviderPageCursor = string
 
-/** As a request it means the first page, in an answer that there is no further one. */
+/** In a request, the cursor of the first page; in an answer, the sign that there is no further one. */
 export const noCursor: ProviderPageCursor = '{}'
 
 export interface Paging {
@@ -30,7 +30,7 @@ export const isUsableCursor = (cursor: string | undefined): cursor is string => 
 export const encodePageCursor = (value: string | number): ProviderPageCursor =>
   JSON.stringify({ value, type: typeof value === 'number' ? 'page' : 'cursor' })
 
-/** A text that is no page cursor names the first page. */
+/** Reads a page cursor. Any other text stands for the first page. */
 export function decodePageCursor(text: string | undefined): { page?: number; cursor?: string } {
   const { type, value } = recordOf(parseJson(text ?? noCursor)) ?? {}
   if (type === 'page' && typeof value === 'number') return { page: value }

@@ -8,14 +8,17 @@ import { bindGitLab } from '../gitlab/provider/gitlab-provider-api.ts'
 import { bindTrackers } from '../trackers/bindings.ts'
 import type { BindingsById } from './descriptor.ts'
 
-/** What is known of the hosts, also to their app-level clients. */
+/** Knowledge about the hosts that the facade shares with the app-level clients. */
 export interface SharedKnowledge {
   azureWorkItemTypeStates: AzureWorkItemStatesCache
   azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
   gitHubInstallations: GitHubInstallations
 }
 
-/** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
+/**
+ * Creates the API objects of each family of hosts. One object serves a cloud service and its self-hosted sibling; the
+ * base URL comes with each call.
+ */
 const families: ((config: ProviderApiConfig, shared: SharedKnowledge) => BindingsById)[] = [
   bindAzureDevOps,
   bindBitbucket,

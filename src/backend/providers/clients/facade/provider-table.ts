@@ -6,7 +6,7 @@ import { gitLabRows } from '../gitlab/table-rows.ts'
 import { trackerRows } from '../trackers/table-rows.ts'
 import type { ProviderTableRow } from './table-row.ts'
 
-/** Each row stands beside the client that has to live up to it. */
+/** What each provider supports. The rows are written beside the clients that must fulfil them. */
 export const providerTable: Readonly<Record<IntegrationId, ProviderTableRow>> = {
   ...azureRows,
   ...bitbucketRows,

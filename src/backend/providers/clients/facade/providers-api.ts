@@ -10,7 +10,7 @@ import type { CallOptions, OptionsOf, TokenRecord } from './operation-runner.ts'
 import { noCursor } from './page-cursor.ts'
 import { TrackerReads } from './tracker-reads.ts'
 
-/** The GraphQL hosts answer a missing repository or issue with status 200, and their API classes say it in words. */
+/** The messages with which API classes report a missing repository. GraphQL hosts answer one with status 200. */
 const missingRepository = /^(Repository|Project)( .+)? not found\.?$/
 const missingIssue = /^(Repository|Project|Issue)( .+)? not found\.?$/
 
@@ -33,7 +33,7 @@ export class ProvidersApi extends TrackerReads {
     return this.read(token, 'getCurrentUserForInstanceFn', { ...options, namespace })
   }
 
-  /** Fails with `ProviderNotFoundError` for a repository that does not exist. */
+  /** Reads a repository. Fails with `ProviderNotFoundError` when it does not exist. */
   async getRepo(token: TokenRecord, namespace: string, name: string, project?: string, options: CallOptions = {}) {
     if (isAzureIntegration(token.providerId)) {
       return project ? this.read(token, 'getRepoOfProjectFn', { ...options, namespace, name, project }) : undefined
@@ -80,7 +80,7 @@ export class ProvidersApi extends TrackerReads {
     return this.getPagedResult(token, 'getPullRequestsForUserFn', { ...options, username })
   }
 
-  /** False, without a request, for a pull request that does not say which commit is to be merged. */
+  /** Merges a pull request. Answers false without a request when it doesn't say which commit is to be merged. */
   async mergePullRequest(
     token: TokenRecord,
     pullRequest: PullRequest,

@@ -2,7 +2,7 @@ import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.t
 import { isPositiveInteger } from '../core/paging.ts'
 import { decodePageCursor } from './page-cursor.ts'
 
-/** A cursor handed to a read that it does not belong to. It is the caller's fault, so it fails the call. */
+/** A cursor was passed to a read that it doesn't belong to. That is the caller's fault, so it fails the call. */
 export class ForeignCursorError extends Error {
   override readonly name = 'ForeignCursorError'
 
@@ -12,11 +12,11 @@ export class ForeignCursorError extends Error {
 }
 
 export interface PullRequestDrainCursor {
-  /** Of the query. */
+  /** Identifies the query. */
   key: string
   drain: string
   page: number
-  /** The last item seen. */
+  /** The last item that was seen. */
   after: { time: number; identity: string }
 }
 
@@ -40,7 +40,10 @@ export function parsePullRequestDrainCursor(text: string | undefined, key: strin
 
 export interface WorkItemCursor {
   key: string
-  /** Absent for a page that was asked for by its number. */
+  /**
+   * The moment of the first page, at which the next ones are searched, too. Absent for a page that was requested by its
+   * number.
+   */
   snapshot?: string
   offset: number
   page: number

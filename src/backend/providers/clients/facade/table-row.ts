@@ -7,36 +7,45 @@ import type {
   PullRequestSearchCapabilities,
 } from '#common/providers/search-criteria.ts'
 
-/** What one kind of host or tracker can really do. The read layer refuses the rest before anything is sent. */
+/** What one kind of host or tracker supports. All other requests are refused before anything is sent. */
 export interface ProviderTableRow {
   id: IntegrationId
   /** The public web host; empty for a self-hosted kind. */
   domain: string
-  /** What a token must be allowed. */
+  /** The scopes that a token needs. */
   scopes: readonly string[]
 
-  /** Of the plain lists: the first of each pair with repositories, the second without. */
+  /**
+   * The filters of the plain lists. The first member of each pair is for lists of repositories, the second for lists
+   * without.
+   */
   supportedPullRequestFilters?: readonly PullRequestFilter[]
   supportedAccountWidePullRequestFilters?: readonly PullRequestFilter[]
   supportedIssueFilters?: readonly IssueFilter[]
   supportedAccountWideIssueFilters?: readonly IssueFilter[]
   supportedIssueSorts?: readonly IssueSort[]
   supportedAccountWideIssueSorts?: readonly IssueSort[]
-  /** Whether the plain lists take an issue state other than `open`. */
+  /** Whether the plain lists can show issues in another state than `open`. */
   supportsIssueStates?: boolean
-  /** For a git host that has no issue tracker of its own. */
+  /** Set for a git host without an issue tracker of its own. */
   hasNoIssues?: boolean
 
-  /** Absent for a provider without a filtered search of that kind. What a record leaves out is not supported. */
+  /**
+   * What the filtered search for issues supports; absent for a provider without one. Members that are left out aren't
+   * supported.
+   */
   supportedIssueSearch?: Partial<IssueSearchCapabilities>
   supportedPullRequestSearch?: Partial<PullRequestSearchCapabilities>
-  /** One pull-request count can hold several relationships without counting a pull request twice. */
+  /** Whether one count of pull requests can combine several relationships without counting any twice. */
   countsSeveralRelationships?: boolean
-  /** Names of organizations, projects and repositories never go into a query text, so they may hold blanks. */
+  /**
+   * Whether names of organizations, projects and repositories may hold blanks, because they never go into the text of a
+   * query.
+   */
   allowsBlanksInScopeNames?: boolean
 }
 
-/** A cloud service and its self-hosted sibling, which mostly differ in nothing else. */
+/** The rows of a cloud service and its self-hosted sibling, which mostly differ in nothing else. */
 export function rowsWith<Id extends IntegrationId>(
   ids: readonly Id[],
   capabilities: Omit<ProviderTableRow, 'id' | 'domain'>,

@@ -5,7 +5,10 @@ import { OperationRunner, type CallOptions, type OptionsOf, type TokenRecord } f
 
 type JiraListOptions = Omit<JiraIssueListInput, 'resourceId' | 'includeTransitions'> & CallOptions
 
-/** Lists show no transitions, and Jira works them out for every issue that it is asked to. */
+/**
+ * Whether lists contain the transitions of issues. Nobody shows them there, and Jira would have to compute them for
+ * every issue.
+ */
 const includeTransitions = false
 
 /** The part of the facade that serves Jira, Linear and Trello. */
@@ -75,7 +78,7 @@ export class TrackerReads extends OperationRunner {
     })
   }
 
-  /** The cursor is the server's own offset. */
+  /** The user's issues on a Jira server. The cursor is the server's own offset. */
   async getJiraServerIssuesForCurrentUser(token: TokenRecord, baseUrl: string, options: JiraListOptions) {
     const page = await this.run(token, 'getIssuesForResourceForCurrentUserFn', {
       ...options,

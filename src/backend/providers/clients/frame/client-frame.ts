@@ -20,36 +20,36 @@ import { localizeMessage } from '../foundation/localize-message.ts'
 import type { ApiClientContext, CallingIntegration } from './context.ts'
 import { reportRequestFailure } from './failure-notices.ts'
 
-/** Who makes a call, and how. */
+/** The integration and the token of a call, and how it is made. */
 export interface ClientCall {
-  /** A call without one never ignores certificate errors. */
+  /** The calling integration. Without one, certificate errors are never ignored. */
   integration: CallingIntegration | undefined
   session: TokenWithInfo
   signal?: AbortSignal
-  /** The notice of a server failure travels with the error instead of being shown. */
+  /** Whether the notice about a server failure is left with the error, and not shown. */
   deferFailure?: boolean
 }
 
 export interface ClientRequestInit {
   method?: string
   body?: string
-  /** Laid over the authorization and the JSON content type. */
+  /** Headers in addition to the authorization and the JSON content type, which they may replace. */
   headers?: Record<string, string>
 }
 
-/** What the app-level clients of GitHub, GitLab, Azure DevOps and Bitbucket share. */
+/** Sends the requests of the app-level clients for GitHub, GitLab, Azure DevOps and Bitbucket. */
 export interface ClientFrame {
-  /** Answers the parsed JSON, stamped with its read provenance, or throws the typed error. */
+  /** Sends a request. Answers the parsed JSON, which says by which read it came, or throws the typed error. */
   request<Body>(call: ClientCall, url: string, init?: ClientRequestInit): Promise<Body>
-  /** `request` for a caller that reads the headers too. */
+  /** `request` for a caller that also needs the headers. */
   requestWithHeaders<Body>(call: ClientCall, url: string, init?: ClientRequestInit): Promise<ProviderResponse<Body>>
-  /** An answer with `errors` fails as a `ProviderFetchError`. */
+  /** Sends a GraphQL request. An answer with `errors` fails as a `ProviderFetchError`. */
   graphql<Data>(call: ClientCall, url: string, operation: GraphQLOperation): Promise<GraphQLAnswer<Data>>
-  /** Runs a request of another requester under the integration's choice about certificates. */
+  /** Runs a request of other code with the integration's setting for certificates. */
   withCertificateChoice<T>(call: Pick<ClientCall, 'integration'>, run: () => Promise<T>): Promise<T>
-  /** Throws the typed error for anything with a `status` and a `response`, after the notice of a server failure. */
+  /** Throws the typed error for anything with a `status` and a `response`. A server failure is announced first. */
   handleRequestError(call: ClientCall, error: unknown): never
-  /** Logs the failure of an operation, and answers what to throw. */
+  /** Logs the failure of an operation, and answers the error to throw. */
   handleException(error: unknown): Error
 }
 
@@ -57,7 +57,7 @@ interface HostRules {
   label: string
   logTag: string
   statusPage: string
-  /** Besides 500. */
+  /** Whether a status 503 is announced, too, and not only 500. */
   noticesUnavailable?: true
   noticesGatewayTimeout?: true
 }
@@ -75,7 +75,7 @@ const hostRules = {
   bitbucket: { label: 'Bitbucket', logTag: 'BITBUCKET', statusPage: 'https://bitbucket.status.atlassian.com' },
 } satisfies Record<string, HostRules>
 
-/** `host` is the id of the family's cloud integration. */
+/** Creates the sender for one family of hosts. `host` is the id of its cloud integration. */
 export function createClientFrame({ http, hooks }: ApiClientContext, host: keyof typeof hostRules): ClientFrame {
   const rules: HostRules = hostRules[host]
 
@@ -172,10 +172,10 @@ export function createClientFrame({ http, hooks }: ApiClientContext, host: keyof
   }
 }
 
-/** Names a GraphQL document in the log: "query getIssue". */
+/** The kind and name of a GraphQL document for the log, such as "query getIssue". */
 export const operationHead = (document: string): string => /^[^({\n]*/.exec(document.trim())?.[0].trim() ?? ''
 
-/** A read of what does not exist answers `empty`; every other failure stays one. */
+/** Answers `empty` when the requested thing doesn't exist. Every other failure is thrown. */
 export async function orWhenNotFound<T, Empty>(read: Promise<T>, empty: Empty): Promise<T | Empty> {
   try {
     return await read

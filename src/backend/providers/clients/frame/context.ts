@@ -3,20 +3,20 @@ import type { IntegrationId } from '#common/providers/integration-ids.ts'
 import type { HttpClient } from '../core/http-client.ts'
 import { localizeMessage } from '../foundation/localize-message.ts'
 
-/** Where a client says that a host is in trouble. */
+/** Receives notices that a host is in trouble. */
 export interface NoticeHooks {
   onError(message: string): void
   onRequestFailed(message: string): void
   onRequestTimedOut(providerName: string): void
 }
 
-/** What each app-level client is built with. */
+/** What an app-level client needs to send requests. */
 export interface ApiClientContext {
   http: HttpClient
   hooks: { ui: NoticeHooks }
 }
 
-/** What a client uses of the integration that calls it. */
+/** The integration that calls a client, as the client sees it. */
 export interface CallingIntegration {
   readonly id: IntegrationId
   readonly name: string
@@ -25,7 +25,7 @@ export interface CallingIntegration {
   trackRequestException(options?: { connectionId?: string }): void
 }
 
-/** People learn of a failing host through the provider warnings of the read, so notices only go to the log. */
+/** Writes notices to the log only. People learn about a failing host from the warnings of the read. */
 export function createLoggedNotices(logger: ScopedLogger): NoticeHooks {
   return {
     onError: (message) => logger.warn(message),

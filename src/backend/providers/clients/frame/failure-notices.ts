@@ -1,6 +1,6 @@
 import { recordOf } from '#common/json/read.ts'
 
-/** A notice that waits with its error, so that a batch of fifty failures makes one. */
+/** A notice that is kept with its error, so that a batch of fifty failures shows only one. */
 export interface DeferredFailureNotice {
   connectionId: string | undefined
   show(): void
@@ -19,7 +19,10 @@ export function reportRequestFailure(
   else show()
 }
 
-/** A notice is taken once, also out of a typed error that wraps the one it was attached to. */
+/**
+ * Takes a deferred notice from an error, also from a typed error that wraps the original one. Each notice can be taken
+ * once.
+ */
 export function takeDeferredFailureNotice(error: unknown): DeferredFailureNotice | undefined {
   const failure = recordOf(error)
   if (!failure) return undefined

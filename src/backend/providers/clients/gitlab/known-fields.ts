@@ -8,10 +8,10 @@ export const lacksField = (
 ): boolean =>
   errors?.some(({ message }) => fields.some((field) => message.includes(`Field '${field}' doesn't exist`))) ?? false
 
-/** Every read of merge requests asks for it, and GitLab knows it since 15.3. */
+/** A field that every read of merge requests asks for, and that GitLab knows since 15.3. */
 const newerField = 'detailedMergeStatus'
 
-/** Sends a query, and without the newer field to an installation that refuses it. */
+/** Sends a query. An installation that refuses the newer field gets the query without it. */
 export async function queryKnownFields<Answer extends GraphQLAnswer<unknown>>(
   query: string,
   send: (query: string) => Promise<Answer>,

@@ -7,8 +7,8 @@ import type { ProviderResponse } from '#backend/providers/clients/core/response.
 type Variables = Record<string, unknown>
 
 /**
- * Sends a query that names its project by `$fullPath`. Remotes and links keep the path from before a project, or its
- * group, was moved. GitLab's REST API still knows that one, and its GraphQL API only the present one.
+ * Sends a query that names its project by `$fullPath`. When a project or its group was moved, remotes and links still
+ * have the old path. GitLab's REST API knows that, but its GraphQL API only the present one, which is then looked up.
  */
 export async function queryProject<Answer extends GraphQLAnswer<unknown>>(
   send: (variables: Variables | undefined) => Promise<Answer>,

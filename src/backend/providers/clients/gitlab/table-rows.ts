@@ -2,7 +2,7 @@ import { rowsWith } from '../facade/table-row.ts'
 
 const dateSorts = ['updated:desc', 'updated:asc', 'created:desc', 'created:asc'] as const
 const issueSorts = [...dateSorts, 'title:asc', 'title:desc', 'reactions:desc', 'reactions:asc'] as const
-/** GitLab can't list by who was mentioned, or who has reviewed. */
+/** The relationships by which GitLab can list. It can't do so by who was mentioned, or who has reviewed. */
 const relationships = ['author', 'assignee', 'review-requested'] as const
 
 export const gitLabRows = rowsWith(['gitlab', 'cloud-gitlab-self-hosted'], {

@@ -28,7 +28,7 @@ const listOwners = (providers: readonly ProviderSummary[]): AutolinkOwner[] =>
       : [],
   )
 
-/** Finds the keys of the person's Jira projects in branch names and messages. */
+/** Finds the keys of the person's Jira issues in branch names and messages. */
 export function createAutolinkResolver({ access, logger }: { access: ConnectionAccess; logger: ScopedLogger }) {
   const createCache = () =>
     new PromiseCache<string, AutolinkReference[] | undefined>({ createTTL: referenceLifetimeMs })

@@ -4,7 +4,7 @@ import type { AutolinkReference } from '#common/providers/autolink-references.ts
 import type { Autolink, AutolinkAnswer, AutolinkRequest } from '#common/providers/item-texts.ts'
 import { matchBranchAutolinks, matchMessageAutolinks } from './match-autolinks.ts'
 
-/** A connection to Jira. */
+/** The connection to Jira that a link belongs to. */
 export interface AutolinkOwner extends Pick<Autolink, 'providerId' | 'connectionId'> {
   domain?: string
   instanceUrl?: string
@@ -20,7 +20,7 @@ const maxLinksPerText = 32
 const maxLinksPerRequest = 5000
 const charactersBetweenPauses = 1_000_000
 
-/** `check` is called after every pause, and ends the scan by throwing. */
+/** Collects the links in texts. `check` is called after every pause, and ends the scan by throwing. */
 export async function collectAutolinks(
   { kind, texts }: AutolinkRequest,
   owners: readonly OwnedReferences[],
@@ -31,7 +31,7 @@ export async function collectAutolinks(
   let total = 0
   let scanned = 0
 
-  /** Answers whether the scan was cut short. */
+  /** Scans one text, and answers whether the scan was cut short. */
   async function scan(text: string, links: Map<string, Autolink>): Promise<boolean> {
     for (const { owner, reference } of all) {
       if (total >= maxLinksPerRequest) return true

@@ -31,11 +31,14 @@ function compileMessagePattern({ prefix, id, alphanumeric, ignoreCase }: Autolin
   return new RegExp(`(?:^|[\\s([{])${RegExp.escape(prefix)}(${number})\\b`, ignoreCase && !id ? 'gi' : 'g')
 }
 
-/** The prefix needs a left edge: project AB has nothing to do with the branch CAB-12. */
+/**
+ * Patterns that find a reference in a branch name. It must not begin in the middle of a word: project AB has nothing to
+ * do with the branch CAB-12.
+ */
 const compileBranchPatterns = ({ prefix }: AutolinkReference): RegExp[] =>
   prefix ? [new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(prefix)}(\\d+)(?:[/\\-_.]|$)`, 'iu')] : patternsWithoutPrefix
 
-/** Each number once, in the order of the text, and no more than `limit`. */
+/** The references in a message: each number once, in the order of the text, and at most `limit`. */
 export function matchMessageAutolinks(text: string, reference: AutolinkReference, limit: number): AutolinkCandidate[] {
   if (reference.referenceType === 'branch') return []
   const ids = new Set<string>()
@@ -45,7 +48,7 @@ export function matchMessageAutolinks(text: string, reference: AutolinkReference
   return [...ids].map((id) => toCandidate(reference, id))
 }
 
-/** A branch is about one issue at most. */
+/** The reference in a branch name. A branch is about one issue at most. */
 export function matchBranchAutolinks(name: string, reference: AutolinkReference): AutolinkCandidate[] {
   if (reference.referenceType === 'commit' || reference.type === 'pullrequest') return []
   for (const pattern of branchPatterns.getOrInsertComputed(reference, compileBranchPatterns)) {

@@ -32,7 +32,10 @@ import type { ConnectionGroup } from './repo-connections.ts'
 import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage } from './row-pages.ts'
 
 export interface AllVisibleNeighbours {
-  /** Cached, so that every page of the list is read with the same organizations. */
+  /**
+   * Lists the organizations of a provider. The answer is cached, so that every page of the list is read with the same
+   * ones.
+   */
   listOrgsOf: (providerId: ProviderId) => Promise<OrgList>
   listOrvaneRepoConnections: () => Promise<ConnectionGroup[]>
   visibilityMatcher: () => Promise<VisibilityMatcher>
@@ -40,10 +43,13 @@ export interface AllVisibleNeighbours {
 
 const hasOrgDiscovery = (id: ProviderId) => isGitHubProvider(id) || isGitLabProvider(id)
 
-/** On the others, everybody's issues are one list of the account. On these, that list would be the whole host. */
+/**
+ * Whether everybody's issues are read by repository. On these providers, a list of the whole account would be one of
+ * the whole host.
+ */
 const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isProjectScopedProvider(id) && hasIssues(id)
 
-/** The person's own issues, with everybody's in their organizations and in their repositories. */
+/** Lists the person's own issues, with everybody's in their organizations and in their repositories. */
 export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
   const patientReads = createPatientSlotReads<ProviderIssueRow>()
 
@@ -75,7 +81,7 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
           neighbours.visibilityMatcher(),
         ])
         const listings = found.filter((listing) => listing !== undefined)
-        /** Until their organizations are known, only the person's own issues are read there. */
+        /** Providers whose organizations aren't known yet. Only the person's own issues are read there. */
         const undiscovered = new Set<ProviderId>(discovered.filter((_, index) => !found[index]))
         const visibleOrgs = listings
           .flatMap(({ orgs }) => orgs)

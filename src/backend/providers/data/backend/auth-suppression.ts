@@ -18,20 +18,20 @@ interface Refusal {
 
 interface Connection {
   providerId: ProviderId
-  /** By feature: a token may lack the right to one kind of read only. */
+  /** Refused reads by feature, because a token may lack the right to one kind of read only. */
   refusals: Map<string, Refusal>
   state?: SignInState
-  /** When the newest read began that said something of the token. */
+  /** When the newest read began that showed whether the token works. */
   judgedAt: number
 }
 
 const firstHoldMs = 5 * 60_000
 const longestHoldMs = 60 * 60_000
 
-/** Holds reads back whose token was refused a short while ago: hosts lock accounts that keep trying. */
+/** Holds back reads whose token was refused a short while ago, because hosts lock accounts that keep trying. */
 export function createAuthSuppression(onChange: () => void) {
   const connections = new Map<string, Connection>()
-  /** Reads that began before it say nothing about the tokens in force now. */
+  /** When the present tokens came into force. Reads that began earlier say nothing about them. */
   let generationStart = -Infinity
 
   function setState(connection: Connection, state: SignInState | undefined) {
@@ -61,7 +61,7 @@ export function createAuthSuppression(onChange: () => void) {
       return { active, suppressed, startedAt: performance.now() }
     },
 
-    /** The warning of the read that was refused, which stands for the reads that are held back. */
+    /** The warning of the refused read, which also stands for reads that are held back. */
     syntheticWarning: (feature: string, { connectionId }: ConnectionTarget) =>
       connections.get(connectionId)?.refusals.get(feature)?.warning,
 
@@ -98,12 +98,12 @@ export function createAuthSuppression(onChange: () => void) {
       }
     },
 
-    /** The person asked for it: the next read tries the tokens again. */
+    /** Makes the next read try the tokens again, because the person asked for it. */
     release(targets?: readonly AuthTarget[]): void {
       for (const [, connection] of select(targets)) release(connection)
     },
 
-    /** The tokens were replaced or removed. */
+    /** Forgets refusals, because the tokens were replaced or removed. */
     forget(targets?: readonly AuthTarget[]): void {
       generationStart = performance.now()
       for (const [id, { state }] of select(targets)) {

@@ -5,7 +5,7 @@ interface Keyed {
 export interface BatchAnswer<Lookup extends Keyed, Warning> {
   supported: boolean
   lookups: Lookup[]
-  /** The keys of the targets that the host found as they were. */
+  /** The keys of targets that have not changed at the host. */
   unchanged?: string[]
   warnings: Warning[]
   failure?: unknown
@@ -14,13 +14,13 @@ export interface BatchAnswer<Lookup extends Keyed, Warning> {
 
 type Send<Target, Answer> = (targets: Target[]) => Promise<Answer>
 
-/** Merges what several callers ask of one connection within a turn of the event loop into one send. */
+/** Joins the requests that several callers make to one connection within a turn of the event loop. */
 export function createBatchJoiner<Target extends Keyed, Lookup extends Keyed, Warning>({
   schedule,
   cap,
 }: {
   schedule: (flush: () => void) => void
-  /** Only a caller that has more targets by itself exceeds it. */
+  /** The most targets of one request. Only a single caller with more targets exceeds it. */
   cap: number
 }) {
   type Answer = BatchAnswer<Lookup, Warning>
@@ -39,7 +39,7 @@ export function createBatchJoiner<Target extends Keyed, Lookup extends Keyed, Wa
   }
 
   return {
-    /** Only the `send` of the caller that opens a batch is used. */
+    /** Joins a batch, or opens one. Only the `send` of the caller that opens it is used. */
     async join(key: string, targets: readonly Target[], send: Send<Target, Answer>): Promise<Answer> {
       const waiting = open.get(key)
       if (waiting && waiting.targets.length + targets.length > cap) flush(key, waiting)

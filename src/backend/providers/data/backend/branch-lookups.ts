@@ -10,19 +10,19 @@ import { staleList } from './row-pages.ts'
 
 export interface BranchLookupRequest {
   providerId: ProviderId
-  /** The installation of a self-hosted provider. */
+  /** The address of a self-hosted provider. */
   host?: string
   targets: (BranchCoordinate & { key: string })[]
 }
 
-/** A target without a lookup could not be read. */
+/** The found pull requests. A target without a lookup could not be read. */
 export interface BranchLookupAnswer extends ListAnswer {
-  /** False when no connection can be asked. */
+  /** False when there is no connection to ask. */
   supported: boolean
   lookups: { key: string; pullRequests: ProviderPullRequestRow[] }[]
 }
 
-/** The pull requests whose head is a branch, in any state and by anybody, the last updated first. */
+/** Finds the pull requests whose head is a branch, in any state and by anybody, the last updated first. */
 export function lookUpBranchPullRequests(
   core: BackendCore,
   { providerId, host, targets: branches }: BranchLookupRequest,

@@ -2,10 +2,13 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderIssueRow } from '#common/providers/rows.ts'
 
-/** The issues of the last good read under each key, which stand in when the next one fails. */
+/** Keeps the issues of the last successful read under each key. They are shown when the next read fails. */
 export function createIssueCarryForward({ log, maxEntries = 200 }: { log: ScopedLogger; maxEntries?: number }) {
   const entries = new Map<string, { providerId: ProviderId; rows: ProviderIssueRow[] }>()
-  /** By provider, and by provider and origin. A read that began below its floor would bring back what was dropped. */
+  /**
+   * The generation at which rows were dropped, by provider, and by provider and origin. A read that began earlier would
+   * bring them back, so it isn't recorded.
+   */
   const floors = new Map<string, number>()
   let [generation, globalFloor] = [0, 0]
 

@@ -28,15 +28,18 @@ export interface CoreOptions {
   log: ScopedLogger
 }
 
-/** One read of the integrations, for as long as it is current. */
+/** A read of the integrations. Its result is used only while accounts and connections stay the same. */
 export interface GuardedRead {
   manager: IntegrationService
-  /** The targets of the providers that the read asked for. */
+  /** The connections of the providers that the read asked for. */
   targets: ConnectionTarget[]
   isCurrent: () => boolean
 }
 
-/** What every read of the provider back end stands on: its targets, its currency and the gate before each connection. */
+/**
+ * What every read through the integrations needs: its connections, the check that it is still current, and the gate
+ * before each connection.
+ */
 export function createBackendCore({
   leases,
   getProviders,
@@ -63,7 +66,7 @@ export function createBackendCore({
       writeGeneration++
     },
 
-    /** Answers `stale` in place of a result that straddles a change of account or connection, or a pull-request write. */
+    /** Runs a read. Answers `stale` when the account, a connection or a pull request was changed meanwhile. */
     async guarded<Answer>(
       options: { reads: (providerId: ProviderId) => boolean; force?: boolean; stale: Answer; outlivesWrites?: boolean },
       read: (guarded: GuardedRead) => Promise<Answer>,
@@ -82,8 +85,8 @@ export function createBackendCore({
     },
 
     /**
-     * Reads one connection, unless its rate limit is spent or its token was just refused. `unread` answers for a connection
-     * that is held back, and for a read that throws.
+     * Reads one connection, unless its rate limit is spent or its token was just refused. `unread` makes the answer for
+     * a connection that is held back, and for a read that throws.
      */
     async gated<Answer extends ListAnswer>(
       feature: string,
@@ -112,7 +115,7 @@ export function createBackendCore({
       return answer
     },
 
-    /** Writes the warnings and the latency line of a read that began at `start`. */
+    /** Logs the warnings and the duration of a read that began at `start`. */
     report(label: string, start: number, answer: ListAnswer, fields: LogFields): void {
       const { warnings, fetchFailed = false, failedProviderIds, incompleteProviderIds } = answer
       logProviderWarnings(log, label, warnings)
@@ -136,7 +139,10 @@ export type BackendCore = ReturnType<typeof createBackendCore>
 export const readEach = <Item, Answer>(items: readonly Item[], read: (item: Item) => Promise<Answer>) =>
   mapWithConcurrency(items, providerConcurrency, read)
 
-/** On Azure DevOps a person has another id in every organization, so its items name their own viewer. */
+/**
+ * The person's account at a provider. On Azure DevOps it has another id in every organization, so each item names its
+ * own viewer.
+ */
 export async function findViewer(
   manager: IntegrationService,
   target: ConnectionTarget,

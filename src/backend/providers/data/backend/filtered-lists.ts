@@ -1,4 +1,4 @@
-/** One page of one connection's issues or pull requests, within a repository or a project. */
+/** Reads one page of one connection's issues or pull requests, within a repository or a project. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import { isProjectScopedProvider, isTrackerProvider } from '#common/providers/provider-ids.ts'
 import type { IssueListRequest, ProviderFilter, PullRequestListRequest } from '#common/providers/read-requests.ts'
@@ -15,13 +15,16 @@ import { findViewer } from './core.ts'
 import { scopeOf, servesInstallation, type ConnectionTarget } from './read-targets.ts'
 import { toRowPage } from './row-pages.ts'
 
-/** Of a tracker, a page holds the issues of this many projects. */
+/** How many projects of a tracker one page covers. */
 const trackerPageSize = 10
 
 export const matchesFilter = (target: ConnectionTarget, { installation }: ProviderFilter): boolean =>
   !installation || !target.installation || servesInstallation(target, installation)
 
-/** The repositories that a filter stands for on a git host. Work items lie in a project, whichever repository is named. */
+/**
+ * The repositories that a filter names on a git host. Work items lie in a project, whichever of its repositories is
+ * named.
+ */
 export function repositoriesOfFilter(
   { providerId, org, repo, project }: ProviderFilter,
   kind: 'issue' | 'pr',

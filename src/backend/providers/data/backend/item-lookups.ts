@@ -1,4 +1,4 @@
-/** One issue or pull request, from its host. */
+/** Reads one issue or pull request from its host. */
 import { isPositiveInteger } from '#common/json/checks.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import { parseItemAt } from '#common/providers/addresses/link-keys.ts'
@@ -20,13 +20,16 @@ import { findViewer, type BackendCore } from './core.ts'
 import { coverageOfTarget, scopeOf, targetKey, targetsServing, type ConnectionTarget } from './read-targets.ts'
 import { staleList } from './row-pages.ts'
 
-/** `item` is null when the host says that there is none, and absent when nobody could be asked or nobody answered. */
+/**
+ * The result of a lookup. `item` is null when the host says that it doesn't exist, and absent when nobody could be
+ * asked or nobody answered.
+ */
 export type LookupAnswer<Item> = ListAnswer & LookupFailureSummary & { item?: Item | null }
 
 const key = 'item'
 const maxTargetsPerRequest = 100
 
-/** Nothing when the address names no pull request of that provider. */
+/** The pull request that an address names; undefined when it names none of that provider. */
 function pullRequestCoordinate(
   { providerId, url, org, repo, project }: PullRequestLookup,
   baseUrl?: string,
@@ -55,7 +58,7 @@ export function createItemLookups(core: BackendCore) {
     IntegrationWarning
   >({ schedule: setImmediate, cap: maxTargetsPerRequest })
 
-  /** Pull requests that are asked for at the same time travel in one request. */
+  /** Reads a pull request. Several that are asked for at the same time share one request. */
   function readPullRequest(manager: IntegrationService, target: ConnectionTarget, coordinate: ItemCoordinate) {
     const own = [{ key, ...coordinate }]
     async function send(targets: typeof own) {
@@ -92,7 +95,10 @@ export function createItemLookups(core: BackendCore) {
     )
   }
 
-  /** A key holds on one site or workspace, so each that the lookup allows is asked in turn. */
+  /**
+   * Reads an issue by its key. The key is valid on one site or workspace only, so each that the lookup allows is asked
+   * in turn.
+   */
   async function readTrackerIssue(
     manager: IntegrationService,
     target: ConnectionTarget,

@@ -1,4 +1,4 @@
-/** Pages of issues and of pull requests that are put together from the pages of several connections. */
+/** Reads pages of issues and of pull requests, which are put together from pages of several connections. */
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import { hasIssues, isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -20,7 +20,7 @@ import { elapsedMs } from './timing.ts'
 
 export type ReadIssuePage = IssuePage & { readProviderIds: ProviderId[] }
 
-/** How often a slow read of the first page tells of the providers that have answered meanwhile. */
+/** How often a slow read of the first page reports the providers that have answered meanwhile. */
 const progressIntervalMs = 2000
 
 const createPacedReads = <Row>({ counter }: BackendCore) =>
@@ -40,13 +40,16 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
   const pacedPullRequests = createPacedReads<ProviderPullRequestRow>(core)
   const patientIssues = createPatientSlotReads<ProviderIssueRow>()
 
-  /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */
+  /**
+   * The issues of the last successful read of a page. With `andLater`, also those of later pages, which can only be
+   * reached through this one.
+   */
   function recallIssues(keyOfPage: (page: number) => string, page: number, andLater: boolean): ProviderIssueRow[] {
     const rows = carryForward.recall(keyOfPage(page)) ?? []
     return andLater && rows.length > 0 ? [...rows, ...recallIssues(keyOfPage, page + 1, andLater)] : rows
   }
 
-  /** The next issues of one slot. When its read fails, those of the last good read stand in. */
+  /** Reads the next issues of one slot. When that fails, those of the last successful read are answered. */
   async function readIssues(
     manager: IntegrationService,
     slot: Slot,
@@ -100,8 +103,9 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
     resetPullRequestPages: pacedPullRequests.reset,
 
     /**
-     * Without a filter: the person's open issues at every provider, or at those of `providerIds`. A host that hangs holds up
-     * the first page, so `onProgress` gets what the others have answered. Further pages go without it.
+     * Lists issues. Without a filter, these are the person's open issues at every provider, or at those of
+     * `providerIds`. The first page waits for slow hosts, and `onProgress` gets what the others have answered; further
+     * pages leave slow hosts out.
      */
     listIssuesPage: async (
       request: IssueListRequest & { providerIds?: readonly ProviderId[] },
@@ -179,7 +183,7 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
   }
 }
 
-/** `report` tells of the providers that have answered for all of their connections, of each once. */
+/** Reports the providers that have answered for all of their connections, each once. */
 function trackProgress(slots: readonly Slot[], onProgress: (answered: ReadIssuePage) => void) {
   const answers = new Map<Slot, RowPage<ProviderIssueRow>>()
   const waiting = Map.groupBy(slots, ({ target }) => target.providerId)

@@ -1,30 +1,30 @@
 import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 
-/** Whose provider data it is: the signed-in account, or the local owner where there is no account service. */
+/** The owner of the provider data: the signed-in account, or the local owner where there is no account service. */
 export interface ProviderOwner {
-  /** The same after a restart. */
+  /** The owner's id, which is the same after a restart. */
   id: string
-  /** Changes whenever the account or its token does. */
+  /** A number that changes with the account and with its token. */
   tenure: number
 }
 
-/** The right to use the integrations as they were when it was taken. */
+/** The right to use the integrations as they are now. */
 export interface IntegrationLease {
   manager: IntegrationService
-  /** Brings the connections up to date with the token service, unless that was done already. Never fails. */
+  /** Updates the connections from the token service, unless that was done already. Never fails. */
   sync(force: boolean): Promise<void>
-  /** Neither the account nor the connections have changed. */
+  /** Whether the account and the connections are still the same. */
   isCurrent(): boolean
 }
 
 export interface IntegrationLeases {
   acquire(): IntegrationLease
-  /** The connections have changed: the leases taken so far end. */
+  /** Ends all leases, because the connections have changed. */
   invalidate(): void
 }
 
-/** A token service that hangs must not hold up reads, which can go on with the stored sessions. */
+/** How long a read waits for the token service. Afterwards it goes on with the stored sessions. */
 const syncWaitMs = 10_000
 
 export function createIntegrationLeases({

@@ -1,4 +1,4 @@
-/** Organizations, projects and repositories, for the person to choose from. */
+/** Lists organizations, projects and repositories from which the person can choose. */
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import {
   isGitHostProvider,
@@ -27,7 +27,7 @@ interface Listing<Item, Row> {
   latencyLabel?: string
   supports: (providerId: ProviderId) => boolean
   read(manager: IntegrationService, target: ConnectionTarget): Promise<ReadAnswer<Item>>
-  /** An item without a row makes its connection's read count as failed. */
+  /** Makes a row of an item. When that isn't possible, the connection's read counts as failed. */
   toRow(item: Item, target: ConnectionTarget): Row | undefined
 }
 
@@ -101,7 +101,7 @@ export function createListings(core: BackendCore) {
       return { orgs: rows, ...answer }
     },
 
-    /** A tracker's sites or workspaces, each with the connection that reads it. */
+    /** Lists a tracker's sites or workspaces, each with the connection that reads it. */
     listTrackerResources: async (selection: { providerId: ProviderId; host?: string }) => {
       const { rows, ...answer } = await list(selection, {
         label: 'tracker resource listing',

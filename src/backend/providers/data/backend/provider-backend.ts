@@ -14,13 +14,13 @@ import { createPullRequestSweeps, type SweepNeighbours } from './pull-request-sw
 import { createRepositoryList } from './repository-lists.ts'
 import { nameRows } from './row-pages.ts'
 
-/** Reads through the integrations of every connected provider, and answers rows. The provider service caches them. */
+/** Reads through the integrations of every connected provider, and answers rows. The provider service caches these. */
 export function createProviderBackend(
   options: CoreOptions &
     SweepNeighbours &
     AllVisibleNeighbours & {
       issueCarryForward: IssueCarryForward
-      /** A host that was left out of a list of repositories has answered. */
+      /** Called when a host has answered that was left out of a list of repositories. */
       onLateRepositories: (list: 'issues' | 'pullRequests') => void
     },
 ) {
@@ -66,7 +66,7 @@ export function createProviderBackend(
     listRepoPullRequests: async (force: boolean, params: RecentListOptions) =>
       nameRows('pullRequests', await repoPullRequests.list(force, params)),
 
-    /** A write may have changed a pull request: reads that are under way answer their stale form. */
+    /** To be called after a write that may have changed a pull request. Running reads then answer their stale form. */
     notePullRequestWrite: (): void => {
       core.noteWrite()
       forgetPullRequests()
@@ -75,7 +75,7 @@ export function createProviderBackend(
       core.noteWrite()
       forgetIssues()
     },
-    /** The account or a connection has changed. */
+    /** To be called when the account or a connection has changed. */
     invalidateReadConnection(): void {
       core.invalidateReads()
       forgetPullRequests()

@@ -3,16 +3,19 @@ import type { PullRequestPage } from '#common/providers/read-answers.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { ConnectionTarget } from './read-targets.ts'
 
-/** The person's pull requests on all hosts. `pullRequests` were read now, `carriedPullRequests` earlier. */
+/**
+ * The person's pull requests on all hosts. `pullRequests` come from this read, `carriedPullRequests` from an earlier
+ * one.
+ */
 export interface PullRequestSnapshot extends PullRequestPage {
   carriedPullRequests: ProviderPullRequestRow[]
   answeredProviderIds: ProviderId[]
-  /** The providers that pacing held back, and the ones that it let through. */
+  /** The providers that weren't read because of pacing. `askedProviderIds` are those that were. */
   deferredProviderIds?: ProviderId[]
   askedProviderIds?: ProviderId[]
-  /** How many requests the most expensive connection of each provider has taken. */
+  /** How many requests the most expensive connection of each provider took. */
   requestCounts?: Partial<Record<ProviderId, number>>
-  /** The connections that it stands for. */
+  /** The connections whose pull requests it contains. */
   targets: ConnectionTarget[]
 }
 

@@ -17,7 +17,7 @@ import { coverageOfTarget, scopeOf, targetKey, type ConnectionTarget } from './r
 import { toRepositoryInput, type TrackedRepository } from './repo-connections.ts'
 import { joinAnswers, staleList } from './row-pages.ts'
 
-/** What a read of the repositories found after the sweep had answered. */
+/** Pull requests that a read of the repositories has found after the sweep had answered. */
 export interface TrackedUpdate {
   changed: boolean
   removedUrls: string[]
@@ -25,7 +25,7 @@ export interface TrackedUpdate {
 }
 
 export interface SweepNeighbours {
-  /** The repositories in which reviews are looked for one by one. */
+  /** Lists the repositories in which reviews must be looked for one by one. */
   listReviewRepos: (target: ConnectionTarget) => Promise<TrackedRepository[]>
   onTrackedPullRequests: (update: TrackedUpdate) => void
 }
@@ -38,7 +38,7 @@ interface SweepRequest {
   isClosed?: boolean
   maxPages?: number
   repoReads?: 'forced' | 'background'
-  /** Gets what the others have answered while a host holds up the sweep. */
+  /** Called with what the others have answered, while a slow host delays the sweep. */
   onProgress?: (soFar: PullRequestSnapshot) => void
 }
 
@@ -49,18 +49,18 @@ type TargetSweep = ListAnswer & {
   requests?: number
 }
 
-/** Bitbucket can't say whose review is asked for, but for one repository at a time. */
+/** Filters that are read by repository. Bitbucket can list requested reviews only for one repository at a time. */
 const cadenceFilters: Partial<Record<ProviderId, PullRequestFilter[]>> = { bitbucket: ['review-requested'] }
 
-/** Years of closed pull requests are of no use to anybody; the newest tell what became of the open ones. */
+/** How many pages of closed pull requests are read. The newest are enough to show what became of the open ones. */
 const closedPageBound = 2
 
-/** How often a slow sweep tells what it has so far, if hosts have answered meanwhile. */
+/** How often a slow sweep reports what it has so far, if hosts have answered meanwhile. */
 const progressIntervalMs = 2000
 
 const idsOf = (targets: readonly ConnectionTarget[]) => [...new Set(targets.map(({ providerId }) => providerId))]
 
-/** `answers` are those of the targets in `asked`; pacing has held back the others. */
+/** Makes a snapshot. `answers` are those of the targets in `asked`; the others were held back by pacing. */
 function toSnapshot(
   targets: ConnectionTarget[],
   asked: readonly ConnectionTarget[],
@@ -98,7 +98,10 @@ export function createPullRequestSweeps(
   { listReviewRepos, onTrackedPullRequests }: SweepNeighbours,
 ) {
   const cadence = createRepositoryReadCadence<PullRequest>({ kind: 'pr', lane: 'reviews', log: core.log })
-  /** By target: what the last read of its repositories met. A read in the background has no answer to say it in. */
+  /**
+   * The outcome of each target's last read of its repositories. That read runs in the background, so the next sweep
+   * reports it.
+   */
   let lastRepositoryReads = new Map<string, Pick<RepositoryRead<PullRequest>, 'warnings' | 'outcome'>>()
 
   async function sweepTarget(
@@ -148,7 +151,10 @@ export function createPullRequestSweeps(
     return read
   }
 
-  /** One repository that can't be read is only warned of: a gap would keep every closed pull request as a carried row. */
+  /**
+   * Adds that outcome to a sweep. A single repository that can't be read causes only a warning, because a gap in the
+   * coverage would keep all closed pull requests as carried rows.
+   */
   function withLastRepositoryRead(target: ConnectionTarget, swept: TargetSweep): TargetSweep {
     const last = lastRepositoryReads.get(targetKey(target))
     if (!last || last.outcome === 'ok' || swept.failedProviderIds) return swept
@@ -286,7 +292,7 @@ export function createPullRequestSweeps(
     ) => sweep({ feature: 'pr list', force, admits, onProgress, repoReads: force ? 'forced' : 'background' }),
     sweepClosedPullRequests: (force: boolean) =>
       sweep({ feature: 'closed pr list', force, isClosed: true, maxPages: closedPageBound }),
-    /** The pull requests of some providers, as far as their page `page`. */
+    /** Lists the pull requests of some providers, up to page `page`. */
     async listPullRequestsForProviders(options: {
       providerIds: readonly ProviderId[]
       page: number

@@ -1,35 +1,46 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** What a host's answer said of its rate limit. */
+/** What an answer said about the host's rate limit. */
 export interface QuotaObservation {
-  /** A host counts several kinds of requests apart. */
+  /** The kind of requests that the limit is for, since a host may count several kinds separately. */
   resource: string
   remaining?: number
   limit?: number
-  /** Seconds since the epoch. */
+  /** When the limit ends, in seconds since the epoch. */
   resetAt: number
 }
 
-/** `reserve`: what is left is kept for what the person asks for. */
+/**
+ * Why a read must wait. `spent`: no requests are left. `reserve`: the remaining ones are kept for what the person asks
+ * for.
+ */
 export type QuotaDeferral = 'spent' | 'reserve'
 
-/** How many requests each connection has left. */
+/** Knows how many requests each connection has left. */
 export interface RequestQuota {
-  /** The requests of `run` count for this connection. */
+  /** Counts the requests of `run` for this connection. */
   withScope<T>(connectionKey: string, run: () => T): T
-  /** Outside a scope nobody knows whose request it was, and the observation is dropped. */
+  /** Takes an observation. Outside of a scope it is unknown whose request it was, and the observation is dropped. */
   observe: (observation: QuotaObservation) => void
-  /** Whether the lists of issues and pull requests have to wait. */
+  /** Whether and why the lists of issues and pull requests must wait. */
   deferral(connectionKey: string, force: boolean): QuotaDeferral | undefined
-  /** Whether a limit that ends then, in milliseconds since the epoch, is one that the lists don't count for. */
+  /**
+   * Whether the limit that ends at this time, in milliseconds since the epoch, is one that doesn't affect the lists.
+   */
   sparesLists(connectionKey: string, endsAt: number): boolean
   clear(): void
 }
 
-/** GitHub's REST API, which other programs use up. Its lists are read by GraphQL, with a limit of their own. */
+/**
+ * GitHub's limits for its REST API, which other programs may spend. Lists are read by GraphQL, which has a limit of its
+ * own.
+ */
 const apartFromLists = new Set(['core', 'search'])
 const reservedShare = 0.1
-/** A spent connection sends nothing that could correct a reset time from a wrong clock. */
+/**
+ * The longest time for which a limit is believed. A connection that waits sends nothing by which a reset time from a
+ * wrong clock could be corrected.
+ */
 const longestWindowSeconds = 3600
 const sameEndMs = 60_000
 

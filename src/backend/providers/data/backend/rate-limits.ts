@@ -4,16 +4,16 @@ import { rateLimitEndOf } from '../records/warnings.ts'
 import type { RequestQuota } from './quota.ts'
 import { targetKey, type ConnectionTarget } from './read-targets.ts'
 
-/** For a host that does not say when its limit ends. */
+/** How long a connection waits when the host doesn't say when its limit ends. */
 const defaultHoldMs = 60_000
 const longestHoldMs = 3_600_000
 
-/** Which connections have spent their rate limit. They are not read until it ends, whoever asks. */
+/** Remembers which connections have spent their rate limit. They aren't read until it ends, whoever asks. */
 export function createRateLimitMemory(quota: RequestQuota) {
   const limits = new Map<string, { until: number; warning: ProviderWarning }>()
 
   return {
-    /** Why a target must not be read now; nothing when it may. */
+    /** The warning why a connection must not be read now; undefined when it may be. */
     warningFor(target: ConnectionTarget): ProviderWarning | undefined {
       const limit = limits.get(targetKey(target))
       if (limit && Date.now() < limit.until) return limit.warning
@@ -22,7 +22,7 @@ export function createRateLimitMemory(quota: RequestQuota) {
       const message = `The rate limit of ${providerNames[providerId]} is spent. It is read again when the limit ends.`
       return { providerId, tokenId, message, kind: 'rate-limit', isAuth: false }
     },
-    /** Of several waits the longest counts, whichever answer came last. */
+    /** Notes the limits in warnings. Of several waiting times the longest counts, whichever answer came last. */
     record(target: ConnectionTarget, warnings: readonly ProviderWarning[]): void {
       const now = Date.now()
       for (const warning of warnings) {

@@ -6,12 +6,15 @@ import { integrationIdOf, type IntegrationId } from '#common/providers/integrati
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 
-/** A connection that reads: the one of a public provider, or that of one installation of a self-hosted provider. */
+/**
+ * A connection through which data are read: that of a public provider, or of one installation of a self-hosted
+ * provider.
+ */
 export interface ConnectionTarget {
   providerId: ProviderId
   integrationId: IntegrationId
   connectionId: string
-  /** Only for a self-hosted provider, as are the next two. */
+  /** The installation's address. This and the next two members exist for a self-hosted provider only. */
   domain?: string
   baseUrl?: string
   installation?: string
@@ -22,14 +25,14 @@ export type TargetOutcome = 'ok' | 'incomplete' | 'failed'
 export const targetKey = ({ integrationId, connectionId }: ConnectionTarget): string =>
   JSON.stringify([integrationId, connectionId])
 
-/** How the integration service is told to read with a target. */
+/** The form in which the integration service takes a target. */
 export const scopeOf = ({ integrationId, connectionId, domain }: ConnectionTarget) => ({
   providerId: integrationId,
   connectionId,
   domain,
 })
 
-/** The one that the person chose, else the primary one. */
+/** The connection for reading: the one that the person chose, or else the primary one. */
 function readConnectionFor({ readTokenId, readTokenIds = [] }: ProviderSummary, candidates: ProviderConnection[]) {
   return (
     candidates.find(({ tokenId }) => readTokenIds.includes(tokenId)) ??
@@ -40,7 +43,7 @@ function readConnectionFor({ readTokenId, readTokenIds = [] }: ProviderSummary, 
   )
 }
 
-/** The targets of the connected providers that `reads` accepts. */
+/** The connections of all connected providers that `reads` accepts. */
 export function listTargets(
   providers: readonly ProviderSummary[],
   reads: (providerId: ProviderId) => boolean,
@@ -63,7 +66,7 @@ export function listTargets(
   })
 }
 
-/** The targets of one provider that serve a host, a remote or an item's address. */
+/** The connections of one provider that can read a host, a remote or an item's address. */
 export function targetsServing(targets: readonly ConnectionTarget[], address: string | undefined): ConnectionTarget[] {
   const providerId = targets[0]?.providerId
   if (!address || !isSelfHostedProvider(providerId)) return [...targets]
@@ -73,7 +76,7 @@ export function targetsServing(targets: readonly ConnectionTarget[], address: st
 export const servesInstallation = (target: ConnectionTarget, installation: string): boolean =>
   target.installation === installationKey(target.providerId, installation)
 
-/** Which of some targets an item was read through, as far as its address tells. */
+/** The connection through which an item was read, as far as its address tells. */
 export function findTargetOfItem(targets: readonly ConnectionTarget[], providerId: ProviderId, url: string) {
   const own = targets.filter((target) => target.providerId === providerId)
   const installation = installationBaseUrlForItem(providerId, { url }, own)

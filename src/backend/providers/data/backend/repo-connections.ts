@@ -14,7 +14,7 @@ export interface TrackedRepository {
   project?: string
 }
 
-/** The person's own repositories that one connection reads. */
+/** A connection and the person's own repositories that it reads. */
 export interface ConnectionGroup extends ConnectionTarget {
   repos: (TrackedRepository & { host: string; url: string })[]
 }
@@ -66,7 +66,10 @@ export function groupRemotes(
   return [...groups.values()]
 }
 
-/** A change of read connection resets every read, which drops the listing. */
+/**
+ * Caches which connection reads which repositories. It is dropped when the person chooses another connection, since
+ * that resets all reads.
+ */
 export function createRepoConnectionsCache(sources: {
   getRepoPaths: () => string[]
   listRemotes: (repoPath: string) => Promise<LinkRemote[]>

@@ -17,14 +17,14 @@ import { emptyRowPage, staleRowPage, type RowPage } from './row-pages.ts'
 
 const noRepositories: RepositoryListOutcome = { skippedRepos: [], cappedRepos: [], pendingRepos: [], listedRepos: [] }
 
-/** How long the list waits for a slow host when another one has answered. */
+/** How long the list waits for a slow host after another one has answered. */
 const patienceMs = 5000
-/** How long the whole list waits for somebody to ask for it. */
+/** How long the complete list is kept for somebody who asks for it. */
 const wholeListMs = 30_000
 
 /**
- * The open issues, or the open pull requests, of the repositories that the person has added. A host that hangs doesn't hold
- * up the others: `onLate` tells when the whole list is there, which the next reading answers.
+ * Lists the open issues, or the open pull requests, of the repositories that the person has added. A host that doesn't
+ * answer is left out at first. `onLate` is called when the complete list is there, and the next read answers it.
  */
 export function createRepositoryList<Item extends DatedItem, Row extends ProviderRow>(
   core: BackendCore,
@@ -52,7 +52,7 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
     return { ...answer, providerId, warnings, coverage, fresh: fresh.rows, kept: carried.rows.map(asCarried) }
   }
   type GroupAnswer = Awaited<ReturnType<typeof toRows>>
-  /** By the list's parameters. */
+  /** Complete lists by their parameters. */
   const whole = new Map<string, { answers: GroupAnswer[]; readAt: number; isCurrent: () => boolean }>()
 
   function list(force: boolean, params: RecentListOptions): Promise<RowPage<Row> & RepositoryListOutcome> {
@@ -123,7 +123,10 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
   return { list, reset: search.reset }
 }
 
-/** Leaves out who hangs. `onLate` gets all answers once they are there; nothing when the reading has failed. */
+/**
+ * Reads groups and leaves out those that don't answer in time. `onLate` gets all answers once they are there, or
+ * undefined when the read has failed.
+ */
 async function readPatiently<Group, Answer>(
   groups: readonly Group[],
   read: (group: Group) => Promise<Answer>,

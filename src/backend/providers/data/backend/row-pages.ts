@@ -6,12 +6,12 @@ import type { NormalizedRows } from '../records/model-fields.ts'
 import { distinctWarnings, pageReadWarnings, warnedProviders } from '../records/warnings.ts'
 import { coverageOfTarget, type ConnectionTarget } from './read-targets.ts'
 
-/** A page of issues or of pull requests, before its rows get the name of their kind. */
+/** A page of issues or of pull requests. Its rows have no common name yet. */
 export interface RowPage<Row> extends PageAnswer, SearchOutcome {
   rows: Row[]
-  /** Items that could not be made into rows. */
+  /** How many items could not be made into rows. */
   dropped?: number
-  /** Nothing came: the same page is to be asked for again. */
+  /** Whether nothing was read, so that the same page must be requested again. */
   isRetried?: boolean
 }
 
@@ -22,7 +22,7 @@ export const emptyRowPage = <Row>(currentPage = 1): RowPage<Row> => ({
   hasMore: false,
 })
 
-/** It fails as a whole, so that nobody takes it for an empty list. */
+/** The answer of a read that was overtaken. It counts as failed, so that nobody takes it for an empty list. */
 export const staleList: ListAnswer = { warnings: [], fetchFailed: true, stale: true }
 
 export const staleRowPage = <Row>(currentPage = 1): RowPage<Row> => ({
@@ -48,7 +48,7 @@ export function nameRows<Field extends string, Page extends RowPage<unknown>>(
   return { ...({ [field]: rows } as Record<Field, Page['rows']>), ...page }
 }
 
-/** One page of one connection, with its warnings and its coverage. */
+/** Makes a page of one connection's rows, with its warnings and its coverage. */
 export function toRowPage<Row>(
   target: ConnectionTarget,
   read: IntegrationPage<unknown>,

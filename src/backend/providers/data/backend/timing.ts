@@ -2,7 +2,7 @@ import type { LogFields, ScopedLogger } from '#backend/foundation/logging/logger
 
 export const elapsedMs = (start: number): number => Math.round(performance.now() - start)
 
-/** Where every timed read reports. */
+/** Logs the duration of reads. */
 export function createReadTiming(log: ScopedLogger) {
   const record = (label: string, fields: LogFields) => log.debug('read timing', { label, ...fields })
   return {

@@ -6,7 +6,7 @@ import { asCarried } from '../records/row-kinds.ts'
 import { warningClassOf } from '../records/warnings.ts'
 import { isDueAt, isPaced, type PacedRead } from './pacing.ts'
 
-/** Gives the providers that pacing held back what the list before said of them. */
+/** Completes a list with what the former one held of providers that weren't read because of pacing. */
 export function completeWithDeferredProviders(
   result: PullRequestSnapshot,
   previous: PullRequestSnapshot,
@@ -29,7 +29,7 @@ export function completeWithDeferredProviders(
   }
 }
 
-/** Tells the sweep of open pull requests which of the paced providers are due. */
+/** Decides which of the paced providers are read by the next sweep of open pull requests. */
 export function createPullRequestListPacer() {
   const providers = new Map<ProviderId, { last?: PacedRead; expiredIn: number; order: number }>()
   let [generation, floor, lastOrder] = [0, 0, 0]

@@ -9,7 +9,10 @@ export interface WarningRead {
 
 type Entries = Map<ProviderId, { sequence: number; warnings: ProviderWarning[] }>
 
-/** What the newest read of each provider's pull requests warned of. Refused sign-ins are told by the read health instead. */
+/**
+ * Keeps the warnings of the newest read of each provider's pull requests, but not refused sign-ins, which the read
+ * health reports.
+ */
 export function createObservedPullRequestWarnings(onChange: (warnings: ProviderWarning[]) => void) {
   const [full, partial]: [Entries, Entries] = [new Map(), new Map()]
   const retiredAt = new Map<ProviderId, number>()

@@ -8,7 +8,10 @@ interface Entry<Answer> {
   newestSettled: number
 }
 
-/** Serves a page of a paced provider from its last answer until the provider is due. `reset` follows a change of connection. */
+/**
+ * Answers a page of a paced provider from its last read until the next one is due. `reset` must follow a change of
+ * connection.
+ */
 export function createPacedPageReads<Answer>(
   counter: RequestCounter,
   tests: Record<'throttled' | 'keepable' | 'degraded', (answer: Answer) => boolean>,

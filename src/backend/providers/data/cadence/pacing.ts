@@ -1,7 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 
-/** What a host allows each person, as it says itself. Of the others it is unknown, or more than lists could ever take. */
+/**
+ * How many requests a host allows each person, by its own documentation. For hosts that are missing here, that is
+ * unknown, or more than lists could ever need.
+ */
 const allowances: Partial<Record<ProviderId, { requests: number; perMs: number }>> = {
   bitbucket: { requests: 1000, perMs: 3_600_000 },
   bitbucketServer: { requests: 300, perMs: 60_000 },
@@ -12,22 +15,22 @@ const allowances: Partial<Record<ProviderId, { requests: number; perMs: number }
   trello: { requests: 100, perMs: 10_000 },
 }
 
-/** Each of the lists that are read again and again may take this much of it. The rest is for what the person does. */
+/** The share of a host's allowance that each regularly read list may take. The rest is for what the person does. */
 const shareOfList = 1 / 4
-/** A list that may be read as often as this is not held back at all. */
+/** A list whose interval would be shorter than this isn't held back at all. */
 const shortestIntervalMs = 60_000
 const longestIntervalMs = 30 * 60_000
 
 export const isPaced = (providerId: ProviderId): boolean => providerId in allowances
 
-/** How long a list is left alone that took so many requests. */
+/** How long to wait before a list is read again that took this many requests. */
 function intervalMs(providerId: ProviderId, requests: number): number {
   const allowed = allowances[providerId]
   const interval = allowed ? (requests * allowed.perMs) / (allowed.requests * shareOfList) : 0
   return interval < shortestIntervalMs ? 0 : Math.min(interval, longestIntervalMs)
 }
 
-/** A read, and how many requests it took. */
+/** When a list was read, and how many requests that took. */
 export interface PacedRead {
   readAt: number
   requests: number
@@ -36,10 +39,10 @@ export interface PacedRead {
 export const isDueAt = (providerId: ProviderId, last: PacedRead | undefined, now: number): boolean =>
   last === undefined || now < last.readAt || now - last.readAt >= intervalMs(providerId, last.requests)
 
-/** Counts what a read asks of its host. */
+/** Counts the requests that a read sends to its host. */
 export interface RequestCounter {
   count<Answer>(read: () => Promise<Answer>): Promise<{ answer: Answer; requests: number }>
-  /** Called in the asynchronous scope of each request. */
+  /** To be called in the asynchronous scope of each request. */
   noteRequest: () => void
 }
 

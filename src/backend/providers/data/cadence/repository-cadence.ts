@@ -18,9 +18,9 @@ export interface RepositoryRead<Item> {
 }
 
 export interface CadenceResult<Item> extends RepositoryRead<Item> {
-  /** Rows of repositories that were not read now. They are not among `items`. */
+  /** Rows from repositories that were not read this time. They are not among `items`. */
   carried: Item[]
-  /** Repositories that are due and still wait for their turn. */
+  /** How many repositories are due and wait for their turn. */
   pending: number
 }
 
@@ -28,7 +28,7 @@ export interface CadenceRequest<Item> {
   force: boolean
   listRepos(): Promise<readonly TrackedRepository[]>
   readRepository(repository: TrackedRepository): Promise<RepositoryRead<Item>>
-  /** Whether the connection's quota asks reads to wait. */
+  /** Whether reads must wait because of the connection's rate limit. */
   mustWait(): boolean
 }
 
@@ -36,9 +36,9 @@ interface RepositoryState<Item> {
   readAt: number
   hasChanged: boolean
   items: Item[]
-  /** Reads in a row that were not whole. */
+  /** How many reads in a row were incomplete. */
   gaps: number
-  /** Of the last read, which stands until the next. */
+  /** The warnings of the last read, which are shown until the next one. */
   warnings: ProviderWarning[]
 }
 
@@ -55,7 +55,7 @@ const signatureOf = (items: readonly DatedItem[]) =>
     .sort()
     .join('\n')
 
-/** The time since the last read over the interval; 0 for a repository that is not due. */
+/** How overdue a repository is: the time since its last read, divided by its interval; 0 when it isn't due. */
 function overdueRatio(state: RepositoryState<DatedItem> | undefined, now: number): number {
   if (!state || now < state.readAt) return Number.MAX_VALUE
   const isActive =
@@ -67,7 +67,7 @@ function overdueRatio(state: RepositoryState<DatedItem> | undefined, now: number
   return elapsed + Math.min(30_000, interval / 10) >= interval ? elapsed / interval : 0
 }
 
-/** Reads the open items of many repositories one by one, each only when it is due. */
+/** Reads the open items of many repositories one after the other, each only when it is due. */
 export function createRepositoryReadCadence<Item extends DatedItem>({
   kind,
   lane,
@@ -79,7 +79,10 @@ export function createRepositoryReadCadence<Item extends DatedItem>({
 }) {
   type States = Map<string, RepositoryState<Item>>
   type Finished = { signature: string; force: boolean; result: CadenceResult<Item> }
-  /** A read that outlives its connection's record writes into one that nobody reads any more. */
+  /**
+   * What is known of each connection's repositories. A read that outlives a reset writes into an old record, which
+   * nobody reads any more.
+   */
   const connections = new Map<string, { states: States; inFlight?: Promise<Finished> }>()
 
   async function readDue(
@@ -132,7 +135,7 @@ export function createRepositoryReadCadence<Item extends DatedItem>({
 
   return {
     kept,
-    /** Whether the last read of any of its repositories went well. */
+    /** Whether the last read of at least one of its repositories was complete. */
     hasWholeRead: (target: ConnectionTarget): boolean =>
       [...(connections.get(targetKey(target))?.states.values() ?? [])].some(({ gaps }) => gaps === 0),
     async read(target: ConnectionTarget, request: CadenceRequest<Item>): Promise<CadenceResult<Item>> {

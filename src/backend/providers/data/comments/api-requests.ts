@@ -12,7 +12,7 @@ const refusalStatuses = [401, 403, 404, 410]
 export class UpstreamStatusError extends Error {
   override readonly name = 'UpstreamStatusError'
   readonly status: number
-  /** Asking again would not help. */
+  /** Whether the host has refused the request, so that repeating it would not help. */
   readonly refused: boolean
 
   constructor(status: number, { refused = false, throttled = false, reason = '' } = {}) {
@@ -27,10 +27,13 @@ export function liesWithin(url: URL, base: string): boolean {
   return url.origin === origin && !url.username && pathIsWithinBase(url.pathname, pathname)
 }
 
-/** A request below an API's base. With a `body` it is a POST. */
+/** Sends a request below an API's base address. With a `body` it is a POST. */
 export type ApiRequest = (path: string, body?: object) => Promise<{ json: unknown; response: Response }>
 
-/** The token goes to addresses inside `base` only. `fetch` has the time limit. */
+/**
+ * Creates the function that sends requests. The token goes to addresses inside `base` only. The time limit is that of
+ * `fetch`.
+ */
 export const createApiRequest =
   (fetch: Fetch, base: string, token: ItemToken, accepted: Record<string, string> = {}): ApiRequest =>
   async (path, body) => {
@@ -64,7 +67,7 @@ export const createJiraApiBase = (fetch: Fetch) =>
 
 export type JiraApiBase = ReturnType<typeof createJiraApiBase>
 
-/** The page numbers that a Link header gives, by relation. */
+/** The page numbers in a Link header, by their relation. */
 export function linkedPages({ headers }: Response): { next?: number; last?: number } {
   const links = (headers.get('link') ?? '').matchAll(/<([^<>]*)>\s*;\s*rel="?(next|last)\b/g)
   return Object.fromEntries(links.map(([, url, name]) => [name, Number(/[?&]page=(\d+)/.exec(url!)?.[1] ?? 0)]))

@@ -1,4 +1,4 @@
-/** How each provider's list of comments is walked to its newest ones. */
+/** Finds the newest comments in each provider's list of comments. */
 import { z } from 'zod'
 import { recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
@@ -11,7 +11,7 @@ import { linkedPages, UpstreamStatusError, type ApiRequest } from './api-request
 import { askGitHub } from './ask-github.ts'
 import type { GitHubTarget, JiraTarget } from './item-targets.ts'
 
-/** `unconfirmed`: the list kept changing, so nobody can tell whether these are its newest. */
+/** The newest comments. `unconfirmed`: the list kept changing, so it isn't certain that these are the newest. */
 export type CommentsRead = { comments: IssueComment[]; truncated: boolean } | 'unconfirmed'
 
 const maxComments = 100
@@ -47,10 +47,10 @@ const putBefore = (older: JsonRecord[], held: JsonRecord[]) => [
   ...held,
 ]
 
-/** What the hosts themselves show in the place of somebody who has no account, or none any more. */
+/** The names that hosts show for somebody who has no account, or none any more. */
 const [ghost, gitLabGhost, anonymous] = ['ghost', 'Ghost User', 'Anonymous']
 
-/** GitHub's list is sorted oldest first, and only its links tell where it ends. */
+/** Reads the newest comments on GitHub. The list begins with the oldest, and only its links tell where it ends. */
 export async function readGitHubComments(
   request: ApiRequest,
   { owner, repo, number }: GitHubTarget,
@@ -93,7 +93,10 @@ export async function readGitHubComments(
   })
 }
 
-/** By its node an issue is found in one request, also after it was moved to another repository. */
+/**
+ * Reads the newest comments by the issue's node id. That takes one request, also after the issue was moved to another
+ * repository.
+ */
 export async function readGitHubNodeComments(request: ApiRequest, id: string): Promise<CommentsRead> {
   const { answer, status } = await askGitHub(request, readNewestComments(id, maxComments))
   if (answer.is !== 'found') throw new UpstreamStatusError(status, { refused: isRefusal(answer) })
@@ -134,7 +137,10 @@ export async function readGitLabComments(
   })
 }
 
-/** Jira's list is sorted oldest first. With a total the walk jumps to the end; without one it has to go there. */
+/**
+ * Reads the newest comments on Jira. The list begins with the oldest. When Jira gives the total, the end is read
+ * directly; otherwise all pages before it, too.
+ */
 export async function readJiraComments(request: ApiRequest, { url, key }: JiraTarget): Promise<CommentsRead> {
   let held: JsonRecord[] = []
   let [firstHeld, startAt] = [0, 0]

@@ -22,7 +22,7 @@ const gitHubHeaders = { Accept: 'application/vnd.github+json', 'X-GitHub-Api-Ver
 
 const unavailable = <const Reason>(reason: Reason) => ({ status: 'unavailable', reason }) as const
 
-/** Answers the read of an issue's newest comments. It takes a request of any shape. */
+/** Creates the reader of an issue's newest comments. It accepts requests in any form and checks them. */
 export function createIssueCommentsReader({ logger, fetch, resolveToken, jiraApiBase }: ItemReadNeighbours) {
   async function read(providerId: ProviderId, target: CommentTarget, token: ItemToken, nodeId: string | undefined) {
     if (target.kind === 'github') {

@@ -1,4 +1,4 @@
-/** What the address of an issue or pull request says about where its comments and images are. */
+/** Finds out from the address of an issue or pull request where its comments and images are. */
 import { pathSegments, rawSegments } from '#common/providers/addresses/base-urls.ts'
 import { azureOrganizationOfHost, normalizeHost, parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import { canonicalTrackerIssueUrl } from '#common/providers/addresses/tracker-urls.ts'
@@ -16,7 +16,7 @@ export interface GitHubTarget {
 export interface JiraTarget {
   kind: 'jira'
   url: URL
-  /** The site, with its context path. */
+  /** The address of the site, with its context path. */
   base: string
   key: string
 }
@@ -27,7 +27,7 @@ export type ImageSourceTarget =
   | GitHubTarget
   | JiraTarget
   | { kind: 'gitlab'; url: URL; projectPath: string }
-  /** `base` ends with the organization or collection. */
+  /** An item of Azure DevOps. `base` ends with the organization or collection. */
   | { kind: 'azure'; url: URL; base: string; pullRequest: boolean }
 
 function jiraTargetFor(providerId: ProviderId, address: string): JiraTarget | undefined {
@@ -62,7 +62,7 @@ export function imageSourceTargetFor(providerId: ProviderId, address: string): I
     : { kind: 'gitlab', url, projectPath: item.projectPath }
 }
 
-/** Nothing for a pull request. */
+/** Where the comments of an issue are; undefined for a pull request. */
 export function commentTargetFor(providerId: ProviderId, address: string): CommentTarget | undefined {
   const target = imageSourceTargetFor(providerId, address)
   if (!target || target.kind === 'azure') return undefined
@@ -73,7 +73,7 @@ export function commentTargetFor(providerId: ProviderId, address: string): Comme
   return target.kind === 'github' && item?.type === 'issues' ? target : undefined
 }
 
-/** The Jira site or Azure DevOps organization in which an address lies, in lower case. */
+/** The name of the Jira site or Azure DevOps organization in an address, in lower case. */
 export const resourceNameOf = (providerId: ProviderId, url: URL): string | undefined =>
   providerId === 'jira'
     ? url.host

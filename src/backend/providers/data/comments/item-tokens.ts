@@ -12,14 +12,14 @@ import { listProviders, type ConnectionAccess } from '../connections/access.ts'
 import { resourceNameOf } from './item-targets.ts'
 
 export interface ItemToken extends Pick<TokenInfo, 'type'> {
-  /** The value of the header. */
+  /** The value of the `Authorization` header. */
   authorization: string
-  /** The base URL of a self-hosted connection. */
+  /** The base address of a self-hosted connection. */
   domain?: string
   readKey: string
 }
 
-/** Chooses the token for reads that go to a host without one of its API clients. */
+/** Chooses the token for requests that are sent to a host without its API client. */
 export function createItemTokens(access: ConnectionAccess, source: Pick<CloudProviderTokenSource, 'readToken'>) {
   async function listUsable(providerId: ProviderId) {
     const providers = access.isSignedIn() ? await listProviders(access) : []
@@ -41,11 +41,14 @@ export function createItemTokens(access: ConnectionAccess, source: Pick<CloudPro
   }
 
   return {
-    /** Nothing unless the address lies on the provider's own service, or in one of its connected installations. */
+    /**
+     * The token for an address. Undefined unless the address belongs to the provider's own service, or to one of its
+     * connected installations.
+     */
     resolveToken: async (providerId: ProviderId, url: URL) =>
       readToken(providerId, connectionsServing(providerId, await listUsable(providerId), url)),
 
-    /** The read keys that a read would answer now. */
+    /** Identifies the connections through which a read would go now. */
     async listReadKeys(this: void, providerIds: readonly ProviderId[]): Promise<string[]> {
       const tokens: (ItemToken | undefined)[] = []
       for (const providerId of new Set(providerIds)) {

@@ -3,13 +3,13 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { ProviderCatalogue } from '#backend/providers/integrations/connections/catalogue.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 
-/** The connections of the signed-in account, or of the local owner. */
+/** Access to the connections of the signed-in account, or of the local owner. */
 export interface ConnectionAccess {
   manager: IntegrationService
   catalogue: ProviderCatalogue
-  /** Always true where no account service is set up. */
+  /** Whether somebody is signed in. Always true where no account service is set up. */
   isSignedIn: () => boolean
-  /** Answers a test that turns false once the account or its token has changed. */
+  /** Answers a function that tells whether the account and its token are still the same. */
   watchCredential(): () => boolean
 }
 
@@ -35,7 +35,10 @@ export async function listProviders({ catalogue, isSignedIn }: ConnectionAccess,
   return catalogue.listProviders({ force })
 }
 
-/** The connections of one provider. There may be one that another device has just added, so none is believed only afresh. */
+/**
+ * The connections of one provider. When none is known, the list is read again, because another device may have just
+ * added one.
+ */
 export async function requireConnections(access: ConnectionAccess, providerId: ProviderId) {
   for (const force of [false, true]) {
     const connections = (await listProviders(access, force)).find(({ id }) => id === providerId)?.connections ?? []

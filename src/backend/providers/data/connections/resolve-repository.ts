@@ -6,10 +6,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { toRepositoryResolution } from '../records/repository-resolution.ts'
 import { listProviders, type ConnectionAccess } from './access.ts'
 
-/** The caller goes by what the remote's address says. */
+/** The result when the host can't be asked: the caller must rely on the remote's address. */
 const heuristicResolution: RepositoryResolution = { status: 'undetermined', identity: null }
 
-/** Asks the host what a git remote leads to. It never fails. */
+/** Asks the host to which repository a git remote leads. Never fails. */
 export async function resolveRepository(
   access: ConnectionAccess,
   logger: ScopedLogger,

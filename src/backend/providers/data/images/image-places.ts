@@ -1,4 +1,7 @@
-/** Where an image of an item is fetched with the token. Any other source gets no request at all. */
+/**
+ * Finds the address from which an image in an item is fetched with the token. Images from any other source are never
+ * requested.
+ */
 import { recordOf, textOf } from '#common/json/read.ts'
 import { pathSegments } from '#common/providers/addresses/base-urls.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
@@ -9,7 +12,7 @@ import type { GitHubTarget, JiraTarget } from '../comments/item-targets.ts'
 
 export interface ImagePlace {
   address: string
-  /** Redirects keep the token inside this base only. */
+  /** The base address. The token is kept only for redirects within it. */
   base: string
 }
 
@@ -29,8 +32,8 @@ export function gitHubImagePlace({ url, owner, repo }: GitHubTarget, src: string
 const signedImages = /https:\/\/private-user-images\.githubusercontent\.com\/[^\s"<>]+/g
 
 /**
- * github.com hands a private attachment to some kinds of token only. The rendered text that names it, the item's own or
- * a comment's, has a signed address of the same file, which needs none.
+ * The signed address of an attachment on github.com, which needs no token; GitHub accepts only some kinds of token for
+ * private attachments. It stands in the rendered text of the item or comment.
  */
 export async function signedGitHubImage(
   { url, owner, repo, number }: GitHubTarget,
@@ -57,7 +60,7 @@ export async function signedGitHubImage(
     .find((address) => new URL(address).pathname.includes(fileId))
 }
 
-/** GitLab's web address of an upload takes no token, so the same file is asked of its API. */
+/** The address of an upload in GitLab's API. Its web address accepts no token. */
 export function gitLabImagePlace(url: URL, projectPath: string, domain: string | undefined, src: string) {
   const [root, source] = [resolveApiRootForPath(url, projectPath, domain), URL.parse(src, `${url.origin}/`)]
   const segments = source?.origin === url.origin ? pathSegments(source.pathname) : undefined
@@ -70,7 +73,7 @@ export function gitLabImagePlace(url: URL, projectPath: string, domain: string |
   return project ? { base, address: `${base}/${path`projects/${project}/uploads/${secret}/${name}`}` } : undefined
 }
 
-/** Wiki markup names an attachment of the issue by its file name alone. */
+/** The address of a Jira attachment. Wiki markup names an attachment of the issue by its file name alone. */
 export async function jiraImagePlace(target: JiraTarget, apiBase: string, request: ApiRequest, src: string) {
   const source = URL.parse(src, `${target.base}/`)
   const onSite = source && liesWithin(source, target.base) ? source.pathname : ''
@@ -89,7 +92,10 @@ export async function jiraImagePlace(target: JiraTarget, apiBase: string, reques
 
 const azureAttachment = /\/_apis\/(wit|git\/repositories\/[^/]+\/pullRequests\/\d+)\/attachments\/[^/]+$/i
 
-/** An attachment's address names the project by its id, so only the organization or installation is compared. */
+/**
+ * The address of an attachment on Azure DevOps. It names the project by its id, so only the organization or
+ * installation is compared.
+ */
 export function azureImagePlace(base: string, src: string): ImagePlace | undefined {
   const source = URL.parse(src, `${base}/`)
   return source && liesWithin(source, base) && azureAttachment.test(source.pathname)

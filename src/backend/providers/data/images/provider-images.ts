@@ -32,7 +32,10 @@ nearby.addSubnet('127.0.0.0', 8)
 nearby.addSubnet('100.64.0.0', 10)
 nearby.addSubnet('::', 127, 'ipv6')
 
-/** A name that can't be looked up here is left to the proxy, and fails without one. */
+/**
+ * Whether a host lies in a private network. When its name can't be looked up here, the request is left to the proxy,
+ * and fails without one.
+ */
 async function isPrivateHost({ hostname }: URL): Promise<boolean> {
   const found = await lookup(hostname.replace(/^\[|\]$/g, ''), { all: true }).catch(() => [])
   return found.some(
@@ -42,13 +45,19 @@ async function isPrivateHost({ hostname }: URL): Promise<boolean> {
 
 const avatarPath = /avatar|identityImage|\/uploads\/-\/system\//i
 
-/** Images that a page can't load itself, because they need the token. Null for what is refused, or is no image. */
+/**
+ * Reads images that a page can't load itself because they need the token. Null for an address that is refused, or that
+ * is no image.
+ */
 export function createProviderImages(
   neighbours: ItemReadNeighbours & { listProviders: () => Promise<ProviderSummary[]> },
 ) {
   const { logger, fetch, resolveToken, jiraApiBase, listProviders } = neighbours
 
-  /** Hosts hand out files by a redirect to their storage. That is followed without the token, and only over TLS. */
+  /**
+   * Downloads an image. Hosts answer files with a redirect to their storage, which is followed without the token, and
+   * only over TLS.
+   */
   async function download({ address, base }: ImagePlace, token?: ItemToken): Promise<ProviderImage | null> {
     const ownOrigin = new URL(base).origin
     async function send(next: string, headers: Record<string, string>) {
@@ -92,7 +101,7 @@ export function createProviderImages(
     return address ? download({ address, base: new URL(address).origin }) : null
   }
 
-  /** A failure is not "no image": pages remember that answer. */
+  /** Reads an image and remembers the answer. A failure is thrown, because pages would remember "no image". */
   async function readImage(
     providerId: ProviderId,
     url: URL,

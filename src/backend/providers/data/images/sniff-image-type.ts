@@ -1,4 +1,4 @@
-/** Over the first bytes, read as Latin-1. SVG is no image here: it can carry scripts. */
+/** The first bytes of each type of image, read as Latin-1. SVG isn't among them, because it can contain scripts. */
 const signatures: [type: string, ...marks: [at: number, text: string][]][] = [
   ['image/png', [0, '\x89PNG\r\n\x1a\n']],
   ['image/jpeg', [0, '\xff\xd8\xff']],

@@ -5,10 +5,15 @@ import type { Nodes } from 'mdast'
 import { maxInlineNodes, noBreakSpace, serializeMarkdown } from './serialize.ts'
 
 const maxHtmlLength = 200_000
-/** Counted before parsing: thousands of nested elements overflow the stack, and as many in a row take most of a second. */
+/**
+ * The most elements of a fragment, which are counted before it is parsed. Thousands of nested elements would overflow
+ * the stack, and as many in a row take almost a second.
+ */
 const maxElements = 4_000
 
-/** An HTML fragment as markdown with tables. What is too large, or can't be converted, is answered as it came. */
+/**
+ * Converts an HTML fragment to Markdown with tables. What is too large, or can't be converted, is answered as it came.
+ */
 export function htmlToMarkdown(html: string): string {
   if (html.trim() === '' || html.length > maxHtmlLength) return html
   if ((html.match(/<[a-z]/gi)?.length ?? 0) > maxElements) return html

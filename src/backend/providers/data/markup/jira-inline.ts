@@ -3,7 +3,10 @@ import { parseMarks } from './jira-marks.ts'
 import type { ParkedNodes } from './parked-nodes.ts'
 import { noBreakSpace } from './serialize.ts'
 
-/** Bounds the search for closing braces, which a line of opening ones would repeat for each of them. */
+/**
+ * Code within a line. The length is limited because a line of opening braces would otherwise be searched to its end for
+ * each of them.
+ */
 export const monospacePattern = /(?<!\\)\{\{(.{0,500}?)\}\}/gu
 export const bracketPattern = /\[([^[\]\n]{1,1000})\]/gu
 const imagePattern = /!([^\s!|][^!|\n]{0,500})(?:\|[^!\n]{0,200})?!/gu
@@ -26,7 +29,9 @@ const emoticons: Record<string, string> = {
   '-': '➖',
 }
 
-/** One line of Jira markup. In headings and table cells, which have only one line, a forced break becomes a space. */
+/**
+ * Parses one line of Jira markup. Headings and table cells have only one line, so a forced break becomes a space there.
+ */
 export function parseInline(line: string, parked: ParkedNodes, { isOneLine = false } = {}): PhrasingContent[] {
   const parts = line
     .replace(
@@ -64,7 +69,7 @@ function parsePart(part: string, parked: ParkedNodes, { isLabel = false } = {}):
   return parseMarks(rest.trim(), parked)
 }
 
-/** Undefined for brackets that are only text. */
+/** Parses a link or another span in brackets; undefined when the brackets are only text. */
 function parkBracketSpan(content: string, parked: ParkedNodes): string | undefined {
   const [first = '', second] = content.split('|')
   const label = second === undefined ? '' : first.trim()
@@ -81,7 +86,7 @@ function parkBracketSpan(content: string, parked: ParkedNodes): string | undefin
   return parked.park({ type: 'link', url, children: children.length > 0 ? children : [text(url)] })
 }
 
-/** Addresses of the web and of mail only: the text is a stranger's. */
+/** Checks the address of a link. Only web and mail addresses are accepted, because the text comes from a stranger. */
 function normalizeAddress(target: string): string | undefined {
   const address = /^www\./i.test(target) ? `https://${target}` : target
   return /^(https?:\/\/|mailto:)\S/i.test(address) ? address.replaceAll(' ', '%20') : undefined
@@ -89,7 +94,9 @@ function normalizeAddress(target: string): string | undefined {
 
 const isImageReference = (name: string) => /^https?:\/\/\S+$|^[^:]+\.(png|jpe?g|gif|svg|webp|bmp)$/i.test(name)
 
-/** Without the punctuation behind it, and without the end of the mark or the parentheses in which it stands. */
+/**
+ * Removes from an address what stands behind it in the text: punctuation, the end of a mark, or a closing parenthesis.
+ */
 function trimAddress(address: string, before: string | undefined): string {
   const mark = before && '*_+^~-'.includes(before) ? before : ''
   let spareParentheses = address.split(')').length - address.split('(').length

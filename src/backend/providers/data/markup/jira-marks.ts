@@ -1,7 +1,10 @@
 import type { PhrasingContent } from 'mdast'
 import type { ParkedNodes } from './parked-nodes.ts'
 
-/** Markdown has no underline, superscript or subscript: those keep their words only. */
+/**
+ * The Markdown nodes for Jira's marks. Markdown has no underline, superscript or subscript, so those keep only their
+ * words.
+ */
 const markNodes = {
   '*': 'strong',
   _: 'emphasis',
@@ -13,13 +16,13 @@ const markNodes = {
 } as const
 type Mark = keyof typeof markNodes
 
-/** In braces, a mark counts also in the middle of a word. */
+/** Finds marks. One in braces also counts in the middle of a word. */
 const markPattern = /\{(\?\?|[*_+^~-])\}|\?\?|[*_+^~-]/g
 const wordCharacter = /[\p{L}\p{N}]/u
 
 interface OpenMark {
   mark: Mark
-  /** As it was written, for a mark that is never closed. */
+  /** The mark as it was written, in case that it is never closed. */
   source: string
   content: string
 }

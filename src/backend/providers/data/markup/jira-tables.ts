@@ -3,12 +3,15 @@ import { bracketPattern, monospacePattern, parseInline } from './jira-inline.ts'
 import type { ParkedNodes } from './parked-nodes.ts'
 import { maxInlineNodes } from './serialize.ts'
 
-/** The empty cells that the tables of one document may still add. A wide row above many short ones would need millions. */
+/**
+ * How many empty cells the tables of one document may still add. A wide row above many short ones would otherwise need
+ * millions.
+ */
 export interface PaddingBudget {
   cells: number
 }
 
-/** A bar that parts cells, or a span in which none does. */
+/** Finds the bars that separate cells, and the spans in which a bar doesn't. */
 const cellTokenPattern = new RegExp(
   [
     /\\./,
@@ -23,7 +26,7 @@ const cellTokenPattern = new RegExp(
   'gu',
 )
 
-/** Rows are lines that begin with a bar. Answers null for a table that can't be afforded. */
+/** Parses a table, whose rows are lines that begin with a bar. Null for a table that needs too many empty cells. */
 export function parseTable(lines: string[], parked: ParkedNodes, budget: PaddingBudget): RootContent | null {
   const rows = lines.map(splitRow)
   const hasHeader = rows[0]!.length > 0 && rows[0]!.every(({ isHeader }) => isHeader)

@@ -4,11 +4,14 @@ import { parseTable } from './jira-tables.ts'
 import { ParkedNodes } from './parked-nodes.ts'
 import { maxInlineNodes, serializeMarkdown } from './serialize.ts'
 
-/** Jira itself stops at 32,767. Well below the 131,072 reserved characters, of which each node takes one. */
+/**
+ * The longest text that is converted. Jira itself allows 32,767 characters. Each parked node takes one of 131,072
+ * reserved characters, and this is well below that.
+ */
 const maxMarkupLength = 40_000
 const maxPaddingCells = 5_000
 
-/** Jira's wiki markup as markdown. What is too large, or can't be converted, is answered as it came. */
+/** Converts Jira's wiki markup to Markdown. What is too large, or can't be converted, is answered as it came. */
 export function jiraWikiToMarkdown(markup: string): string {
   if (markup.trim() === '' || markup.length > maxMarkupLength) return markup
   try {
@@ -21,7 +24,7 @@ export function jiraWikiToMarkdown(markup: string): string {
   }
 }
 
-/** The lines of the text, with code that stands on lines of its own as a node between them. Other code is parked. */
+/** Splits a text into lines. Blocks of code become nodes between them, and code within a line is parked. */
 function cutOutCode(markup: string, parked: ParkedNodes): (string | Code)[] {
   const pieces: (string | Code)[] = []
   const opening = /(?<!\\)\{(code|noformat)(?::([^{}\n]{0,200}))?\}/g
@@ -56,7 +59,10 @@ function cutOutCode(markup: string, parked: ParkedNodes): (string | Code)[] {
   )
 }
 
-/** `{code:java}` or `{code:title=A|language=java}`. Pages would render `math` as a formula. */
+/**
+ * The language of `{code:java}` or `{code:title=A|language=java}`. `math` is left out, because pages would render it as
+ * a formula.
+ */
 function languageOf(parameters = ''): string | null {
   const language = /(?:^|\|)(?:language=)?([\w+#.-]+)(?=\||$)/.exec(parameters)?.[1]
   return language && language.toLowerCase() !== 'math' ? language : null
@@ -65,7 +71,7 @@ function languageOf(parameters = ''): string | null {
 function parseBlocks(lines: (string | Code)[], parked: ParkedNodes): RootContent[] {
   const blocks: RootContent[] = []
   const budget = { cells: maxPaddingCells }
-  /** The lists that are open, outermost first. */
+  /** The lists that are open, the outermost first. */
   let lists: List[] = []
   const running: PhrasingContent[] = []
 

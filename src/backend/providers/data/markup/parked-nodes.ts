@@ -3,7 +3,7 @@ import type { PhrasingContent } from 'mdast'
 const firstReserved = 0xf_0000
 const reserved = /[\u{f0000}-\u{10ffff}]/gu
 
-/** Lets a finished node stand in a text as one private-use character, so that later rules pass over it. */
+/** Replaces finished nodes in a text by private-use characters, one for each, so that later rules leave them alone. */
 export class ParkedNodes {
   readonly #nodes: PhrasingContent[] = []
 
@@ -15,7 +15,7 @@ export class ParkedNodes {
     return this.park({ type: 'text', value })
   }
 
-  /** Comes first, so that no character of the author's is taken for a node. */
+  /** Parks the author's own private-use characters. To be called first, so that none of them is taken for a node. */
   parkReservedCharacters(text: string): string {
     return text.replace(reserved, (character) => this.parkText(character))
   }
@@ -27,7 +27,7 @@ export class ParkedNodes {
       .filter((node) => node.type !== 'text' || node.value !== '')
   }
 
-  /** For where no node can stand, such as inside code or an address. */
+  /** Puts the original text back where no node can stand, such as inside code or an address. */
   restoreAsText(text: string): string {
     return text.replace(reserved, (character) => {
       const node = this.#nodeOf(character)

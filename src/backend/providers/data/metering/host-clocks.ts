@@ -1,9 +1,12 @@
 import { readClockLead } from '#backend/providers/clients/core/host-clock.ts'
 
-/** How far the clocks of git hosts and trackers are ahead of ours, by what they answered last. */
+/** Knows how far the clocks of git hosts and trackers are ahead of ours, by their last answers. */
 export interface HostClocks {
   observe(this: void, address: string, headers: Headers): void
-  /** The time that the host of an item's or an API's address had at a moment of ours, both in ISO 8601. */
+  /**
+   * Converts a time of ours to the host's clock. The host is that of an item's or an API's address; both times are in
+   * ISO 8601.
+   */
   toHostTime(address: string, at: string): string
 }
 

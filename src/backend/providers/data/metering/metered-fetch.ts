@@ -6,7 +6,7 @@ export interface RateLimitObservation {
   host: string
   resource: string
   used: number
-  /** Seconds since the epoch, by our clock. */
+  /** When the limit ends, in seconds since the epoch by our clock. */
   resetAt: number
   remaining?: number
   limit?: number

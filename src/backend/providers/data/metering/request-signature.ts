@@ -1,4 +1,4 @@
-/** Says what kind of request was sent, with nothing in it that names a person, repository or item. */
+/** Describes what kind of request was sent, without anything that names a person, repository or item. */
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { rawSegments } from '#common/providers/addresses/base-urls.ts'
 import { cloudProviderOfHost, cloudTrackerOfHost } from '#common/providers/addresses/hosts.ts'
@@ -11,7 +11,7 @@ const knownWords = new Set(
   workitemsbatch workspaces`.split(/\s+/),
 )
 
-/** How many segments after a word are names, even when they are spelt like a known word. */
+/** How many path segments after a word are names, even when they look like a known word. */
 const namesAfter = new Map([
   ...['orgs', 'users', 'groups', 'projects', 'workspaces', 'branches', 'jira'].map((word) => [word, 1] as const),
   ['repos', 2],
@@ -26,7 +26,10 @@ const apiHosts = new Set([
   'api.trello.com',
 ])
 
-/** The name of a Jira site or of a company's server would tell whose it is. */
+/**
+ * Names the host of a request. The name of a Jira site or of a company's server is left out, because it would tell
+ * whose it is.
+ */
 export function hostLabel({ host }: URL): string {
   if (apiHosts.has(host)) return host
   if (!cloudProviderOfHost(host) && !cloudTrackerOfHost(host)) return 'self-hosted'

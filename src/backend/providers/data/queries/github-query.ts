@@ -33,7 +33,7 @@ interface ChangedNode {
   lastEditedAt: string | null
   editor: Person
   author: Person
-  /** Of the events that aren't asked for, nothing is told. */
+  /** The events that the query asks for. Others are left out of the answer. */
   timelineItems: Connection<{ at?: string; by?: Person; commit?: Commit }>
 }
 
@@ -71,8 +71,8 @@ function required<Value>(found: Found<Value>): Value {
 }
 
 /**
- * The query for each repository or owner that it names, when these are several: in its newer search, GitHub finds nothing
- * in all of them at once. Whoever writes `OR` says how they are meant.
+ * Splits a query into one for each repository or owner that it names. GitHub's newer search finds nothing in several of
+ * them at once. A query with `OR` stays whole, because its author says how they are meant.
  */
 export function splitByScope(query: string): string[] {
   const terms = query.match(/(?:"[^"]*"|[^\s"])+/g) ?? []

@@ -9,13 +9,13 @@ import { searchJiraPage } from './jira-query.ts'
 
 export interface FoundItem {
   kind: 'issue' | 'pr'
-  /** `owner/name#12`, or a tracker's key. */
+  /** `owner/name#12`, or the key in a tracker. */
   ref: string
   url: string
-  /** ISO times in UTC, by the host's clock. */
+  /** An ISO time in UTC, by the host's clock; `updatedAt` is one, too. */
   createdAt: string
   changedAt: string
-  /** Who made the changes after that time: only the connection's own login, or others, too. It asks the host. */
+  /** Asks the host who has changed the item after that time: only the connection's own login, or others, too. */
   findChangeAuthor: (since: string) => Promise<ChangeAuthor>
 }
 
@@ -32,11 +32,11 @@ export type ItemSearch = (query: ItemQuery) => Promise<FoundItems>
 export interface FoundItems {
   items: FoundItem[]
   isWhole: boolean
-  /** The time that the host had at a moment of ours. */
+  /** Converts a time of ours to the host's clock. */
   toHostTime: (at: string) => string
 }
 
-/** GitHub gives no more. */
+/** The most results that GitHub gives. */
 const maxItems = 1000
 
 export function createItemSearch({

@@ -17,7 +17,7 @@ const searchAnswer = z.object({
   total: z.number().optional(),
 })
 
-/** The cloud knows people by `accountId`, a server by `name`. */
+/** A person in Jira, whom the cloud knows by `accountId` and a server by `name`. */
 const person = z
   .object({ accountId: z.string().optional(), name: z.string().optional() })
   .nullish()
@@ -31,7 +31,7 @@ const commentsAnswer = z.object({
   ),
 })
 
-/** Quoted texts are passed over, since one may hold the same words. */
+/** Removes ORDER BY from a query. Quoted texts are skipped, since one may hold the same words. */
 const withoutOrder = (jql: string) =>
   jql.replace(/("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')|\border\s+by\b.*$/gis, (_, quoted?: string) => quoted ?? '').trim()
 

@@ -1,16 +1,16 @@
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
 
-/** Orders the reads of the all-visible issue list against its drops. */
+/** Numbers the reads of the all-visible issue list, so that pages ignore those from before the list was dropped. */
 export function createAllVisibleTokens(announce: (dropToken: AllVisibleToken) => void) {
   let token: AllVisibleToken = Date.now()
   let announced = token
 
   return {
-    /** What a read that begins now carries. It changes with every drop. */
+    /** The token that a read gets which begins now. It changes each time the list is dropped. */
     current: () => token,
-    /** The last drop that pages were told of. */
+    /** The token of the last drop that was announced to pages. */
     announced: () => announced,
-    /** Unless it is announced, whoever asked for the drop hands the token to the page. */
+    /** Drops the list. When that isn't announced, the caller must pass the new token to the page. */
     drop({ announces }: { announces: boolean }): AllVisibleToken {
       token = Math.max(token + 1, Date.now())
       if (announces) announce((announced = token))

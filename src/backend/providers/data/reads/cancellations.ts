@@ -1,6 +1,6 @@
 const mostEarlyCancellations = 200
 
-/** Searches that their caller can end by a read id. The cancellation may arrive before its search does. */
+/** Searches that their caller can cancel by a read id. The cancellation may arrive before its search does. */
 export function createCancellationRegistry() {
   const running = new Map<string, AbortController>()
   const cancelledEarly = new Set<string>()

@@ -19,7 +19,7 @@ class StaleRevalidationError extends CodedError {
 const key = 'pull-requests:complete:closed'
 const holdOffMs = 300_000
 
-/** The person's closed and merged pull requests. */
+/** Keeps the person's closed and merged pull requests. */
 export function createClosedSnapshot({
   backend,
   cache,
@@ -31,7 +31,7 @@ export function createClosedSnapshot({
   events: BackendEventEmitter
   timing: ReadTiming
 }) {
-  /** The last one that was accepted; only its merged rows once an open row was lost. */
+  /** The last accepted snapshot. Once an open row has disappeared, only its merged rows are left. */
   let last: PullRequestSnapshot | undefined
   let signatures: SnapshotSignatures | undefined
   let refusedAt = -Infinity
@@ -72,7 +72,10 @@ export function createClosedSnapshot({
         ),
       ),
     peek: () => last,
-    /** A pull request has been closed or merged. One that was merged before stays so, whatever the next sweep finds. */
+    /**
+     * To be called when a pull request was closed or merged. Those that had been merged before stay, whatever the next
+     * sweep finds.
+     */
     outdate: (): void => {
       const merged = last ? rowsOf(last).filter(({ pullRequest }) => pullRequest.merged) : []
       last = last && merged.length > 0 ? withRows(last, [], merged.map(asCarried)) : undefined

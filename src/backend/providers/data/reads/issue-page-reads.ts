@@ -11,7 +11,7 @@ import type { ReadHealth } from './read-health.ts'
 
 export const issuePagePrefix = 'issue-page:'
 
-/** Pages of issues. Each page of the person's own is published, so that every window gets what one of them read. */
+/** Reads pages of issues. Each page of the person's own issues is published, so that all windows get it. */
 export function createIssuePageReads({
   backend,
   cache,
@@ -25,7 +25,7 @@ export function createIssuePageReads({
   health: ReadHealth
   events: BackendEventEmitter
   timing: ReadTiming
-  /** What the first page warned of, for one provider or for all. */
+  /** Called with the warnings of a first page, for one provider or for all. */
   onWarnings: (providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void
 }) {
   async function readOwn(
@@ -77,7 +77,7 @@ export function createIssuePageReads({
         cache.read({ key, operation, lifetime: lifetimes.none }, () => readOwn(request)),
       )
     },
-    /** Reads and publishes the first page of one provider only. */
+    /** Reads and publishes the first page of a single provider. */
     listIssuesForProviders: (providerIds: [ProviderId]) =>
       cache.current('issue list', () => readOwn({ forceSync: true }, providerIds)),
   }

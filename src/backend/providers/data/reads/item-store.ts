@@ -13,7 +13,7 @@ const storedKey = 'items'
 const mostItems = 1000
 const saveDelayMs = 2000
 
-/** The last answer for each single issue and pull request, also of the run before. */
+/** Keeps the last answer for each issue and pull request, over restarts. */
 export function createItemStore(store: CredentialScopedStore, onEvict: (key: string) => void) {
   let loaded: Map<string, StoredEntry<Item>> | undefined
   let pendingSave: { timer: NodeJS.Timeout; save: () => void } | undefined
@@ -64,7 +64,7 @@ export function createItemStore(store: CredentialScopedStore, onEvict: (key: str
       for (const { key } of gone) entries().delete(key)
       if (gone.length > 0) saveSoon()
     },
-    /** Another account has signed in. */
+    /** Forgets the loaded items, because another account has signed in. */
     unload: (): void => (loaded = undefined),
   }
 }

@@ -7,7 +7,7 @@ import type { TrackedRepository } from '../backend/repo-connections.ts'
 import { joinAnswers } from '../backend/row-pages.ts'
 import { lifetimes, type ReadCache } from './read-cache.ts'
 
-/** Organizations, projects and repositories change rarely, so they are kept for long. */
+/** Reads organizations, projects and repositories. They change rarely, so they are cached for long. */
 export function createListingReads({
   backend,
   cache,
@@ -44,7 +44,10 @@ export function createListingReads({
   return {
     listProviderProjects,
     listProviderRepos,
-    /** Each provider's are cached apart, so that a failing one is asked again without the others. */
+    /**
+     * Lists organizations. Each provider's are cached separately, so that one that failed is asked again without the
+     * others.
+     */
     listOrgs: async ({
       providerId,
       forceRefresh,
@@ -66,7 +69,10 @@ export function createListingReads({
       cache.invalidatePrefix(`repos:${providerId}:`)
       await listProviderRepos({ providerId })
     },
-    /** Fails when none could be listed, since an empty list would mean that nobody waits for a review. */
+    /**
+     * Lists the Bitbucket repositories in which reviews are looked for. Fails when none could be listed, because an
+     * empty list would mean that nobody waits for a review.
+     */
     async listBitbucketWorkspaceReviewRepos(): Promise<TrackedRepository[]> {
       const { repos, fetchFailed, warnings } = await listProviderRepos({ providerId: 'bitbucket' })
       if (fetchFailed && repos.length === 0)

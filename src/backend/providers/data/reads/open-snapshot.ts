@@ -48,21 +48,24 @@ const rowsPerPage = 30
 const retryPageBound = 10
 const settleIntervalMs = 30_000
 
-/** How long the first list after a start waits for the hosts before it shows what the last run stored. */
+/** How long the first list after a start waits for the hosts. Afterwards the stored list of the last run is shown. */
 const seedWaitMs = 1500
 
-/** Every open pull request that concerns the person. */
+/** Keeps every open pull request that concerns the person. */
 export function createOpenSnapshot({ backend, cache, store, events, timing, log, ...neighbours }: OpenSnapshotOptions) {
   const entries = cache.typed<PullRequestSnapshot>()
   const pacer = createPullRequestListPacer()
   const warnings = createObservedPullRequestWarnings(neighbours.onWarnings)
-  /** The last one that was accepted. It outlives the cache's entry, since the next may have to carry its rows. */
+  /**
+   * The last accepted snapshot. It outlives the cache's entry, because the next one may have to take over some of its
+   * rows.
+   */
   let last: PullRequestSnapshot | undefined
   let signatures: SnapshotSignatures | undefined
   let storedForm: string | undefined
   let seed: { list: EarlierList | undefined } | undefined
   let settledAt = -Infinity
-  /** What the sweep that is under way has found so far, once a host holds it up. */
+  /** What the running sweep has found so far, while a slow host delays it. */
   let progress = Promise.withResolvers<PullRequestSnapshot>()
   let hasProgress = false
 
@@ -149,7 +152,7 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
     )
   }
 
-  /** Until a sweep is accepted. That sweep is announced, so pages follow. */
+  /** Answers the stored list until a sweep is accepted. That sweep is announced, so that pages are updated. */
   async function readOrSeed(): Promise<PullRequestSnapshot> {
     const reading = Promise.race([read(), progress.promise])
     const stored = last ? undefined : earlierList()
@@ -173,7 +176,10 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
     return true
   }
 
-  /** Answers whether the caller should read the whole list again now. */
+  /**
+   * Adds the answers for single providers to the cached snapshot. Answers whether the caller should read the whole list
+   * again.
+   */
   function mergePartialPrPositivesIntoCompleteCache(
     partials: ReadonlyMap<ProviderId, PullRequestSnapshot | undefined>,
     { settle = false } = {},
@@ -215,7 +221,7 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
       }
     },
 
-    /** Without asking anybody. */
+    /** Answers the cached snapshot without asking any host. */
     peek: (): { fresh: boolean; result: PullRequestSnapshot } | undefined => {
       const entry = entries.peek(key)
       const { wholeMs, partialMs } = lifetimes.openPullRequests
@@ -232,7 +238,7 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
         replace((snapshot) => mergeRows(snapshot, pullRequests, removedUrls))
     },
 
-    /** Reads the providers again that the last sweep could not read in full, and no others. */
+    /** Reads again only those providers that the last sweep could not read completely. */
     async retryFailed(): Promise<void> {
       const snapshot = entries.peek(key)?.data
       if (!snapshot || isUnattributedFailure(snapshot)) {
@@ -263,7 +269,10 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
       cache.invalidate(key)
     },
 
-    /** The next snapshot is announced whatever it holds. The rows of a connection that is gone are never carried. */
+    /**
+     * Begins anew. The next snapshot is announced even if nothing has changed. Rows of a removed connection are never
+     * taken over.
+     */
     reset: ({ isSameAccount }: { isSameAccount: boolean }): void => {
       signatures = undefined
       dropProgress()

@@ -1,4 +1,4 @@
-/** Single issues and pull requests, with the item store behind them. */
+/** Reads single issues and pull requests, and stores the answers. */
 import { normalizeDomain, parseDomain } from '#common/providers/addresses/hosts.ts'
 import { issueLookupOf } from '#common/providers/addresses/issue-lookup.ts'
 import { linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
@@ -21,7 +21,7 @@ import { readFailure } from '../records/read-failures.ts'
 import { createItemStore, type Item } from './item-store.ts'
 import type { ReadCache } from './read-cache.ts'
 
-/** No connection serves the address, or it names no item. */
+/** No connection can read the address, or it names no item. */
 export class IdentityUnavailableError extends CodedError {
   override name = 'IdentityUnavailableError'
 
@@ -33,10 +33,10 @@ export class IdentityUnavailableError extends CodedError {
 }
 
 export interface PointReadOptions {
-  /** Asks no host. */
+  /** Answers only what is cached, and asks no host. */
   cachedOnly?: boolean
   forceRefresh?: boolean
-  /** Fails when the host can't be asked, in place of answering an earlier copy or nothing. */
+  /** Fails when the host can't be asked, and doesn't answer an earlier copy or nothing. */
   requireAnswer?: boolean
 }
 
@@ -69,7 +69,7 @@ export function createPointReads({
   backend: Pick<ProviderBackend, 'lookUpIssue' | 'lookUpPullRequest'>
   cache: ReadCache
   store: CredentialScopedStore
-  /** An item was found to differ from its earlier copy. */
+  /** Called when an item has changed since its earlier copy. */
   onChanged: () => void
   onWarnings: (providerId: ProviderId, warnings: ProviderWarning[]) => void
 }) {
@@ -107,7 +107,7 @@ export function createPointReads({
   const getIssue = (lookup: IssueLookup, options: PointReadOptions = {}): Promise<ProviderIssue | undefined> =>
     read(lookup.providerId, issueLookupKey(lookup), () => backend.lookUpIssue(lookup), options)
 
-  /** A host finds a pull request in any state, so `state` and `visibility` play no part. */
+  /** Reads a pull request. A host finds it in any state, so `state` and `visibility` are ignored. */
   function getPullRequest(
     lookup: PullRequestLookup,
     { identityOnly, ...options }: PointReadOptions & { identityOnly?: boolean } = {},
@@ -138,8 +138,8 @@ export function createPointReads({
         return issue && { providerId, issue }
       },
       /**
-       * The issue that a task is started for. Every read of a single issue is a full one, and `forceRefresh` passes every
-       * cache. With `cachedOnly` any copy of the issue will do, however it was asked for.
+       * Reads the issue for which a task is started. Every read of a single issue is complete, and `forceRefresh`
+       * ignores all caches. With `cachedOnly` any copy of the issue is accepted, however it was requested.
        */
       async readIssueForLaunch(
         providerId: ProviderId,

@@ -45,26 +45,29 @@ import { createResolutionWarnings } from './resolution-warnings.ts'
 export interface ProviderReadsOptions {
   manager: IntegrationService
   listProviders: (options?: { force?: boolean }) => Promise<ProviderSummary[]>
-  /** Changes whenever the signed-in account or its token does. */
+  /** A number that changes with the signed-in account and with its token. */
   tenure: () => number
   store: CredentialScopedStore
   quota: RequestQuota
   counter: RequestCounter
   repoConnections: RepoConnectionsCache
   visibilityMatcher: () => Promise<VisibilityMatcher>
-  /** Without providers, those of all. */
+  /** Drops the cached links for these providers, or for all. */
   invalidateAutolinks: (providerIds?: readonly ProviderId[]) => void
   events: BackendEventEmitter
   log: ScopedLogger
 }
 
-/** Without `ownIdentity`, connections have changed: those of `providerIds`, or with the account all of them. */
+/**
+ * Describes what to forget. Without `ownIdentity`, connections have changed: those of `providerIds`, or with the
+ * account all of them.
+ */
 export interface ReadReset {
-  /** The same account and connections: everything is only read again. */
+  /** Set when account and connections are the same, and everything only has to be read again. */
   ownIdentity?: boolean
   providerIds?: readonly ProviderId[]
   authTargets?: readonly AuthTarget[]
-  /** No request is under way that could hand the drop token to a page. */
+  /** Set when no request is running that could pass the drop token to a page. */
   internal?: boolean
   connectionMoved?: boolean
 }
@@ -72,7 +75,10 @@ export interface ReadReset {
 type WarningsListener = (kind: string, providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void
 
 const allVisiblePrefix = 'all-visible:'
-/** At each announcement pages read again what belongs to all tasks, and overnight hundreds of items change. */
+/**
+ * How long changes are gathered before they are announced. At each announcement, pages reload what belongs to all
+ * tasks, and overnight hundreds of items change.
+ */
 const changesToldAfterMs = 500
 const changesToldAtLeastMs = 5000
 
@@ -82,7 +88,10 @@ const describeSearch = (count: number, { refused, omissionTotalCount: matched }:
   matched,
 })
 
-/** The provider service: what pages, tasks and tools read of git hosts and trackers, cached and kept in order. */
+/**
+ * The provider service: everything that pages, tasks and tools read from git hosts and trackers, cached and kept
+ * consistent.
+ */
 export function createProviderReads({
   manager,
   listProviders,
@@ -230,7 +239,7 @@ export function createProviderReads({
     return token
   }
 
-  /** `none` is the answer to a search that its caller has cancelled. */
+  /** Runs a search that can be cancelled. `none` is the answer to a cancelled one. */
   const search = <
     Options extends Request.SearchOptions<unknown>,
     Answer extends IssueSearchPage | PullRequestSearchPage,
@@ -258,7 +267,7 @@ export function createProviderReads({
     ...listings,
     ...points.reads,
     listProviders,
-    /** Never cached. */
+    /** Finds pull requests by their branches. Never cached. */
     lookUpBranchPullRequests: (request: BranchLookupRequest) =>
       cache.current('branch lookup', () => backend.lookUpBranchPullRequests(request)),
     listAllIssues: issuePages.listAllIssues,
@@ -363,7 +372,10 @@ export function createProviderReads({
       return open.retryFailed()
     },
 
-    /** A narrower read has met a problem with a provider, or none any more: the to-do list is to know. */
+    /**
+     * Reads a provider's issues again for the to-do list, because a smaller read has found a problem with the provider,
+     * or found it gone.
+     */
     async recheckIssues(providerId: ProviderId): Promise<void> {
       if (!health.get().issues[providerId]?.failure) await issuePages.listIssuesForProviders([providerId])
     },

@@ -2,7 +2,7 @@ import { isGitHostProvider, type ProviderId } from '#common/providers/provider-i
 
 type Settle = (ok: boolean, answered: readonly ProviderId[]) => boolean
 
-/** Tells the last of several overlapping pull-request reads whether all of them went well. */
+/** Tells whether several overlapping reads of pull requests were all successful, once the last of them has ended. */
 export function createReadBatchTracker(currentEpoch: () => number) {
   const newBatch = (epoch: number) => ({
     epoch,
@@ -27,7 +27,7 @@ export function createReadBatchTracker(currentEpoch: () => number) {
         return batch.reads.size === 0 && batch.allGood && batch.answered.isSubsetOf(batch.begun)
       }
     },
-    /** A change that concerns none of the open reads leaves their batch standing. */
+    /** Starts a new batch, unless the change concerns none of the running reads. */
     reset(epoch: number, providerIds?: readonly ProviderId[]): void {
       const isConcerned =
         !providerIds || batch.reads.values().some((read) => read.providerIds.some((id) => providerIds.includes(id)))

@@ -5,13 +5,13 @@ import {
 } from '#backend/foundation/flags/credential-scoped-cache.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
 
-/** How long a whole answer and one with a gap are served before the hosts are asked again. */
+/** How long complete answers and answers with a gap are cached. */
 export const lifetimes = {
   openPullRequests: { wholeMs: 60_000, partialMs: 20_000 },
   closedPullRequests: { wholeMs: 600_000, partialMs: 60_000 },
   repositoryLists: { wholeMs: 120_000, partialMs: 30_000 },
   listings: { wholeMs: 900_000, partialMs: 20_000 },
-  /** Calls at the same time share one read, and nothing is kept. */
+  /** Nothing is cached, but calls at the same time share one read. */
   none: { wholeMs: 0, partialMs: 0 },
 }
 
@@ -19,13 +19,16 @@ type Lifetime = typeof lifetimes.none
 
 const mostAttempts = 3
 
-/** The provider service's answers, each valid for the account that it was read with. */
+/** Caches the answers of the provider service. Each is valid only for the account with which it was read. */
 export function createReadCache(tenure: () => number) {
   const cache = createCredentialScopedCache<string, unknown>(tenure)
   let isClosed = false
   const typed = <Answer>() => cache as CredentialScopedCache<string, Answer>
 
-  /** Reads again when a change overtook the read. Under another account it would be somebody else's answer, so then it fails. */
+  /**
+   * Runs a read, and repeats it when a change has overtaken it. When the account has changed it fails, because the
+   * answer would be somebody else's.
+   */
   async function current<Answer extends ListAnswer>(operation: string, read: () => Promise<Answer>): Promise<Answer> {
     const startedIn = tenure()
     for (let attempt = 1; ; attempt++) {
@@ -41,7 +44,7 @@ export function createReadCache(tenure: () => number) {
     invalidate: cache.invalidate,
     invalidatePrefix: cache.invalidatePrefix,
     invalidateAll: cache.invalidateAll,
-    /** At the shutdown: nothing that is still under way is stored, or read again. */
+    /** Ends the cache at the shutdown: no running read is stored or repeated. */
     close(): void {
       isClosed = true
       cache.invalidateAll()

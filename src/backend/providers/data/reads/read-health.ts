@@ -17,7 +17,7 @@ function feedStateOf(providerId: ProviderId, answer: ListAnswer, rows: readonly 
   }
 }
 
-/** How the reads behind the to-do list fare, and the identity under which its issue pages are published. */
+/** Tracks whether the reads behind the to-do list succeed, and numbers its pages of issues for publishing. */
 export function createTodoReadHealth({
   signIns,
   announce,
@@ -28,7 +28,7 @@ export function createTodoReadHealth({
   const instanceId = crypto.randomUUID()
   const initial = () => ({
     issues: {} as ByProvider<FeedState>,
-    /** A read that began at or below its provider's floor has been overtaken. */
+    /** The last outdated read of each provider. A read with this number or a lower one has been overtaken. */
     issueFloors: {} as ByProvider<number>,
     pullRequestsAnswered: false,
     pullRequests: {} as ByProvider<FeedState>,
@@ -62,7 +62,7 @@ export function createTodoReadHealth({
   return {
     get,
     publish,
-    /** Taken when a read begins. */
+    /** The stamp of a read, to be taken when it begins. */
     stamp: () => ({ instanceId, generation, seq: ++sequence }),
     recordIssues(
       seq: number,
@@ -81,7 +81,9 @@ export function createTodoReadHealth({
       state.pullRequests = Object.fromEntries(providerIds.map((id) => [id, feedStateOf(id, answer, carried)]))
       publish()
     },
-    /** Their connections have changed, so the pages published so far no longer count. Without providers, all have. */
+    /**
+     * Makes the pages published so far outdated, because the connections of these providers have changed, or of all.
+     */
     forget(providerIds?: readonly ProviderId[]): void {
       generation++
       if (!providerIds) state = initial()

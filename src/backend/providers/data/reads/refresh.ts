@@ -14,13 +14,13 @@ export interface RefreshSteps {
   readOpen(): Promise<unknown>
   readClosed(): Promise<unknown>
   readIssues(): Promise<IssuePage>
-  /** Once all four reads have settled. */
+  /** Called once all four reads have settled. */
   announce(): void
 }
 
 const readNames = ['providers', 'pull-requests', 'closed-pull-requests', 'issues']
 
-/** Reads everything again. Only a provider list that fails makes it fail. */
+/** Reads everything again. Fails only when the list of providers can't be read. */
 export async function refreshProviders(
   steps: RefreshSteps,
   { events, timing, log }: { events: BackendEventEmitter; timing: ReadTiming; log: ScopedLogger },

@@ -25,7 +25,7 @@ function signatureOf(list: RepositoryList, rowLines: string[]): string {
   ].join('\n')
 }
 
-/** One of the two lists over the person's repositories, for each set of options that was asked for lately. */
+/** Caches one of the two lists of the person's repositories, for each set of options that was requested lately. */
 export function createRepositoryListCache<List extends RepositoryList>(
   cache: ReadCache,
   list: {
@@ -35,7 +35,7 @@ export function createRepositoryListCache<List extends RepositoryList>(
     announce: () => void
   },
 ) {
-  /** By cache key, the last used last. */
+  /** States by cache key, the last used one last. */
   const states = new Map<string, { lastSignature?: string; forcedAt?: number }>()
   const forget = () => cache.invalidatePrefix(`${list.key}:`)
 
@@ -69,7 +69,7 @@ export function createRepositoryListCache<List extends RepositoryList>(
     resetSignature(): void {
       for (const state of states.values()) state.lastSignature = undefined
     },
-    /** The next read of each goes to the hosts, whether its repositories are due or not. */
+    /** Makes the next read of each list ask the hosts, whether its repositories are due or not. */
     drop(): void {
       for (const state of states.values()) state.forcedAt = Date.now()
       forget()

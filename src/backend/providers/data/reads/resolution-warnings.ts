@@ -5,7 +5,7 @@ import { distinctWarnings } from '../records/warnings.ts'
 
 const maxAgeMs = 3_600_000
 
-/** The refusals that were met while remotes were resolved to repositories. */
+/** Keeps the refusals that occurred when remotes were resolved to repositories. */
 export function createResolutionWarnings(announce: (warnings: ProviderWarning[]) => void) {
   const entries = new Map<string, { refusal: ProviderWarning; recordedAt: number }>()
   let announced = '[]'

@@ -11,7 +11,7 @@ import { findTargetOfItem, type ConnectionTarget } from '../backend/read-targets
 import { rescopeReadCoverage } from '../records/list-coverage.ts'
 import { asCarried } from '../records/row-kinds.ts'
 
-/** An earlier list, with the connections that it was read through. */
+/** An earlier list, with the connections through which it was read. */
 export interface EarlierList {
   rows: ProviderPullRequestRow[]
   connectionIds: string[]
@@ -22,7 +22,7 @@ export const toEarlierList = (snapshot: PullRequestSnapshot): EarlierList => ({
   connectionIds: snapshot.targets.map(({ connectionId }) => connectionId),
 })
 
-/** The rows whose connection still reads. Another connection may be another person's. */
+/** The rows of connections that are still used for reading. Another connection may belong to another person. */
 export function rowsStillServed({ rows, connectionIds }: EarlierList, targets: readonly ConnectionTarget[]) {
   return rows.flatMap((row) => {
     const readTarget = findTargetOfItem(targets, row.providerId, row.pullRequest.url)
@@ -32,7 +32,7 @@ export function rowsStillServed({ rows, connectionIds }: EarlierList, targets: r
   })
 }
 
-/** A connection that could not be read in full keeps the rows that it had. */
+/** Adds the earlier rows of connections that could not be read completely. */
 export function carryUnread(snapshot: PullRequestSnapshot, earlier: EarlierList | undefined): PullRequestSnapshot {
   if (!snapshot.fetchFailed || snapshot.stale || !earlier)
     return withRows(snapshot, snapshot.pullRequests, snapshot.carriedPullRequests)
@@ -41,7 +41,7 @@ export function carryUnread(snapshot: PullRequestSnapshot, earlier: EarlierList 
   return withRows(snapshot, snapshot.pullRequests, [...snapshot.carriedPullRequests, ...kept.map(({ row }) => row)])
 }
 
-/** Takes in rows that were learnt outside a sweep. */
+/** Adds rows that were read outside of a sweep. */
 export function mergeRows(
   snapshot: PullRequestSnapshot,
   rows: readonly ProviderPullRequestRow[],
@@ -65,7 +65,7 @@ export function mergeRows(
   )
 }
 
-/** Providers that have now been read in full: nothing of what the snapshot said of them stands. */
+/** Removes everything about these providers from a snapshot, because they have now been read completely. */
 export function withoutProviders(
   snapshot: PullRequestSnapshot,
   providerIds: ReadonlySet<ProviderId>,

@@ -8,21 +8,21 @@ import { isUnattributedFailure, namedProvidersOf } from '#common/providers/cover
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { rowsOf, type PullRequestSnapshot } from '../backend/pull-request-snapshot.ts'
 
-/** Texts that tell what differs between two snapshots. */
+/** Texts by which two snapshots are compared. */
 export interface SnapshotSignatures {
   /** Which pull requests there are, and how completely they were read. */
   signature: string
-  /** What correlations with branches and tasks go by. */
+  /** The facts by which pull requests are matched with branches and tasks. */
   evidenceSignature: string
-  /** Every field of every row, carried marks included, and the coverage: the stored form but for its times. */
+  /** Every field of every row, with the marks of carried ones, and the coverage: the stored form without its times. */
   displaySignature: string
   warningsSignature: string
   identitiesByProvider: Map<ProviderId, Set<string>>
 }
 
 /**
- * A capture's time and id differ in every read. The rows are JSON within JSON, where a quote inside a title has more
- * backslashes, so that no title can look like them.
+ * Finds the time and id of a capture, which differ in every read. The rows are JSON within JSON, where a quote inside a
+ * title has more backslashes, so no title can match.
  */
 const captureMembers = /\\"capturedAt\\":\d+,(?:\\"captureId\\":\\"[^"\\]*\\",)?/g
 
@@ -60,7 +60,7 @@ export function signSnapshot(
   }
 }
 
-/** The identity of a row that was open and is gone. */
+/** The identity of a row that was open and is no longer there. */
 export function findLostRow(previous: SnapshotSignatures, next: SnapshotSignatures): string | undefined {
   if (previous.identitiesByProvider === next.identitiesByProvider) return undefined
   for (const [id, identities] of previous.identitiesByProvider) {

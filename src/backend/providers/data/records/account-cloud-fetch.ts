@@ -6,7 +6,7 @@ interface BufferedResponse {
 }
 
 interface QmApiFetchOptions {
-  /** Changes with the signed-in account, whose requests are never shared with those of another. */
+  /** A number that changes with the signed-in account. Its requests are never shared with those of another one. */
   scope: () => number
   now?: () => number
   cooldownMs?: number
@@ -15,12 +15,15 @@ interface QmApiFetchOptions {
 const tokenPath = /^v1\/provider-tokens\/tokens\/[^/]+$/
 const refreshSuffix = '/refresh'
 
-/** The provider has refused the refresh; a failure of the account service itself may pass sooner. */
+/**
+ * Statuses that mean that the provider has refused the refresh. Other failures come from the account service itself and
+ * may pass sooner.
+ */
 const refusalStatuses = new Set([400, 401, 403, 404, 409, 410, 422])
 
 const copyOf = ({ body, init }: BufferedResponse) => new Response(body.byteLength > 0 ? body.slice(0) : null, init)
 
-/** Requests to the token service. Equal ones share one request, and a refused refresh is not asked for again at once. */
+/** Sends requests to the token service. Equal ones share one request, and a refused refresh isn't repeated at once. */
 export function createQmApiFetch(send: Send, { scope, now = Date.now, cooldownMs = 60_000 }: QmApiFetchOptions) {
   const refusals = new Map<string, { at: number; refresh: BufferedResponse; read?: BufferedResponse }>()
   const inFlight = new Map<string, Promise<BufferedResponse>>()

@@ -5,11 +5,11 @@ import { parseStoredProviders } from './stored-providers.ts'
 
 export interface CapturedStore {
   isCurrent(): boolean
-  /** Does nothing once somebody else is signed in. */
+  /** Stores a value. Does nothing once somebody else is signed in. */
   write(key: string, value: object): void
 }
 
-/** Stored values that only the account under which they were written can read. */
+/** Stores values that can be read only with the account under which they were written. */
 export function createCredentialScopedStore({
   credential,
   read: readText,
@@ -42,7 +42,7 @@ export function createCredentialScopedStore({
   return {
     read,
     capture,
-    /** The provider list of the last run, for the time until the first one is read. */
+    /** The provider list of the last run, which is used until the first one is read. */
     providerSeed(key: string) {
       const captured = capture()
       let stored = parseStoredProviders(read(key))

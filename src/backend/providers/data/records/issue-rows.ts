@@ -9,20 +9,23 @@ import { isViewer, toAssignees, toPerson, viewerOf } from './people.ts'
 
 export interface IssueRowOptions {
   viewer?: ItemAccount
-  /** The list holds only issues that concern the viewer, mentions among them. */
+  /** Whether the list holds only issues that concern the viewer, also by a mention. */
   askedForMention?: boolean
 }
 
-/** Bitbucket answers what its own pages show. */
+/** Whether a provider answers descriptions as HTML. Bitbucket answers what its own pages show. */
 const answersHtml = (providerId: ProviderId) => isProjectScopedProvider(providerId) || providerId === 'bitbucket'
 
-/** Azure DevOps also keeps Markdown, in which `@<id>` is a person, and `List<String>` is code. */
+/**
+ * Recognises HTML. Azure DevOps also has descriptions in Markdown, in which `@<id>` is a person, and `List<String>` is
+ * code.
+ */
 const htmlTag =
   /<\/?(?:a|b|blockquote|br|code|div|em|font|h[1-6]|i|img|li|ol|p|pre|span|strong|t[dhr]|table|u|ul)(?=[\s/>])[^>]*>/i
 
 const gitHubNodeId = /^(?:I_[\w-]+|MDU6SXNzdWU[A-Za-z\d+/]+=*)$/
 
-/** Descriptions that need converting load the converter, which is large. */
+/** Makes rows of issues. The converter of descriptions is large, and is loaded only when one needs converting. */
 export async function toIssueRows(
   issues: readonly Issue[],
   providerId: ProviderId,

@@ -11,7 +11,7 @@ import { warnedProviders } from './warnings.ts'
 
 export type AnsweredCoverage = ReadCoverage & { answeredProviderIds?: ProviderId[] }
 
-/** An answer with another coverage, and nothing left of the one before. */
+/** Replaces the coverage of an answer, with no member of the former one left. */
 export function withCoverage<Answer extends ReadCoverage>(answer: Answer, coverage: ReadCoverage): Answer {
   const {
     fetchFailed: _failed,
@@ -34,7 +34,7 @@ export interface Rescope {
   unaccountedProviderIds?: ReadonlySet<ProviderId>
 }
 
-/** The answer of a list read after some of its providers were read again. */
+/** Completes the answer of a list read after some of its providers were read again. */
 export function rescopeReadCoverage<Answer extends AnsweredCoverage>(answer: Answer, rescope: Rescope): Answer {
   const { providerIds, completeness, connectionGap, unaccountedProviderIds } = rescope
   const join = (before: ProviderId[] = [], again: readonly ProviderId[] = []) => [
@@ -61,7 +61,10 @@ export function rescopeReadCoverage<Answer extends AnsweredCoverage>(answer: Ans
 
 const isPageBound = ({ omission }: ProviderWarning) => omission?.recovery === 'fetch-more'
 
-/** The coverage of a sweep as callers are told it. What the caller's own page bound left out is no failure. */
+/**
+ * The coverage of a sweep as callers see it. What was left out because of the caller's own limit of pages is no
+ * failure.
+ */
 export function settleListCoverage(
   coverage: { fetchFailed?: boolean; failedProviderIds: IntegrationId[]; incompleteProviderIds: IntegrationId[] },
   warnings: readonly ProviderWarning[],

@@ -3,7 +3,7 @@ import type { ItemAssignee, ItemPerson } from '#common/providers/rows.ts'
 
 const nameOf = ({ name, username }: ItemAccount) => name || username
 
-/** Nothing for somebody without a name. */
+/** Makes a person of an account; undefined for one without a name. */
 export function toPerson(account: ItemAccount | undefined): ItemPerson | undefined {
   const username = account && nameOf(account)
   return username ? { username, ...(account.avatarUrl && { avatarUrl: account.avatarUrl }) } : undefined
@@ -15,7 +15,7 @@ export const toAssignees = (accounts: readonly ItemAccount[]): ItemAssignee[] =>
     return person ? [{ id: account.id, ...person }] : []
   })
 
-/** By id when both are known, else by name. */
+/** Whether an account is the viewer's: by id when both are known, else by name. */
 export function isViewer(account: ItemAccount | undefined, viewer: ItemAccount | undefined): boolean {
   if (!account || !viewer) return false
   if (account.id && account.id === viewer.id) return true
@@ -24,7 +24,7 @@ export function isViewer(account: ItemAccount | undefined, viewer: ItemAccount |
   return !(account.id && viewer.id) && nameOf(account) !== undefined && nameOf(account) === nameOf(viewer)
 }
 
-/** A read that could not tell who the person is allows no other viewer to stand in. */
+/** The viewer of an item. When the read could not find out who the person is, no other viewer is used. */
 export const viewerOf = (
   model: { viewer?: ItemAccount; viewerUnresolved?: boolean },
   fallback: ItemAccount | undefined,

@@ -127,7 +127,10 @@ function toPullRequestRow(
   return { providerId, pullRequest }
 }
 
-/** A server may name a repository otherwise than its clone address does, and remotes are matched by the address. */
+/**
+ * The repository of a pull request. A server may call it by another name than its clone address, and remotes are
+ * matched by the address.
+ */
 function repositoryOf(
   { repository, project, refs }: PullRequest,
   providerId: ProviderId,
@@ -174,7 +177,10 @@ function toReviewers(
   return [...reviewers.values()]
 }
 
-/** Nothing when the read did not cover the queue, so that it can't pass for a pull request that has left it. */
+/**
+ * The state in the merge queue. Undefined when the read did not include that, so that the pull request doesn't seem to
+ * have left the queue.
+ */
 function toMergeQueue({
   mergeQueue,
   mergeQueueRemoval,

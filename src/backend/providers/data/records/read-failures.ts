@@ -13,7 +13,10 @@ export function readFailure(providerId: ProviderId, warnings: ProviderWarning[])
   })
 }
 
-/** Of a read that a host refused for its rate: how long the host wants to be left alone, 0 when it does not say. */
+/**
+ * How long a host wants to be left alone, when it refused a read because of its rate limit; 0 when it doesn't say,
+ * undefined for other failures.
+ */
 export function rateLimitWaitOf(err: unknown): number | undefined {
   const data = err instanceof CodedError ? recordOf(err.data) : undefined
   if (data?.failure !== 'rate-limit') return undefined
@@ -21,6 +24,6 @@ export function rateLimitWaitOf(err: unknown): number | undefined {
   return Math.max(0, Math.max(...ends) - Date.now())
 }
 
-/** Of an error that `readFailure` made. */
+/** The provider that an error from `readFailure` names. */
 export const failedProviderOf = (err: unknown): unknown =>
   err instanceof CodedError ? recordOf(err.data)?.providerId : undefined

@@ -1,4 +1,4 @@
-/** What lists do alike for issues and pull requests. */
+/** What lists do in the same way for issues and pull requests. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
@@ -24,7 +24,10 @@ export const pullRequestKind: RowKind<PullRequest, ProviderPullRequestRow> = {
 
 export const asCarried = <Row extends ProviderRow>(row: Row): Row => (row.carried ? row : { ...row, carried: true })
 
-/** Each item once, in its first place. The first row stays, unless it was carried and a later one was read. */
+/**
+ * Joins lists. Each item appears once, at its first place. Its first row is kept, unless that was carried and a later
+ * one was read.
+ */
 export function joinRows<Row extends ProviderRow>(keyOf: (row: Row) => string, ...lists: (readonly Row[])[]): Row[] {
   const joined = new Map<string, Row>()
   for (const row of lists.flat()) {

@@ -1,16 +1,16 @@
 import { isCount, isPositiveInteger } from '#common/json/checks.ts'
 import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
 
-/** Where one of the several reads behind a page stands. */
+/** The position of one of the several reads behind a page. */
 export interface SlotState {
-  /** Rows delivered so far. */
+  /** How many rows were delivered so far. */
   loaded?: number
   omissionLimit?: number
   omissionTotalCount?: number
   cursor?: string
-  /** The page to read next, where there is no cursor. */
+  /** The page to read next, when there is no cursor. */
   retryPage?: number
-  /** The last read at this place has failed. */
+  /** Set when the last read at this position has failed. */
   failed?: true
   done?: true
 }

@@ -6,7 +6,10 @@ import type { ProviderConnection, ProviderSummary } from '#common/providers/prov
 
 const textMembers = ['type', 'accountName', 'resourceName', 'resourceId', 'domain', 'baseUrl'] as const
 
-/** The owner record knows of these, also while the account service can't be reached. */
+/**
+ * The prefix of ids of connections that exist on this device only. They are known even when the account service can't
+ * be reached.
+ */
 const deviceOnlyPrefix = 'orvane-local-'
 
 const isBoolean = (value: unknown) => typeof value === 'boolean'
@@ -40,7 +43,10 @@ export function parseStoredProvider(value: unknown): ProviderSummary | undefined
   }
 }
 
-/** The stored list, with the device-only connections that it leaves out. `configured` is what this device knows of. */
+/**
+ * Adds the device-only connections to the stored list, which leaves them out. `configured` are those that this device
+ * knows.
+ */
 export function withDeviceOnlyConnections(
   stored: readonly ProviderSummary[],
   configured: readonly ProviderSummary[],
@@ -53,7 +59,7 @@ export function withDeviceOnlyConnections(
   })
 }
 
-/** The stored list is `{ providers }`. */
+/** Reads the stored list, which has the form `{ providers }`. */
 export function parseStoredProviders(value: unknown): ProviderSummary[] | undefined {
   const list = recordOf(value)?.providers
   return Array.isArray(list) ? list.flatMap((entry) => parseStoredProvider(entry) ?? []) : undefined

@@ -1,4 +1,4 @@
-/** What is kept of the hosts' answers for the next start. */
+/** The stored forms of the hosts' answers, which the next start shows first. */
 import { isListOf, isOptional, isText } from '#common/json/checks.ts'
 import { finiteNumberOf, isRecord, recordOf } from '#common/json/read.ts'
 import { isProviderId } from '#common/providers/provider-ids.ts'
@@ -14,7 +14,7 @@ const openSnapshotLifetimeMs = 30 * 86_400_000
 export interface StoredEntry<Value> {
   key: string
   recordedAt: number
-  /** Null: the item is known to be gone. */
+  /** The item; null when it is known to be gone. */
   value: Value | null
 }
 
@@ -71,7 +71,7 @@ export const writeItemSnapshot = (items: StoredItems, savedAt: number) => ({
   raw: { ...items, issueStateVersion, pullRequestVersion },
 })
 
-/** `connectionIds` are the connections that it was read through: its rows count for no other. */
+/** A stored list. `connectionIds` are the connections through which it was read; its rows are valid for no other. */
 export type StoredOpenList = PullRequestPage & { connectionIds: string[] }
 
 export function parseOpenSnapshot(stored: unknown, now: number): StoredOpenList | undefined {

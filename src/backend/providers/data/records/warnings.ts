@@ -12,7 +12,10 @@ import type { ReadFailureKind } from '#common/providers/read-health.ts'
 import type { IntegrationWarning } from '#common/providers/reads/integration-warnings.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
-/** When the rate limit of a warning ends, in milliseconds since the epoch. Pages are not told. */
+/**
+ * When the rate limit of a warning ends, in milliseconds since the epoch. It isn't part of the warning, so that pages
+ * don't get it.
+ */
 const rateLimitEnds = new WeakMap<ProviderWarning, number>()
 
 export const rateLimitEndOf = (warning: ProviderWarning): number | undefined => rateLimitEnds.get(warning)
@@ -43,7 +46,7 @@ export function toProviderWarnings(warnings: readonly IntegrationWarning[]): Pro
   )
 }
 
-/** For a read that threw, which reads of the integrations do only when something unforeseen happens. */
+/** The warning for a read that threw. Reads of the integrations do that only when something unforeseen happens. */
 export const errorWarning = (
   { providerId, connectionId }: { providerId: ProviderId; connectionId: string },
   err: unknown,
@@ -61,7 +64,10 @@ export const distinctWarnings = (...lists: (readonly ProviderWarning[])[]): Prov
 export const warningClassOf = (warnings: readonly ProviderWarning[], providerId: ProviderId) =>
   gravestClass(warnings.filter((warning) => warning.providerId === providerId))
 
-/** Providers of which nothing is missing although their read failed: what was asked for does not exist there. */
+/**
+ * The providers of which something is missing. Those aren't among them whose read failed only because the requested
+ * thing doesn't exist there.
+ */
 export function warnedProviders(warnings: readonly ProviderWarning[]): Set<ProviderId> {
   const isAnswer = (warning: ProviderWarning) => classifyProviderWarning(warning) === 'selectorMiss'
   const groups = [...Map.groupBy(warnings, ({ providerId }) => providerId)]
@@ -87,7 +93,7 @@ export function appendReadGapWarnings(
   return all
 }
 
-/** What one page of an integration says of its own trouble. */
+/** The problems that an integration reports for one page. */
 export interface PageTrouble {
   warnings: readonly IntegrationWarning[]
   fetchFailed?: boolean
@@ -132,7 +138,7 @@ export interface LookupFailureSummary {
   targetFailures?: { key: string; failure: ReadFailureKind; warnings: ProviderWarning[] }[]
 }
 
-/** What failed in a batched lookup: all of it, or single targets. */
+/** Describes what failed in a batched lookup: all of it, or single targets. */
 export function lookupFailureSummary(warnings: readonly IntegrationWarning[]): LookupFailureSummary {
   if (warnings.some(({ kind }) => kind === 'rate-limit')) return { failure: 'rate-limit' }
   const overall = failureKindOf(toProviderWarnings(warnings.filter(({ targetKeys }) => !targetKeys?.length)))

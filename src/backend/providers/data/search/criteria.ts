@@ -1,4 +1,4 @@
-/** What a provider can express, and the refusal of what it can't. */
+/** Checks which search criteria a provider supports, and refuses others. */
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { integrationIdOf } from '#common/providers/integration-ids.ts'
 import { isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -117,7 +117,7 @@ function unsupportedPullRequestCriteria(
 
 type AnyScope = SearchScope<{ relationships?: string[] }>
 
-/** `any-assignee` and `unassigned` divide a scope; they are none. */
+/** Whether a search is limited to something. `any-assignee` and `unassigned` don't count: they only divide a scope. */
 const hasScope = ({ repos, org, criteria }: AnyScope) =>
   Boolean(
     repos?.length ||

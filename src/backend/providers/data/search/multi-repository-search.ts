@@ -26,7 +26,7 @@ interface SearchStep<Item> {
 
 interface Memory<Item> {
   counts: Map<string, { count: number | null; readAt: number }>
-  /** Of the shared search under the empty key, and of each capped repository under its own. */
+  /** The items of the shared search under the empty key, and those of each capped repository under its own key. */
   kept: Map<string, Item[]>
 }
 
@@ -49,14 +49,20 @@ export const toListed = ({ providerId }: ConnectionGroup, repository: TrackedRep
 
 const windowStartOf = ({ updatedWithinDays }: RecentListOptions) => Date.now() - updatedWithinDays * 86_400_000
 
-/** The open items of all repositories of one connection: by the host's own search where it has one, else one by one. */
+/**
+ * Lists the open items of all repositories of one connection: with one search where the host has such, otherwise one
+ * repository after the other.
+ */
 export function createMultiRepositorySearch<Item extends DatedItem>(
   kind: RepositoryKind<Item>,
   { quota, log }: { quota: RequestQuota; log: ScopedLogger },
 ) {
   const { lane } = kind
   const cadence = createRepositoryReadCadence<Item>({ kind: kind.kind, lane, log })
-  /** A read that outlives a reset writes into a record that nobody reads any more. */
+  /**
+   * What is known of each connection. A read that outlives a reset writes into an old record, which nobody reads any
+   * more.
+   */
   const memories = new Map<string, Memory<Item>>()
   const memoryOf = (group: ConnectionGroup) =>
     memories.getOrInsertComputed(targetKey(group), () => ({ counts: new Map(), kept: new Map() }))
@@ -81,7 +87,10 @@ export function createMultiRepositorySearch<Item extends DatedItem>(
     }
   }
 
-  /** A busy repository is left out, unless the person asked for it by name: then its newest items are listed. */
+  /**
+   * Separates busy repositories from the others. They are left out, unless the person asked for them by name: then
+   * their newest items are listed.
+   */
   function divide(group: ConnectionGroup, { includeRepos }: RecentListOptions, { counts }: Memory<Item>) {
     const openCountOf = (repository: TrackedRepository) => counts.get(repositoryKey(repository))?.count ?? 0
     const {
@@ -171,7 +180,7 @@ export function createMultiRepositorySearch<Item extends DatedItem>(
     }
   }
 
-  /** Nothing when the provider refuses the search. */
+  /** Reads with the host's search; undefined when the provider refuses it. */
   async function readBySearch(reading: Reading): Promise<ConnectionAnswer<Item> | undefined> {
     const memory = memoryOf(reading.group)
     await countRepositories(reading, memory)
@@ -224,7 +233,7 @@ export function createMultiRepositorySearch<Item extends DatedItem>(
       const searched = kind.searches(reading.group.providerId) ? await readBySearch(reading) : undefined
       return withinWindow(reading, searched ?? (await readByCadence(reading)))
     },
-    /** For a connection that is held back. */
+    /** The items of the last read, for a connection that is held back. */
     kept(group: ConnectionGroup, params: RecentListOptions): ConnectionAnswer<Item> {
       const memory = memoryOf(group)
       const { searches, ...left } = divide(group, params, memory)

@@ -2,7 +2,9 @@ import { createPatientReads } from '#common/async/patient-reads.ts'
 import { emptyRowPage, type RowPage } from '../backend/row-pages.ts'
 import type { Slot, SlotPosition } from './slot-pages.ts'
 
-/** Slots whose hosts hang give an empty page, and are asked for the same place again. */
+/**
+ * Reads slots without waiting for slow hosts. Their slots give an empty page, and are read again at the same position.
+ */
 export function createPatientSlotReads<Row>() {
   const reads = createPatientReads<RowPage<Row>>()
 

@@ -5,7 +5,10 @@ import { scopeOf, type ConnectionTarget } from '../backend/read-targets.ts'
 
 const projectKey = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-/** Addresses of Azure DevOps may name a project by its id, where searches take only its name. */
+/**
+ * Finds the names of projects. Addresses of Azure DevOps may name a project by its id, while searches take only its
+ * name.
+ */
 export async function resolveProjectKeys(
   manager: IntegrationService,
   target: ConnectionTarget,
@@ -30,7 +33,7 @@ export async function resolveProjectKeys(
   return { repos, warnings, fetchFailed }
 }
 
-/** Reads a page of some repositories, and says so when one of them was left out for its unknown project. */
+/** Reads a page of some repositories, and adds a warning when one was left out because its project is unknown. */
 export async function withProjectNames<Page extends { warnings: IntegrationWarning[] }>(
   manager: IntegrationService,
   target: ConnectionTarget,

@@ -25,7 +25,7 @@ function toActivityEntry(item: PullRequestActivityItem): ActivityEntry[] {
   return [{ ...entry, kind: item.kind, path: item.path, ...(item.line !== undefined && { line: item.line }) }]
 }
 
-/** The logs of failed checks, and the reviews and comments of pull requests. Neither read ever fails. */
+/** Reads the logs of failed checks, and the reviews and comments of pull requests. Neither read ever fails. */
 export function createPullRequestTexts(core: BackendCore) {
   async function readTexts<Item>(
     label: string,

@@ -1,4 +1,4 @@
-/** How the open pull requests and the open issues of many repositories are searched, counted and listed. */
+/** Describes how the open pull requests and the open issues of many repositories are searched, counted and listed. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import {
@@ -24,11 +24,11 @@ export interface RepositoryKind<Item> {
   kind: 'pr' | 'issue'
   lane: string
   reads: (providerId: ProviderId) => boolean
-  /** Whether the provider's own search takes many repositories at once. */
+  /** Whether the provider can search many repositories at once. */
   searches(providerId: ProviderId): boolean
   /** Whether the host tells when an open item was last changed, and not only when it was opened. */
   tellsChanges(providerId: ProviderId): boolean
-  /** The open count above which a repository is too busy for the shared search. */
+  /** A repository with more open items than this is too busy for the shared search. */
   expensiveCount: number
   searchPage(
     manager: IntegrationService,
@@ -50,7 +50,10 @@ export interface RepositoryKind<Item> {
 const itemsPerPage = 100
 const chunkPageLimit = 5
 
-/** Bitbucket lists issues by repository only, and would answer every read of the whole account with a warning. */
+/**
+ * Whether a provider can list the person's issues. Bitbucket lists issues by repository only, and would answer every
+ * read of the whole account with a warning.
+ */
 export const listsOwnIssues = (providerId: ProviderId): boolean => hasIssues(providerId) && providerId !== 'bitbucket'
 
 export async function readPullRequestChunk(

@@ -3,13 +3,13 @@ import type { ScopeCount } from '#common/providers/read-answers.ts'
 import type { SearchScope } from '#common/providers/read-requests.ts'
 import { servesInstallation, type ConnectionTarget } from '../backend/read-targets.ts'
 
-/** A connection with the part of a scope that it answers. */
+/** A connection, and the part of a scope for which it is asked. */
 export interface Route<Scope> {
   target: ConnectionTarget
   scope: Scope
 }
 
-/** `targets` are those of one provider. Nothing when some part of the scope lies on no connection. */
+/** Divides a scope among the connections of one provider. Undefined when some part of it belongs to no connection. */
 export function routeScope<Scope extends SearchScope<unknown>>(
   targets: readonly ConnectionTarget[],
   scope: Scope,
@@ -39,7 +39,7 @@ export function routeScope<Scope extends SearchScope<unknown>>(
 const sum = (values: (number | undefined)[]) =>
   values.includes(undefined) ? undefined : values.reduce<number>((total, value = 0) => total + value, 0)
 
-/** Each connection's counts, with the keys that it was asked for. A key that it was not asked for counts 0 there. */
+/** Adds up the counts of several connections, each with the keys for which it was asked. Other keys count 0 there. */
 export function sumCounts(
   connections: readonly { keys: readonly string[]; counts: readonly ScopeCount[] }[],
 ): ScopeCount[] {

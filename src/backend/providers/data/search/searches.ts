@@ -1,4 +1,4 @@
-/** Filtered searches and counts of one provider, over all of its connections. */
+/** Runs filtered searches and counts of one provider over all of its connections. */
 import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { CountAnswer, IssueSearchPage, PullRequestSearchPage, ScopeCount } from '#common/providers/read-answers.ts'
 import type {
@@ -86,7 +86,7 @@ const pullRequests = kindOf(pullRequestKind, {
 
 const refusalOf = (refusalReason?: string) => ({ refused: true as const, ...(refusalReason && { refusalReason }) })
 
-/** The provider itself would not run it. */
+/** The warning with which the provider itself refuses a search. */
 const findRefusal = ({ warnings }: Pick<CountAnswer, 'warnings'>) => warnings.find(({ kind }) => kind === 'unsupported')
 
 export function createSearches(core: BackendCore) {

@@ -26,7 +26,7 @@ const repositoriesPerSlot = 100
 
 export const slotOfTarget = (target: ConnectionTarget): Slot => ({ slot: targetKey(target), target })
 
-/** `isCovered` tells the owners whose repositories another read takes in already. */
+/** Makes slots for repositories. `isCovered` names owners whose repositories another read already includes. */
 export function buildRepositorySlots(
   groups: readonly ConnectionGroup[],
   isCovered: (target: ConnectionTarget, owner: string) => boolean,
@@ -43,8 +43,8 @@ export function buildRepositorySlots(
 }
 
 /**
- * One page out of the next page of every slot that is not done. What a slot failed to read is asked for again along with the
- * others' next page, but alone it promises no more: a list would page for ever.
+ * Reads the next page of every unfinished slot, and joins them to one page. A slot that fails is read again with the
+ * next page. Failed slots alone don't announce a next page, because the list would never end.
  */
 export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
   slots: readonly Own[],

@@ -33,20 +33,20 @@ const superseded = () =>
 interface Neighbours<Credential> {
   userData: UserDocument<Credential>
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
-  /** Nothing while nobody is signed in. */
+  /** The id of the data's owner; undefined while nobody is signed in. */
   readOwnerId: () => Promise<string | undefined>
-  /** The installations that the user data document must not name. */
+  /** Installations that the user data document must not name. */
   deviceOnlyInstallations: (providerId: ProviderId) => Promise<string[]>
   dropAllVisible: () => AllVisibleToken
   announce: (change: VisibilitySnapshot & { allVisibleDropToken?: AllVisibleToken }) => void
   logger: ScopedLogger
 }
 
-/** Another device may have changed the scopes. */
+/** How long the read scopes are used before they are read again, because another device may have changed them. */
 const freshMs = 5 * 60_000
 const retryAfterMs = 10_000
 
-/** What the person hides of each provider. It is read when it is first asked for, and belongs to one account. */
+/** Knows what the person hides of each provider. It is read when it is first needed, and belongs to one account. */
 export function createProviderVisibility<Credential>(neighbours: Neighbours<Credential>) {
   const { userData, db, readOwnerId, deviceOnlyInstallations, dropAllVisible, announce, logger } = neighbours
   const queue = createKeyedQueue()
@@ -56,7 +56,10 @@ export function createProviderVisibility<Credential>(neighbours: Neighbours<Cred
   let readAgainAt = 0
 
   const deviceKey = (providerId: ProviderId) => `provider.deviceVisibility.${loaded?.ownerId}.${providerId}`
-  /** An empty entry counts too: it overrules what the document still says of the installation. */
+  /**
+   * The scopes that are stored on this device. An empty entry counts, too, because it replaces what the document still
+   * says about the installation.
+   */
   const readOnDevice = (providerId: ProviderId): Record<string, VisibilityLists> =>
     Object.fromEntries(
       Object.entries(recordOf(db.getSettingParsed(deviceKey(providerId))) ?? {}).map(([key, lists]) => [
@@ -137,14 +140,14 @@ export function createProviderVisibility<Credential>(neighbours: Neighbours<Cred
 
   return {
     getVisibility: read,
-    /** Nothing is hidden while the scopes can't be read. */
+    /** The hidden scopes. Nothing is hidden while they can't be read. */
     async hiddenScopes(this: void): Promise<HiddenScopes> {
       const reading = read()
       // Lists wait for the first load only: an account service that hangs must not hold up every one of them.
       return (snapshot.status === 'waiting' ? await reading : snapshot).hidden
     },
     setVisibility: (...change: Parameters<typeof save>) => queue.run('scopes', () => save(...change)),
-    /** Another account has signed in, or none. */
+    /** Forgets the scopes, because another account has signed in, or nobody is any more. */
     forgetAccount(): void {
       const { generation, revision } = snapshot
       snapshot = { instanceId, generation: generation + 1, revision: revision + 1, status: 'waiting', hidden: {} }

@@ -9,7 +9,7 @@ import {
   type VisibilityScope,
 } from '#common/providers/visibility/visibility-scope.ts'
 
-/** The person's user data document. */
+/** The person's user data document, as this service sees it. */
 export interface UserDocument<Credential> {
   read(): Promise<{ document: JsonRecord; credential: Credential }>
   update(
@@ -18,7 +18,10 @@ export interface UserDocument<Credential> {
   ): Promise<JsonRecord>
 }
 
-/** Installations whose addresses must not leave this device. `outgoing` ones no longer have such a connection. */
+/**
+ * Finds the installations whose addresses must not leave this device. Those in `outgoing` no longer have such a
+ * connection.
+ */
 export type DeviceOnlyInstallations = (providerId: ProviderId) => Promise<{ current: string[]; outgoing: string[] }>
 
 const visibilityKey = 'providerVisibility'
@@ -36,7 +39,7 @@ function parseVisibility(document: JsonRecord): HiddenScopes {
 const pickInstallations = ({ installations = {} }: VisibilityScope, keeps: (key: string) => boolean) =>
   Object.fromEntries(Object.entries(installations).filter(([key]) => keeps(key)))
 
-/** The hidden scopes of all providers, as one key of the user data document. */
+/** Stores the hidden scopes of all providers under one key of the user data document. */
 export function createProviderVisibilityStore<Credential>(
   userData: UserDocument<Credential>,
   deviceOnlyInstallations: DeviceOnlyInstallations,
@@ -47,7 +50,7 @@ export function createProviderVisibilityStore<Credential>(
       return { visibility: parseVisibility(document), credential }
     },
 
-    /** Writes nothing when the stored scope is no longer `base`. */
+    /** Stores a scope. Writes nothing when the stored one is no longer `base`. */
     async save(
       providerId: ProviderId,
       hidden: VisibilityScope,

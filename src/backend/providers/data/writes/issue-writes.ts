@@ -11,9 +11,9 @@ import { takeWriteLease, type WriteConnection } from './write-lease.ts'
 interface Neighbours {
   access: ConnectionAccess
   logger: ScopedLogger
-  /** Of one connection, or without one of all GitHub's. */
+  /** Drops the searches of one connection, or of all GitHub connections. */
   invalidateIssueSearches: (connectionId?: string) => void
-  /** The write was applied, or may have been. */
+  /** Called when a write was applied, or may have been. */
   afterWrite: (
     answer: IssueWriteAnswer,
     input: Exclude<IssueWriteInput, { action: 'read' }>,
@@ -21,7 +21,7 @@ interface Neighbours {
   ) => void
 }
 
-/** Requests of any shape come in. Trouble with the host is an answer, never an error. */
+/** Writes to issues. It checks requests in any form. A problem with the host is an answer, never an error. */
 export function createIssueWrites({ access, logger, invalidateIssueSearches, afterWrite }: Neighbours) {
   const { manager, catalogue } = access
 
@@ -44,7 +44,10 @@ export function createIssueWrites({ access, logger, invalidateIssueSearches, aft
     }
   }
 
-  /** The one guarded path. The integration compares `expectedLogin` with the session that it then writes with. */
+  /**
+   * Sends a write. All writes go through this, where the integration compares `expectedLogin` with the session with
+   * which it then writes.
+   */
   async function sendIssueWrite(target: WriteTarget, input: IssueWriteInput): Promise<IssueWriteAnswer> {
     const lease = await takeWriteLease(access, logger, target)
     if (!lease) return refuse('no-connection')
@@ -72,13 +75,13 @@ export function createIssueWrites({ access, logger, invalidateIssueSearches, aft
 
   return {
     sendIssueWrite,
-    /** With `domain`, of a connection to that Enterprise Server. */
+    /** The login of a connection to GitHub, or with `domain` to that Enterprise Server. */
     readGitHubConnectionLogin: (connectionId: string, domain?: string) =>
       readLogin({ providerId: domain ? 'githubEnterprise' : 'github', connectionId, domain }),
     /** The issue with this number, as this connection sees it now. */
     readIssueForWrite: ({ number, ...target }: WriteTarget & { number: number }) =>
       sendIssueWrite(target, { action: 'read', owner: target.owner, repo: target.repo, number }),
-    /** The issue as a write would find it; with the `intent` of deleting it, also whether the connection may. */
+    /** The issue as a write would find it. With the `intent` of deleting it, also whether the connection may do so. */
     resolveIssueWriteTarget: ({
       number,
       expectedNodeId,

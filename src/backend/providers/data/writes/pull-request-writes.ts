@@ -12,14 +12,14 @@ import { takeWriteLease } from './write-lease.ts'
 interface Neighbours {
   access: ConnectionAccess
   logger: ScopedLogger
-  /** What was read of pull requests may no longer be true. */
+  /** Called when what was read of pull requests may be outdated. */
   afterWrite: (answer: PullRequestWriteAnswer, target: WriteTarget) => void
 }
 
 const mayHaveChanged = (result: PullRequestWriteResult) =>
   result.ok || ['outcome-unknown', 'head-changed', 'base-changed'].includes(result.reason)
 
-/** Requests of any shape come in. Trouble with the host is an answer, never an error. */
+/** Writes to pull requests. It checks requests in any form. A problem with the host is an answer, never an error. */
 export function createPullRequestWrites({ access, logger, afterWrite }: Neighbours) {
   async function prepare<Answer>(target: WriteTarget, read: RoutedWrite<Answer>) {
     const lease = await takeWriteLease(access, logger, target)
@@ -27,7 +27,10 @@ export function createPullRequestWrites({ access, logger, afterWrite }: Neighbou
     return answer && lease?.isCurrent() ? answer : refuse('no-connection')
   }
 
-  /** The remotes of a renamed repository keep its old name, which a write must not go by. */
+  /**
+   * Finds the present name of a repository. Remotes keep the old one after a repository was renamed, and a write must
+   * not use that.
+   */
   async function findPresentName({
     providerId,
     connectionId,

@@ -1,4 +1,7 @@
-/** Checks a write before anything is sent: first its target, then its action. Only the fields of the action pass on. */
+/**
+ * Checks a write before anything is sent: first its target, then its action. Only the fields of the action are passed
+ * on.
+ */
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { cloudProviderOfHost, parseDomain } from '#common/providers/addresses/hosts.ts'

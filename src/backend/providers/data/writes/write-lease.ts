@@ -5,7 +5,10 @@ import { listProviders, type ConnectionAccess } from '../connections/access.ts'
 
 export type WriteConnection = Omit<WriteTarget, 'owner' | 'repo'>
 
-/** The way to a named connection, as it is now. Nothing when there is no such connection, or no list of them. */
+/**
+ * Takes a lease for a named connection in its present state. Undefined when the connection doesn't exist, or the list
+ * of connections can't be read.
+ */
 export async function takeWriteLease(access: ConnectionAccess, logger: ScopedLogger, target: WriteConnection) {
   const { connectionId, domain, expectedLogin } = target
   const providerId = integrationIdOf(target.providerId)!

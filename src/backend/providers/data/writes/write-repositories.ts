@@ -6,7 +6,7 @@ type WriteRepositories = Pick<RepoList, 'repos' | 'warnings' | 'fetchFailed'>
 
 const unread: WriteRepositories = { repos: [], warnings: [], fetchFailed: true }
 
-/** The repositories of one GitHub connection, whichever connection reads the lists. */
+/** Lists the repositories of one GitHub connection, even if lists are normally read through another one. */
 export async function listIssueWriteRepositories(
   access: ConnectionAccess,
   givenId: string,

@@ -13,14 +13,17 @@ import {
 } from '#backend/providers/clients/github/host/installations.ts'
 import type { GitLabApi } from '#backend/providers/clients/gitlab/app/gitlab-api.ts'
 
-/** The app-level clients of the git hosts. Each is loaded when it is first asked for; one that fails to stays absent. */
+/**
+ * The app-level clients of the git hosts. Each is loaded when it is first needed; one that can't be loaded stays
+ * absent.
+ */
 export interface IntegrationApis extends Disposable {
   readonly azureWorkItemStates: AzureWorkItemStatesCache
   readonly azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
   readonly gitHubInstallations: GitHubInstallations
   readonly github: Promise<GitHubApi | undefined>
   readonly gitlab: Promise<GitLabApi | undefined>
-  /** Never starts the loading. */
+  /** GitLab's client if it was loaded already. Never loads it. */
   readonly gitlabIfBuilt: Promise<GitLabApi | undefined> | undefined
   readonly bitbucket: Promise<BitbucketApi | undefined>
   readonly azure: Promise<AzureDevOpsApi | undefined>

@@ -7,15 +7,15 @@ import type { CallOptions } from '#backend/providers/clients/facade/operation-ru
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import { getAzureRepositoryApiBaseUrl } from './repository-placement.ts'
 
-/** What one read of an Azure integration works with: one session's way to the service or the server. */
+/** What one read of an Azure integration needs: a session and its connection to the service or the server. */
 export interface AzureAccess {
   integration: AzureCall['integration']
   token: TokenWithInfo
-  /** The same for all reads of one session, and for no other's. */
+  /** The same key for all reads of one session, and for no other session. */
   discoveryKey: string
-  /** As configured: a server's address may end in a collection. */
+  /** The configured address. That of a server may end in a collection. */
   apiBaseUrl: string
-  /** The one organization that a personal token of the cloud service holds for. */
+  /** The only organization for which a personal token of the cloud service is valid. */
   ownOrganization: string | undefined
   api: ProvidersApi
   client: AzureDevOpsApi
@@ -24,17 +24,17 @@ export interface AzureAccess {
   getFilterUserId(organization: string): Promise<string | undefined>
 }
 
-/** The address that the organization or collection lies directly below. */
+/** The address directly above the organization or collection. */
 export const collectionApiBaseUrl = ({ apiBaseUrl }: AzureAccess, organization: string): string =>
   getAzureRepositoryApiBaseUrl(apiBaseUrl, { owner: organization })
 
-/** For the facade. */
+/** Options for calls of the facade to an organization or collection. */
 export const getCollectionApiOptions = (access: AzureAccess, organization: string): CallOptions => ({
   baseUrl: collectionApiBaseUrl(access, organization),
   signal: access.signal,
 })
 
-/** For the app-level client. */
+/** A call of the app-level client to this address. */
 export const callAt = ({ integration, token, signal }: AzureAccess, baseUrl: string): AzureCall => ({
   integration,
   session: token,
@@ -42,7 +42,10 @@ export const callAt = ({ integration, token, signal }: AzureAccess, baseUrl: str
   baseUrl,
 })
 
-/** Callers name the project by itself, inside the repository's name, or after the organization and a slash. */
+/**
+ * The repository with its project. Callers name the project separately, inside the repository's name, or after the
+ * organization and a slash.
+ */
 export function toAzureRepository({ namespace, name, project, id }: RepositoryInput): RepositoryInput {
   const [organization = namespace, projectOfOwner] = namespace.split('/')
   const parsed = parseAzureRepositoryName(name)

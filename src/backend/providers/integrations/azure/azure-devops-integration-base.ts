@@ -29,16 +29,19 @@ import { listMyWorkItems, listWorkItemsOfRepositories } from './work-item-lists.
 
 export interface SettledRepository {
   repository: RepositoryDescriptor
-  /** Absent when the repository lies outside the configured server. */
+  /** The server's address; absent when the repository lies outside of the configured server. */
   baseUrl: string | undefined
-  /** It is not sure which part of the repository's path is the collection. */
+  /** Whether it is uncertain which part of the repository's path is the collection. */
   unsettled: boolean
 }
 
 const toRepositoryInput = ({ owner, name, project }: RepositoryDescriptor) =>
   toAzureRepository({ namespace: owner, name, project })
 
-/** What the cloud service and a server have in common. A repository's owner is its organization or collection. */
+/**
+ * The common part of the integrations for the cloud service and for servers. A repository's owner is its organization
+ * or collection.
+ */
 export abstract class AzureDevOpsIntegrationBase extends GitHostIntegration {
   protected readonly directory = new AzureDirectory(async (access, preferred) => {
     const user = await this.getCurrentUser(access, preferred)
@@ -80,7 +83,7 @@ export abstract class AzureDevOpsIntegrationBase extends GitHostIntegration {
     return access
   }
 
-  /** With their projects. Work items and pull requests can't be asked for without one. */
+  /** Adds their projects to repositories. Work items and pull requests can't be requested without one. */
   protected async placeRepositories(session: ProviderSession, repos: RepositoriesInput, signal?: AbortSignal) {
     if (!isRepositoryList(repos))
       throw new ProviderReadUnsupportedError(this.name, 'repositories cannot be read by their ids')
@@ -102,7 +105,7 @@ export abstract class AzureDevOpsIntegrationBase extends GitHostIntegration {
     return JSON.stringify([this.getSessionFingerprint(session), this.apiBaseUrlFor(session), session.resource?.name])
   }
 
-  /** Where to ask for a repository. Nothing when it names no project or lies on another server. */
+  /** Where to ask for a repository. Undefined when it names no project or lies on another server. */
   async #getRepositoryTarget(session: ProviderSession, descriptor: RepositoryDescriptor, signal?: AbortSignal) {
     const access = await this.accessOf(session, signal)
     const { repository, baseUrl, unsettled } = await this.settleRepository(access, descriptor)
@@ -250,7 +253,7 @@ export abstract class AzureDevOpsIntegrationBase extends GitHostIntegration {
     return batches.readPullRequest(access, this.directory.viewers, coordinate, 'point', { baseUrl: call.baseUrl })
   }
 
-  /** `name` is the project, or a repository's name with the project in it. */
+  /** Reads a work item. `name` is the project, or a repository's name with the project in it. */
   protected override async getProviderIssue(session: ProviderSession, resource: RepositoryDescriptor, id: string) {
     const access = await this.accessOf(session)
     const { repository } = await this.settleRepository(access, resource)
@@ -269,7 +272,10 @@ export abstract class AzureDevOpsIntegrationBase extends GitHostIntegration {
     return access.client.getIssue(callAt(access, collectionApiBaseUrl(access, organization.name)), project, id, viewer)
   }
 
-  /** The two are numbered apart. Azure writes `#1` for a work item and `!1` for a pull request, so the work item wins. */
+  /**
+   * Reads what a number refers to. Work items and pull requests are numbered separately. Azure writes `#1` for a work
+   * item and `!1` for a pull request, so the work item wins.
+   */
   protected override async getProviderLinkedIssueOrPullRequest(
     session: ProviderSession,
     repository: RepositoryDescriptor,

@@ -6,7 +6,10 @@ import { azureCloudUrl } from '#backend/providers/clients/azure/model/addresses.
 import type { AzureAccess } from './access.ts'
 import { AzureDevOpsIntegrationBase } from './azure-devops-integration-base.ts'
 
-/** The cloud service. A personal token holds for one organization, and opens neither the profile nor the list of them. */
+/**
+ * The integration for the cloud service. A personal token is valid for one organization, and can read neither the
+ * profile nor the list of organizations.
+ */
 export class AzureDevOpsIntegration extends AzureDevOpsIntegrationBase {
   protected apiBaseUrlFor(): string {
     return azureCloudUrl

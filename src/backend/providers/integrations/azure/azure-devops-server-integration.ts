@@ -20,7 +20,10 @@ import { assertSearchDates, countWorkItems, searchWorkItems } from './server/wor
 
 const countConcurrency = 2
 
-/** One self-hosted server. Its address may be the root above the collections, or one collection's. */
+/**
+ * The integration for one self-hosted server. Its address may be the root above the collections, or that of one
+ * collection.
+ */
 export class AzureDevOpsServerIntegration extends AzureDevOpsIntegrationBase {
   readonly #pullRequestSearches = new PullRequestSearches(this.directory)
   readonly #collections = new ServerCollections({
@@ -58,7 +61,10 @@ export class AzureDevOpsServerIntegration extends AzureDevOpsIntegrationBase {
     return { ...(await super.settleRepository(access, repository)), unsettled }
   }
 
-  /** A refused token gives no names, so that the read itself meets the refusal and reports it. */
+  /**
+   * The names of the collections. When the token is refused there are none, so that the read itself meets the refusal
+   * and reports it.
+   */
   async #getCollectionNames(access: AzureAccess): Promise<{ names?: string[]; addressesCollection: boolean }> {
     try {
       const collections = (await this.directory.getOrganizations(access)) ?? []

@@ -80,7 +80,10 @@ export function readPullRequestsBatch(
   )
 }
 
-/** Azure leaves out what is deleted and what is hidden alike, so only the full read can say that a work item is gone. */
+/**
+ * Reads the fields by which changes of work items are noticed. Azure leaves out deleted and hidden ones alike, so only
+ * the full read can say that a work item is gone.
+ */
 export async function readWorkItemsEtagFields(
   access: AzureAccess,
   targets: readonly ItemCoordinate[],
@@ -145,7 +148,10 @@ export function readPullRequestsEtagFields(
   })
 }
 
-/** Lists cut descriptions short and lack clone addresses, so the pull requests that they name are read whole. */
+/**
+ * Reads the pull requests of branches. Lists cut descriptions short and lack clone addresses, so the listed pull
+ * requests are then read completely.
+ */
 export async function readPullRequestsOfBranches(
   access: AzureAccess,
   viewers: OrganizationViewers,

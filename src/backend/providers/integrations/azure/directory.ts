@@ -24,7 +24,10 @@ export interface ProjectList {
   metadata?: ProviderReadMetadata
 }
 
-/** What each session of one Azure integration can see: organizations, projects, repositories, and the user's groups. */
+/**
+ * Caches what each session of one Azure integration can see: organizations, projects, repositories, and the user's
+ * groups.
+ */
 export class AzureDirectory {
   readonly viewers = new OrganizationViewers()
   readonly #readOrganizations: ReadOrganizations
@@ -40,7 +43,7 @@ export class AzureDirectory {
     this.#readOrganizations = readOrganizations
   }
 
-  /** Nothing when the host does not say who the user is. */
+  /** The user's organizations; undefined when the host does not say who the user is. */
   getOrganizations(access: AzureAccess, { force = false, preferred }: { force?: boolean; preferred?: string } = {}) {
     const key = access.discoveryKey
     if (force) this.#organizations.delete(key)
@@ -61,7 +64,9 @@ export class AzureDirectory {
     return this.#knownOrganizations.get(discoveryKey) ?? []
   }
 
-  /** An organization that fails is named in the metadata. When all do, the first failure is thrown. */
+  /**
+   * The projects of organizations. One that fails is named in the metadata. When all fail, the first failure is thrown.
+   */
   async getProjects(
     access: AzureAccess,
     organizations: readonly AzureOrganizationRecord[],
@@ -87,7 +92,7 @@ export class AzureDirectory {
     return organizations && this.getProjects(access, organizations)
   }
 
-  /** For their clone addresses, which pull requests come without. */
+  /** The repositories of a project, whose clone addresses pull requests lack. */
   getRepositories(access: AzureAccess, organization: string, project: string): Promise<ProviderRepositoryRecord[]> {
     return this.#repositories.getOrCreate(
       keyOf(access, organization, project),
@@ -110,14 +115,14 @@ export class AzureDirectory {
     )
   }
 
-  /** Whether the pull requests of all projects of an organization can be asked for together. */
+  /** Whether the pull requests of all projects of an organization can be listed together. */
   listsWhole = (access: AzureAccess, organization: string): boolean =>
     !this.#withoutWholeLists.has(keyOf(access, organization))
 
   noteNoWholeLists = (access: AzureAccess, organization: string): void =>
     void this.#withoutWholeLists.add(keyOf(access, organization))
 
-  /** Where in an organization the user has been found to have work items. Reads add to it. */
+  /** The projects and types in which the user was found to have work items. Reads add to them. */
   getOwnWorkItemTypes = (access: AzureAccess, organization: string): WorkItemTypesByProject =>
     this.#ownWorkItemTypes.getOrInsertComputed(keyOf(access, organization), () => new Map())
 

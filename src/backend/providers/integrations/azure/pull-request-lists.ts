@@ -20,7 +20,7 @@ import { type AzureAccess, getCollectionApiOptions } from './access.ts'
 import type { AzureDirectory } from './directory.ts'
 import { type PlannedRead, planPullRequestReads } from './pull-request-plans.ts'
 
-/** A whole project, or one repository of it. */
+/** A whole project, or one of its repositories. */
 export interface PullRequestSource {
   namespace: string
   project: string
@@ -42,7 +42,7 @@ type ReadOptions = Pick<PullRequestListOptions, 'state' | 'pageSize'> & {
 const isOrganization = (source: PullRequestSource | OrganizationSource): source is OrganizationSource =>
   'projects' in source
 
-/** One reader for each list that has to be asked of each source. */
+/** Creates a reader for every list that must be read of each source. */
 export async function openPullRequestReaders(
   access: AzureAccess,
   directory: AzureDirectory,
@@ -153,7 +153,10 @@ async function readPage(
   return withGaps({ ...page, values }, toGap(failures))
 }
 
-/** Adds what lists lack: the repositories' clone addresses, the project's id, and who the user is in the organization. */
+/**
+ * Makes models of listed pull requests, with what lists lack: the repositories' clone addresses, the project's id, and
+ * who the user is in the organization.
+ */
 export async function fromAzureProviderPullRequests(
   access: AzureAccess,
   directory: AzureDirectory,

@@ -7,7 +7,7 @@ import { readFailureEntry } from '#backend/providers/clients/core/read-failure.t
 import type { AzureAccess } from './access.ts'
 import type { AzureDirectory } from './directory.ts'
 
-/** One list to ask of a project or a repository, and which of its rows count. No row counts in two lists of a plan. */
+/** One list to read of a project or a repository, and which of its rows count. No row counts in two lists of a plan. */
 export interface PlannedRead {
   key: string
   filters: { states: ProviderPullRequestState[]; authorLogin?: string; reviewerId?: string }
@@ -20,8 +20,9 @@ interface Person {
 }
 
 /**
- * By organization in lower case, the lists that hold the pull requests with any of the relationships; without
- * relationships, all. An organization where the user or their groups can't be read is named in `failures`.
+ * Plans the lists that contain the pull requests with any of the relationships; without relationships, all pull
+ * requests. The lists are grouped by organization in lower case. An organization where the user or their groups can't
+ * be read is named in `failures`.
  */
 export async function planPullRequestReads(
   access: AzureAccess,
@@ -64,8 +65,8 @@ export async function planPullRequestReads(
 }
 
 /**
- * Azure's reviewer filter takes one id and knows nothing of membership. Asking once per group would be dozens of lists,
- * so for a member of groups the open pull requests are read whole and chosen here.
+ * Plans the lists of requested reviews. Azure's filter for reviewers takes one id and ignores memberships. One list for
+ * each group would make dozens of requests, so for a member of groups all open pull requests are read, and chosen here.
  */
 function toAzureReviewerReads(
   me: Person,

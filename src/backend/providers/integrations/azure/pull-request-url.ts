@@ -5,7 +5,10 @@ import { parseAzureRepoUrl } from '#common/providers/remotes/link-repos.ts'
 import { decodedSegments } from '#backend/providers/clients/azure/model/addresses.ts'
 import type { PullRequestUrlMatch } from '../git-host/hook-types.ts'
 
-/** On a server `ownerAndRepo` is the collection and the project: numbers count through a collection. */
+/**
+ * Reads the address of a pull request. On a server, `ownerAndRepo` is the collection and the project, because numbers
+ * count through a collection.
+ */
 export function parseAzurePullRequestUrl(address: string, provider: IntegrationId): PullRequestUrlMatch | undefined {
   const url = URL.parse(address)
   const segments = decodedSegments(url?.pathname ?? '')

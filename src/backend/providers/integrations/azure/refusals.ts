@@ -6,7 +6,7 @@ interface RefusedSession {
   organizationUrl: string | undefined
 }
 
-/** Why Azure DevOps refused a request, where the person can do something about it. */
+/** Explains why Azure DevOps refused a request, where the person can do something about it. */
 export function describeAzureRefusal(
   { status, typeKey, detail }: AuthFailureDetails,
   { isCloudOAuth, organizationUrl }: RefusedSession,

@@ -16,7 +16,7 @@ type Placed = Pick<RepositoryDescriptor, 'owner' | 'virtualDirectory'>
 const sameSegments = (a: readonly string[], b: readonly string[]) =>
   a.length === b.length && a.every((segment, index) => sameAzureName(segment, b[index]))
 
-/** The address that a repository's collection lies directly below. Nothing when it lies outside the configured server. */
+/** The address directly above a repository's collection. Undefined when it lies outside of the configured server. */
 export function findAzureRepositoryApiBaseUrl(
   apiBaseUrl: string,
   { owner, virtualDirectory }: Placed,
@@ -42,8 +42,8 @@ export function getAzureRepositoryApiBaseUrl(apiBaseUrl: string, repository: Pla
 }
 
 /**
- * The path before `owner`, when that "owner" may really be the end of the server's virtual directory; else nothing. The
- * last segment of an address that is known to name a collection is no directory.
+ * The path before `owner`, when that "owner" may in truth be the end of the server's virtual directory; otherwise
+ * undefined. The last segment of an address that is known to name a collection is no directory.
  */
 export function getAzureScopeVirtualDirectory(
   apiBaseUrl: string,
@@ -66,7 +66,10 @@ export function isAzureProjectlessCandidate(
   return directory !== undefined && projectOf(repository) !== undefined
 }
 
-/** Moves every name one place to the right when the owner is no collection and the project is one. */
+/**
+ * Corrects a repository whose remote leaves out the project: when the owner is no collection but the project is one,
+ * every name belongs one place further on.
+ */
 export function resolveAzureProjectlessRepository(
   apiBaseUrl: string,
   repository: RepositoryDescriptor,

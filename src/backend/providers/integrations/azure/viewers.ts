@@ -4,13 +4,15 @@ import type { AzureAccess } from './access.ts'
 
 const organizationViewerTimeoutMs = 10_000
 
-/** Who the user is in each organization. It only adds marks to rows, so it never fails a read, nor holds many up. */
+/**
+ * Knows who the user is in each organization. This only adds marks to rows, so it never fails a read, nor delays many.
+ */
 export class OrganizationViewers {
-  /** Lookups that have outlasted their time. While one runs, nobody waits for that organization again. */
+  /** Lookups that have taken too long. While one runs, nobody waits for that organization again. */
   readonly #hung = new Map<string, Promise<unknown>>()
   #generation = 0
 
-  /** Null when it can't be told. */
+  /** The user in an organization; null when that can't be found out. */
   async getOrganizationViewer(access: AzureAccess, organization: string): Promise<ItemAccount | null> {
     const key = JSON.stringify([access.discoveryKey, organization.toLowerCase()])
     if (this.#hung.has(key)) return null

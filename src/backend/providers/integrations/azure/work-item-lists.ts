@@ -11,7 +11,10 @@ import { readScopesPage, withGaps } from '../git-host/scope-pages.ts'
 import { type AzureAccess, getCollectionApiOptions } from './access.ts'
 import type { AzureDirectory } from './directory.ts'
 
-/** Work items belong to projects, so several repositories of one project are one list. */
+/**
+ * Lists the work items for repositories. Work items belong to projects, so several repositories of one project share a
+ * list.
+ */
 export function listWorkItemsOfRepositories(
   access: AzureAccess,
   directory: AzureDirectory,
@@ -25,7 +28,7 @@ export function listWorkItemsOfRepositories(
   return readPage(access, directory, [...projects.values()], takesAnybody ? [] : toRelationships(options), options)
 }
 
-/** In the projects of `repos`, or in all. */
+/** Lists the user's work items in the projects of `repos`, or in all projects. */
 export async function listMyWorkItems(
   access: AzureAccess,
   directory: AzureDirectory,

@@ -33,13 +33,13 @@ export interface ClientAccess {
 
 export const nameOf = ({ owner, name }: RepositoryDescriptor): RepositoryName => ({ owner, repo: name })
 
-/** What Bitbucket Cloud and Data Center have in common. */
+/** The common part of the integrations for Bitbucket Cloud and Data Center. */
 export abstract class BitbucketIntegrationBase extends GitHostIntegration {
-  /** By account key. */
+  /** Accounts by their account key. */
   readonly #accounts = new Map<string, ItemAccount>()
 
   protected abstract apiBaseUrlFor(session: ProviderSession): string
-  /** Stays the same for one account on one host. It holds the token, so only its digest may be stored. */
+  /** A key that stays the same for one account on one host. It contains the token, so only its digest may be stored. */
   protected abstract getAccountKey(session: ProviderSession): string
   protected abstract readPullRequest(
     access: ClientAccess,
@@ -47,7 +47,7 @@ export abstract class BitbucketIntegrationBase extends GitHostIntegration {
     number: number | string,
     options: ModelOptions,
   ): Promise<PullRequest | undefined>
-  /** One page of a repository's pull requests that hold the text. */
+  /** One page of a repository's pull requests that contain the text. */
   protected abstract searchRepositoryPage(
     session: ProviderSession,
     repo: RepositoryInput,
@@ -106,7 +106,9 @@ export abstract class BitbucketIntegrationBase extends GitHostIntegration {
     return account && { ...account, provider: toProviderReference(this) }
   }
 
-  /** The final colon keeps one server's prefix from being the start of another's. */
+  /**
+   * The prefix of stored values. It ends with a colon, so that one server's prefix can't be the beginning of another's.
+   */
   get #storagePrefix(): string {
     return `${this.key}:`
   }
@@ -115,7 +117,7 @@ export abstract class BitbucketIntegrationBase extends GitHostIntegration {
     return `${this.#storagePrefix}${digestOf(this.getAccountKey(session))}:${record}`
   }
 
-  /** Takes the account from the last run, or reads it for the next. */
+  /** Uses the account that the last run has stored, or reads and stores it. */
   protected async restoreAccount(session: ProviderSession): Promise<void> {
     const { storage } = this.ctx
     const key = this.storageKeyOf(session, 'account')
@@ -191,7 +193,10 @@ export abstract class BitbucketIntegrationBase extends GitHostIntegration {
   }
 }
 
-/** The open pull request of a branch, else the one that changed last. The list comes newest first. */
+/**
+ * Chooses the pull request of a branch: the open one, or else the one that changed last. The list must begin with the
+ * newest.
+ */
 export function pickBranchPullRequest(
   pullRequests: readonly PullRequest[],
   include: readonly PullRequestState[] | undefined,

@@ -47,9 +47,9 @@ const isComplete = ({ metadata }: Workspaces) => !metadata || metadata.completen
 const byNumber = <Value>(numbers: readonly number[], found: readonly Value[]) =>
   new Map(numbers.map((number, index) => [number, found[index]]))
 
-/** Bitbucket Cloud. */
+/** The integration for Bitbucket Cloud. */
 export class BitbucketIntegration extends BitbucketIntegrationBase {
-  /** By access token; complete lists only. */
+  /** Workspaces by access token. Only complete lists are kept. */
   readonly #workspaces = new Map<string, Workspaces>()
 
   protected apiBaseUrlFor(): string {
@@ -64,7 +64,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     return parseBitbucketCloudPullRequestUrl(address, this.id)
   }
 
-  /** Asks the host, since the account that is kept for a token says nothing of whether the token still holds. */
+  /** Checks a token at the host, because the account that is stored for it doesn't show whether it is still valid. */
   override async checkToken(session: ProviderSession) {
     const { api, token } = await this.facadeOf(session)
     const user = await api.getCurrentUser(token)
@@ -104,7 +104,10 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     return workspaces
   }
 
-  /** Named by their slugs, which is what repositories are asked for by. This read also learns of a workspace joined since. */
+  /**
+   * The user's workspaces. They are named by their slugs, by which repositories are requested. This read also finds
+   * workspaces that were joined since.
+   */
   protected override async getProviderOrganizationsForUser(
     session: ProviderSession,
   ): Hook.ListAnswer<Hook.ProviderOrganization> {
@@ -238,7 +241,10 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     return client.getPullRequestForCommit(call, nameOf(repository), sha)
   }
 
-  /** A 404 speaks of the commit only where the repository is known to answer, which the batch as a whole can show. */
+  /**
+   * Reads the pull requests of commits. A 404 means that a commit is unknown only if the repository answers other
+   * requests, which the whole batch can show.
+   */
   protected override async getProviderPullRequestsForCommits(
     session: ProviderSession,
     repository: Hook.RepositoryCoordinate,
@@ -259,7 +265,10 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     )
   }
 
-  /** Reviews are found in the open repositories only, as is what the person wrote outside of their workspaces. */
+  /**
+   * The user's pull requests. Reviews are found only in the open repositories, and so are pull requests that the user
+   * wrote outside of their workspaces.
+   */
   protected override async getProviderMyPullRequestsForUser(
     session: ProviderSession,
     options: Hook.PullRequestListOptions,

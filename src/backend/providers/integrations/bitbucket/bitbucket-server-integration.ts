@@ -37,10 +37,13 @@ import {
 import { parseBitbucketServerPullRequestUrl } from './pull-request-urls.ts'
 import { confirmServerCredential } from './server-credential.ts'
 
-/** The server has no count: rows are read and counted, up to so many pages of a hundred. */
+/** How many pages of a hundred rows are read for a count, because the server has no counts. */
 const countPageBudget = 10
 
-/** One Bitbucket Server or Data Center. A repository's owner is its project's key. It has no issues. */
+/**
+ * The integration for one Bitbucket Server or Data Center. A repository's owner is its project's key. There are no
+ * issues.
+ */
 export class BitbucketServerIntegration extends BitbucketIntegrationBase {
   protected apiBaseUrlFor(session: ProviderSession): string {
     return serverRestBase(this.getSelfManagedInstallationUrl(session))

@@ -41,7 +41,10 @@ export function authoredInWorkspace(
   }
 }
 
-/** Without a person, every pull request of the repository. `reviewer` takes those that the person has reviewed too. */
+/**
+ * The pull requests of a repository that concern a person, or all without one. `reviewer` includes those that the
+ * person has reviewed already.
+ */
 export function inRepository(
   { api, token }: Facade,
   repo: RepositoryInput,
@@ -61,7 +64,7 @@ export function inRepository(
   }
 }
 
-/** Keeps the first of each address. */
+/** Keeps the first row with each address. */
 export function distinctByUrl<Row extends { url: string | null }>(rows: readonly Row[]): Row[] {
   const seen = new Set<string | null>()
   return rows.filter(({ url }) => !seen.has(url) && seen.add(url))

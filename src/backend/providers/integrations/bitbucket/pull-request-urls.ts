@@ -10,7 +10,7 @@ export function parseBitbucketCloudPullRequestUrl(
   return ownerAndRepo && prNumber ? { ownerAndRepo, prNumber, provider } : undefined
 }
 
-/** A personal repository's project key is the user's name after a tilde. */
+/** Reads the address of a pull request. A personal repository's project key is the user's name after a tilde. */
 export function parseBitbucketServerPullRequestUrl(
   address: string,
   provider: IntegrationId,

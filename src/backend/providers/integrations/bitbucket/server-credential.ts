@@ -4,7 +4,10 @@ import { AuthenticationError } from '#backend/providers/clients/core/errors.ts'
 import type { CallOptions, TokenRecord } from '#backend/providers/clients/facade/operation-runner.ts'
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 
-/** The server also answers 401 to a person whom it knows, but who lacks a licence or a permission. Their token is good. */
+/**
+ * Whether a token is valid although the server answered 401. It also does that for a person whom it knows, but who
+ * lacks a licence or a permission.
+ */
 export async function confirmServerCredential(
   api: ProvidersApi,
   token: TokenRecord,

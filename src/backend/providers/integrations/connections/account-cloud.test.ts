@@ -10,7 +10,7 @@ import type { AccountCloud } from './owner-context.ts'
 const [siteA, siteB, siteC] = ['https://jira.test/a', 'https://jira.test/b', 'https://jira.test/c'] as const
 const who = { providerId: 'jiraServer', expectedAccountId: 'id-ada' } as const
 
-/** Ada is signed in to the account service's stand-in. */
+/** Starts a stand-in for the account service, to which ada is signed in. */
 async function start() {
   const service = await startAccountService()
   const stored = createAccountTokens()
@@ -34,13 +34,13 @@ async function start() {
       world.tokens.registerSelfHosted({ ...who, domain: siteA, pat: 'secret-ada', ...more }),
     move: (tokenId: string, storage: string) => world.tokens.moveSelfHostedConnection({ ...who, tokenId, storage }),
     pending: async () => (await world.tokens.getAccount())!.pending,
-    /** After a retry pass. */
+    /** Answers the provider list after trying all pending registrations again. */
     async listed() {
       await world.tokens.retryPending(true)
       return (await world.catalogue.listProviders({ force: true })).find(({ id }) => id === 'jiraServer')!
     },
     signInAs: (name: string) => Object.assign(credential, { fingerprint: service.addAccount(name), tenure: 2 }),
-    /** Answers what ends the fault. With `done`, the cloud does the work first. */
+    /** Makes requests fail. Answers a function that ends this. With `done`, the cloud first carries out the request. */
     fail(pattern: RegExp, status: number, { done = false, body = {} as unknown, meanwhile = () => {} } = {}) {
       let isOn = true
       service.routes.unshift(async (call) => {

@@ -14,7 +14,7 @@ import { distinct, idsOf, type Owner } from './records.ts'
 import type { ProviderTokenAccount } from './token-account.ts'
 import type { RegistrationChange } from './views.ts'
 
-/** Asks the data services to drop what they have read of these providers and connections. */
+/** Names the providers and connections of which the data services must drop what they have read. */
 export interface InvalidationRequest {
   providerIds: ProviderId[]
   clearCorrelationSnapshot: boolean
@@ -28,16 +28,16 @@ export interface CatalogueNeighbours {
   tokens: ProviderTokenAccount
   storage: IntegrationStorage
   logger: ScopedLogger
-  /** Answers a check that fails once the signed-in account has changed. */
+  /** Answers a check that fails once another account has signed in. */
   guardEpoch: (operation: string) => () => void
-  /** Answers the token by which pages drop their copies. */
+  /** Drops what was read, and answers the token by which pages drop their copies. */
   invalidateProviderList: (request: InvalidationRequest) => unknown
   announce: (providers: ProviderSummary[]) => void
 }
 
 const listLifetimeMs = 60_000
 
-/** The provider list, and the connections that read, kept consistent while connections come and go. */
+/** Keeps the provider list, and the choice of connections for reading, consistent while connections come and go. */
 export function createProviderCatalogue({
   service,
   tokens,
@@ -77,7 +77,7 @@ export function createProviderCatalogue({
     return invalidateProviderList({ providerIds: [providerId], clearCorrelationSnapshot: true, ...marks, authTargets })
   }
 
-  /** Announces the decorated list when it differs from the last one, and answers it. */
+  /** Answers the complete list, and announces it when it differs from the last one. */
   function publish(): ProviderSummary[] {
     const map = readMap()
     const providers = (state?.providers ?? []).map((provider) =>
@@ -92,7 +92,10 @@ export function createProviderCatalogue({
     return providers
   }
 
-  /** `carry` moves read roles before those of vanished connections are dropped. */
+  /**
+   * Reads the list again. `carry` moves the choice of connections for reading before that of vanished connections is
+   * dropped.
+   */
   async function read(
     force: boolean,
     carry?: (map: reads.ReadConnections, before: ProviderSummary[], after: ProviderSummary[]) => reads.ReadConnections,
@@ -157,14 +160,17 @@ export function createProviderCatalogue({
 
   return {
     listProviders,
-    /** The list as it was last read, without asking anybody. */
+    /** The connections of the list as it was last read, without a request. */
     listedConnections: connectionsOf,
     readConnectionFor: <Candidate extends reads.ReadCandidate>(
       providerId: ProviderId,
       candidates: readonly Candidate[],
     ) => reads.chooseReadConnection(readMap(), providerId, candidates),
 
-    /** The connection stays; the list shows it as `auth-failed` until its token is taken again. */
+    /**
+     * Notes whether a provider has refused a connection's token. The connection stays, and the list shows it as
+     * `auth-failed` until its token is accepted again.
+     */
     noteCredential(tokenId: string, refused: boolean): void {
       if (failedSignIns.has(tokenId) === refused) return
       if (refused) failedSignIns.add(tokenId)
@@ -172,7 +178,7 @@ export function createProviderCatalogue({
       publish()
     },
 
-    /** Another account has signed in, or none. */
+    /** Forgets the list, because another account has signed in, or nobody is any more. */
     forgetAccount(): void {
       state = undefined
       generation++
@@ -222,7 +228,7 @@ export function createProviderCatalogue({
       return invalidate(providerId, tokenIdsOf(providerId))
     },
 
-    /** Without a token id, the provider's only connection. */
+    /** Removes a connection. Without a token id, it must be the provider's only one. */
     async disconnect(providerId: ProviderId, givenTokenId?: string) {
       const assertCurrent = guardEpoch('disconnect')
       await listProviders()
@@ -248,7 +254,7 @@ export function createProviderCatalogue({
       } as const
     },
 
-    /** Before the person signs in to a provider again: the connection that comes of it is to replace this one. */
+    /** Prepares for the person to sign in to a provider again: the new connection will replace this one. */
     async armReconnect(providerId: ProviderId, tokenId: string): Promise<boolean> {
       await listProviders({ force: true })
       const connections = connectionsOf(providerId)
@@ -269,7 +275,9 @@ export function createProviderCatalogue({
 
     disarmReconnect: handovers.disarm,
 
-    /** After the provider's sign-in page has returned. Answers the providers whose reconnects were armed. */
+    /**
+     * Completes such sign-ins after the provider's page has returned. Answers the providers that were waiting for one.
+     */
     async resolveReturn(endReconnects: boolean): Promise<ProviderId[]> {
       const assertCurrent = guardEpoch('reconnect')
       const armed = handovers.list('reconnect')

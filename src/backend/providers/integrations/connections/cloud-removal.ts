@@ -11,11 +11,11 @@ import type { RegistrationUploadReceipts } from './upload-receipts.ts'
 interface Neighbours {
   store: OwnerStore
   receipts: RegistrationUploadReceipts
-  /** Hears of a registration that was waiting for a token to go. */
+  /** Called for a registration that was waiting for a token to be removed. */
   onUnblocked: (registration: PendingRegistration) => void
 }
 
-/** Deletes tokens in the account cloud, and keeps the owner record true to it. */
+/** Deletes tokens in the account cloud, and updates the owner record. */
 export function createCloudRemoval({ store, receipts, onUnblocked }: Neighbours) {
   function confirmRemoval(context: OwnerContext, providerId: ProviderId, tokenId: string): void {
     context.rememberRemoved(tokenId)
@@ -25,7 +25,7 @@ export function createCloudRemoval({ store, receipts, onUnblocked }: Neighbours)
     }
   }
 
-  /** Only the person may delete a row that an upload may have written. */
+  /** Deletes a row in the cloud. A row that an upload may have written can only be deleted by the person. */
   async function removeCloudRow(
     context: OwnerContext,
     providerId: ProviderId,
@@ -49,7 +49,7 @@ export function createCloudRemoval({ store, receipts, onUnblocked }: Neighbours)
     return response
   }
 
-  /** Carries out the registration's planned removal of the token that it replaces. */
+  /** Removes the token that a registration replaces, as was planned. */
   async function removePrevious(
     context: OwnerContext,
     { providerId, removal }: PendingRegistration,

@@ -3,18 +3,20 @@ import type { OwnerContext } from './owner-context.ts'
 import { credentialDigest, type PendingRegistration } from './records.ts'
 import { rowsOnInstallation } from './target-rows.ts'
 
-/** What the account cloud holds of a registration, read from the credentials themselves. */
+/**
+ * The credentials in the account cloud that concern a registration. They were read themselves, and not only their list.
+ */
 export interface ConfirmedCloudState {
   rows: CloudConnectionRow[]
-  /** The digests of the credentials that were read, by token id. */
+  /** Digests of the credentials that were read, by token id. */
   observed: Map<string, string>
-  /** Holds the registration's token. */
+  /** The row that holds the registration's token. */
   adopted?: CloudConnectionRow
-  /** Holds the token of the registration's receipt. */
+  /** The row that holds the token of the registration's receipt. */
   uploaded?: CloudConnectionRow
 }
 
-/** Begins again when a change of ours overtakes the reads. */
+/** Reads the credentials, and begins again when a change of ours overtakes the reads. */
 export async function confirmedCredentials(
   context: OwnerContext,
   registration: PendingRegistration,
@@ -40,7 +42,7 @@ export async function confirmedCredentials(
     : confirmedCredentials(context, registration)
 }
 
-/** Nothing when the credential can't be read. */
+/** The digest of a credential; undefined when it can't be read. */
 export const readDigest = (context: OwnerContext, tokenId: string): Promise<string | undefined> =>
   context.readCredential(tokenId).then(credentialDigest, () => {
     context.assertCurrent()

@@ -27,7 +27,7 @@ export class RegistrationAccountChangedError extends Error {
   }
 }
 
-/** Takes an error, or the status and parsed body of a failed response. */
+/** Why a registration has failed. Takes an error, or the status and parsed body of a failed response. */
 export function registrationFailureReason(failure: unknown): RegistrationReason {
   if (failure instanceof RegistrationCloudError) return failure.reason
   if (!isRecord(failure)) return 'unreachable'

@@ -13,20 +13,20 @@ import {
 import type { OwnerStore } from './owner-store.ts'
 import { distinct, localOwnerId, type Owner } from './records.ts'
 
-/** What connections need of the account service. */
+/** The account service, as far as connections need it. */
 export interface AccountCloud {
-  /** Nothing while signed out. The tenure changes with every sign-in and sign-out. */
+  /** The account credential; undefined while signed out. The tenure changes with every sign-in and sign-out. */
   getCredential(): { fingerprint: string; tenure: number } | undefined
-  /** A failure carries the `status` of the answer. */
+  /** Reads about the account. A failure has the `status` of the answer. */
   fetchAccountInfo(): Promise<{ id?: unknown } | null>
   request(path: string, init: RequestInit): Promise<Response>
 }
 
 const requestTimeoutMs = 10_000
-/** How long the cloud's list may still show a token that was deleted. */
+/** How long a deleted token may still appear in the cloud's list. */
 const listLagMs = 30_000
 
-/** An owner record, and the way to its cloud while the credential that it was opened under is signed in. */
+/** An owner record, with access to its cloud as long as the same account credential is signed in. */
 function createOwnerContext(
   owner: Owner,
   store: OwnerStore,
@@ -52,7 +52,7 @@ function createOwnerContext(
     }
   }
 
-  /** Reads the cloud's rows into the owner. A list that a change of ours overtook is read again. */
+  /** Reads the cloud's rows into the owner record. When a change of ours has overtaken the list, it is read again. */
   async function discover(): Promise<CloudConnectionRow[]> {
     if (!cloud) return []
     const before = version
@@ -78,13 +78,16 @@ function createOwnerContext(
     return accessToken
   }
 
-  /** Neither a list that lags behind nor the last known rows may bring a deleted token back. */
+  /** Notes a deleted token, so that neither an outdated list nor the last known rows bring it back. */
   function rememberRemoved(tokenId: string): void {
     removedAt.set(tokenId, Date.now())
     store.change(owner, () => (owner.cloud = withoutTokens(owner.cloud, isRemoved)))
   }
 
-  /** `serialize` takes a provider id: the work on one provider's registrations goes one step at a time. */
+  /**
+   * The context. Its `serialize` takes a provider id, and runs work on that provider's registrations one step at a
+   * time.
+   */
   return {
     owner,
     isCurrent,
@@ -98,7 +101,10 @@ function createOwnerContext(
   }
 }
 
-/** The first secondary takes the place of a top-level row; which one the cloud has made the primary is not known. */
+/**
+ * Rows without removed tokens. The first secondary connection takes the place of a removed top-level row, although it
+ * isn't known which one the cloud has made the primary.
+ */
 function withoutTokens(rows: CloudConnectionRow[], isRemoved: (tokenId: string) => boolean): CloudConnectionRow[] {
   return rows.flatMap((row) => {
     const secondaries = row.secondaries && withoutTokens(row.secondaries, isRemoved)
@@ -110,7 +116,7 @@ function withoutTokens(rows: CloudConnectionRow[], isRemoved: (tokenId: string) 
 
 export type OwnerContext = ReturnType<typeof createOwnerContext>
 
-/** Answers what opens the owner of now; that answers nothing while signed out. Without a cloud it is the local owner. */
+/** Makes a function that opens the present owner; undefined while signed out. Without a cloud it is the local owner. */
 export function createOwnerResolver(
   store: OwnerStore,
   cloud: AccountCloud | undefined,

@@ -5,9 +5,15 @@ import { parseCloudConnectionRows } from '#common/providers/cloud-connection-row
 import { PendingRegistrationStorageError } from './errors.ts'
 import { cancelledAttemptSchema, distinct, pendingRegistrationSchema, type Owner } from './records.ts'
 
-/** Each operation fails with `PendingRegistrationStorageError` while the stored text can't be opened or written. */
+/**
+ * Stores the owner records. Each operation fails with `PendingRegistrationStorageError` while the stored text can't be
+ * opened or written.
+ */
 export interface OwnerStore {
-  /** Always the same object for one id, so that a late outcome of an upload reaches the record that is in use. */
+  /**
+   * The owner record with an id. It is always the same object, so that the late outcome of an upload reaches the record
+   * that is in use.
+   */
   get(ownerId: string): Owner | undefined
   find(fingerprint: string): Owner | undefined
   save(owner: Owner): void
@@ -15,13 +21,13 @@ export interface OwnerStore {
   change(owner: Owner, apply: () => void): void
 }
 
-/** The sealed text of all owners. */
+/** Stores the encrypted text of all owner records. */
 export interface OwnerMedium {
   read(): string | undefined
   write(text: string): void
 }
 
-/** What can't be read is written back as it was: a newer version may have written it. */
+/** The stored form. Unreadable parts are written back as they were, because a newer version may have written them. */
 interface StoredOwners {
   owners: Map<string, { owner: Owner; unreadable: { pending: unknown[]; cancelledAttempts: unknown[] } }>
   unreadableOwners: unknown[]

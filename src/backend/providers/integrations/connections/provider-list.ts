@@ -4,7 +4,7 @@ import { isSelfHostedProvider, providerNames } from '#common/providers/provider-
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ConfiguredConnection } from '../frame/configured-connections.ts'
 
-/** One entry for each provider that can be connected. */
+/** Makes the list of all providers that can be connected. */
 export function buildProviderSummaries(configured: readonly ConfiguredConnection[]): ProviderSummary[] {
   return integrationIds.map((integrationId) => {
     const id = providerIdOf(integrationId)

@@ -1,11 +1,11 @@
-/** Which connection reads for a provider; for a self-hosted provider, for each of its installations. */
+/** Decides which connection reads for a provider; for a self-hosted provider, for each of its installations. */
 import { installationOf, type ConnectionAddress } from '#common/providers/addresses/base-urls.ts'
 import type { CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RegistrationChange } from './views.ts'
 
-/** From read key to token id. */
+/** The chosen token ids by read key. */
 export type ReadConnections = Readonly<Record<string, string>>
 
 export type ReadCandidate = ConnectionAddress & Pick<ProviderConnection, 'tokenId' | 'primary' | 'primaryForHost'>
@@ -23,7 +23,7 @@ export const withoutEntries = (
   isDropped: (key: string, tokenId: string) => boolean,
 ): ReadConnections => Object.fromEntries(Object.entries(map).filter(([key, tokenId]) => !isDropped(key, tokenId)))
 
-/** The one that the person chose, else the primary. */
+/** The connection for reading: the one that the person chose, or else the primary. */
 export function chooseReadConnection<Candidate extends ReadCandidate>(
   map: ReadConnections,
   providerId: ProviderId,
@@ -38,7 +38,10 @@ export function chooseReadConnection<Candidate extends ReadCandidate>(
   )
 }
 
-/** A connection that gets a new token keeps its read role, and a further account on an installation takes it if nobody was chosen. */
+/**
+ * Updates the choice for a new connection. A connection that gets a new token keeps its role, and a further account on
+ * an installation takes it if nobody was chosen.
+ */
 export function carryReadConnection(
   map: ReadConnections,
   before: readonly ProviderSummary[],
@@ -79,7 +82,10 @@ export function decorateWithReadConnections(
   return { ...provider, connections, ...(readTokenId && { readTokenId }), ...(isSelfHosted && { readTokenIds }) }
 }
 
-/** The maker's tools act as the account cloud's primary connection. That is worth a notice where another one reads. */
+/**
+ * Marks providers for which the maker's tools use another account than Orvane's reads do. The tools always use the
+ * account cloud's primary connection.
+ */
 export function decorateWithMcpIdentity(
   provider: ProviderSummary,
   cloud: readonly CloudConnectionRow[],

@@ -16,20 +16,20 @@ interface Neighbours {
   store: OwnerStore
   receipts: RegistrationUploadReceipts
   checkToken: TokenCheck
-  /** Hears of every change that the provider list must show. */
+  /** Called with every change that the provider list must show. */
   emit: (context: OwnerContext, change: RegistrationChange) => void
 }
 
-/** Why a registration goes no further for now. */
+/** Why a registration can't continue for now. */
 interface Obstacle {
   reason: RegistrationReason
   cleanupTokenId?: string
 }
 
 const retryIntervalMs = 30_000
-/** Nothing but the person can change these. */
+/** Reasons that only the person can remove. */
 const finalReasons: unknown[] = ['cloud-conflict', 'domain-taken-by-oauth'] satisfies RegistrationReason[]
-/** Reasons that lie with the account cloud, not the registration: asking again at once would not help. */
+/** Reasons that concern the account cloud and not the registration, so that repeating it at once would not help. */
 const accountLevelReasons: unknown[] = [
   'unreachable',
   'account-rejected',
@@ -46,7 +46,7 @@ const fieldsOfCloudIntent = [
   'removal',
 ] as const
 
-/** A device-only connection on its way to the cloud, of which the cloud has seen nothing. */
+/** Whether a device-only connection is on its way to the cloud, but nothing of it was sent. */
 function isStillOnDevice(owner: Owner, registration: PendingRegistration): boolean {
   const { providerId, fromDevice, uploadAttempted, uploadedCredential, adoptedTokenId, pat } = registration
   const wasCancelled = owner.cancelledAttempts?.some(
@@ -55,7 +55,7 @@ function isStillOnDevice(owner: Owner, registration: PendingRegistration): boole
   return !!fromDevice && !(uploadAttempted ?? uploadedCredential ?? adoptedTokenId ?? wasCancelled)
 }
 
-/** Drives a pending registration until the account cloud holds its token, or until it is settled with a reason. */
+/** Continues a pending registration until the account cloud holds its token, or until it has ended with a reason. */
 export function createRegistrationReconciler({ store, receipts, checkToken, emit }: Neighbours) {
   const attemptedAt = new WeakMap<PendingRegistration, number>()
   const settleCounts = new WeakMap<PendingRegistration, number>()
@@ -98,7 +98,10 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
     announce(context, registration)
   }
 
-  /** The person may have reconnected a row while the cloud was away. Only now is it known where that row lies. */
+  /**
+   * Finds the row that a registration replaces. The person may have reconnected it while the cloud was away, and only
+   * now it is known on which installation that row lies.
+   */
   function resolveSource({ owner }: OwnerContext, registration: PendingRegistration) {
     const { providerId, replacesTokenId, unresolvedSourceTokenId, removal } = registration
     if (removal || !unresolvedSourceTokenId || !targets.findRow(owner.cloud, providerId, unresolvedSourceTokenId))
@@ -109,7 +112,9 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
     })
   }
 
-  /** The receipt tells of an earlier token or address. Where its row is the one to write, the new token overwrites it. */
+  /**
+   * Handles a receipt for an earlier token or address. When its row is the one to write, the new token replaces that.
+   */
   function supersedeUpload({ owner }: OwnerContext, registration: PendingRegistration, state: ConfirmedCloudState) {
     const { rows, observed, adopted, uploaded } = state
     if (!uploaded) return receipts.retire(owner, registration)
@@ -208,7 +213,10 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
     return undefined
   }
 
-  /** In the provider's turn. A failure of the cloud is never thrown: it becomes the registration's reason. */
+  /**
+   * Synchronises a registration, in the provider's turn. A failure of the cloud is never thrown, but becomes the
+   * registration's reason.
+   */
   async function synchronize(context: OwnerContext, registration: PendingRegistration, foreground: boolean) {
     if (registration.localOnly || !context.owner.pending.includes(registration)) return
     const obstacle = await uploadOrAdopt(context, registration, foreground).catch((err: unknown): Obstacle => {
@@ -224,7 +232,9 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
   const isConflictedOnDevice = (owner: Owner, registration: PendingRegistration) =>
     (registration.remoteConflict ?? registration.reason === 'cloud-conflict') && isStillOnDevice(owner, registration)
 
-  /** In the provider's turn. `settleCount` is the one from before the wait for it. */
+  /**
+   * Tries a registration again, in the provider's turn. `settleCount` is the count from before the wait for that turn.
+   */
   async function retry(context: OwnerContext, registration: PendingRegistration, settleCount: number | undefined) {
     const { owner } = context
     context.assertCurrent()
@@ -263,7 +273,10 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
     }
   }
 
-  /** Unless forced, a pass that is under way is shared. The pass of an account that is gone never is. */
+  /**
+   * Tries all pending registrations again. Callers share a pass that is running, unless `force` is set, or it belongs
+   * to an account that is gone.
+   */
   function retryPending(context: OwnerContext, force: boolean): Promise<void> {
     const running = passes.get(context)
     if (running && !force) return running

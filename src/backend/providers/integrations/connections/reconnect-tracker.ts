@@ -2,11 +2,14 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import { connectionsOf, readKeyOf } from './read-connections.ts'
 
-/** A connection whose place and read role the next new connection of its account inherits. */
+/** A connection whose place, and role for reading, the next new connection of its account will take over. */
 export interface Handover {
   providerId: ProviderId
   old: ProviderConnection
-  /** `reconnect`: the person is signing in again. `removal`: they removed the connection that read. */
+  /**
+   * Why it is replaced. `reconnect`: the person signs in again. `removal`: they removed the connection that was used
+   * for reading.
+   */
   cause: 'reconnect' | 'removal'
   wasReading: boolean
 }
@@ -26,7 +29,7 @@ export function createReconnectTracker() {
   return {
     list,
 
-    /** False while a removal still hands over the same account. */
+    /** Waits for a successor. False while the same account is already handed over because of a removal. */
     arm(handover: Handover, knownTokenIds: string[]): boolean {
       const { providerId, old } = handover
       if (list('removal').some((other) => other.providerId === providerId && isSameAccount(providerId, other.old, old)))
@@ -37,7 +40,7 @@ export function createReconnectTracker() {
 
     disarm: (tokenId: string): void => void armed.delete(tokenId),
 
-    /** The handovers that have exactly one successor by now. They are over with that. */
+    /** Takes the handovers that have exactly one successor by now. */
     takeMatches(cause: Handover['cause'], providers: readonly ProviderSummary[]) {
       return list(cause).flatMap(({ providerId, old, wasReading, knownTokenIds }) => {
         const successors = connectionsOf(providers, providerId).filter(

@@ -1,4 +1,4 @@
-/** What is stored of an account's provider tokens. The schemas are held against whatever is read back. */
+/** The stored form of an account's provider tokens. Its schemas check everything that is read back. */
 import { hash } from 'node:crypto'
 import { z } from 'zod'
 import { installationKey } from '#common/providers/addresses/base-urls.ts'
@@ -16,14 +16,14 @@ const priorCredential = z.object({ tokenId: text, credentialDigest: text })
 const uploadFacts = {
   domain: text,
   outcome: z.literal('acknowledged').optional(),
-  /** The cloud may hold a credential that must be removed. */
+  /** Set when the cloud may hold a credential that must be removed. */
   cleanupRequired: onlyTrue,
   cleanupTokenId: text.optional(),
   /** The credential that the upload was allowed to overwrite. */
   expectedPrior: priorCredential.optional(),
-  /** The row that the upload writes; without a token, a new one. */
+  /** The row that the upload writes. Without a token id it creates one. */
   mutationTarget: z.object({ domain: text, tokenId: text.optional() }).optional(),
-  /** The row that an acknowledged create made, once the person deletes it. */
+  /** The row that a confirmed upload has created. Set once the person deletes it. */
   logicalRemovalTarget: z.object({ domain: text, tokenId: text }).optional(),
 }
 export type UploadFacts = z.infer<z.ZodObject<typeof uploadFacts>> & { logicalTargetRemoved?: true }
@@ -45,27 +45,32 @@ export const pendingRegistrationSchema = z
     revision: text,
     previousIds: z.array(text).optional(),
     providerId: z.enum(providerIds),
-    /** The installation's base address; for a public service its own, or that of the site or organization. */
+    /**
+     * The installation's base address. For a public service it is that of the service, or of the site or organization.
+     */
     domain: text,
     pat: text,
     verification: z.enum(['verified', 'rejected', 'unreachable', 'unexpected-response']),
     reason: z.enum(registrationReasons).optional(),
-    /** Tells two accounts of one name apart, as in two Linear workspaces. */
+    /** Tells apart two accounts with the same name, as in two Linear workspaces. */
     accountId: z.string().optional(),
     accountName: z.string().optional(),
     scopes: z.array(z.string()).optional(),
     resource: z.object({ id: z.string(), name: z.string(), url: z.string() }).optional(),
     replacesTokenId: text.optional(),
     adoptedTokenId: text.optional(),
-    /** The replaced token lies on another installation, so no upload overwrites it. */
+    /** The removal of the replaced token. It lies on another installation, so no upload overwrites it. */
     removal: z.object({ targetTokenId: text, done: onlyTrue, restorePrimary: onlyTrue }).optional(),
     remoteConflict: onlyTrue,
     uploadAttempted: onlyTrue,
     expectedExistingTokenId: text.nullable().optional(),
-    /** Stored before an upload is sent, so that after a crash it is known that it may have happened. */
+    /**
+     * The receipt of an upload. It is stored before the upload is sent, so that after a crash it is known that the
+     * upload may have happened.
+     */
     uploadedCredential: z.object({ ...uploadFacts, pat: text, attemptId: text.optional() }).optional(),
     unresolvedSourceTokenId: text.optional(),
-    /** Null: nothing may be overwritten. */
+    /** The credential that may be overwritten; null when none may be. */
     authorizedPrior: priorCredential.nullable().optional(),
     localOnly: onlyTrue,
     fromDevice: onlyTrue,
@@ -89,9 +94,12 @@ export const cancelledAttemptSchema = z
 export type CancelledAttempt = z.infer<typeof cancelledAttemptSchema>
 
 export interface Owner {
-  /** The account's. */
+  /** The id of the account. */
   id: string
-  /** Of the account credentials that it was opened under; they find it while the account service is away. */
+  /**
+   * Hashes of the account credentials with which it was opened. They find the record while the account service can't be
+   * reached.
+   */
   fingerprints: string[]
   cloud: CloudConnectionRow[]
   cloudKnown?: boolean
@@ -99,7 +107,7 @@ export interface Owner {
   cancelledAttempts?: CancelledAttempt[]
 }
 
-/** Owns every token while no account service is set up. */
+/** The owner of all tokens while no account service is set up. */
 export const localOwnerId = 'local'
 
 export const localIdPrefix = 'orvane-local-'
@@ -120,7 +128,7 @@ export type RegistrationIds = Pick<PendingRegistration, 'id' | 'previousIds' | '
 export const idsOf = ({ id, previousIds = [], replacesTokenId, adoptedTokenId }: RegistrationIds): string[] =>
   distinct(id, ...previousIds, replacesTokenId, adoptedTokenId)
 
-/** Whether the receipt tells of the registration's present address and token. */
+/** Whether the receipt is for the registration's present address and token. */
 export const hasCurrentReceipt = ({ domain, pat, uploadedCredential: receipt }: PendingRegistration): boolean =>
   receipt?.domain === domain && receipt.pat === pat
 

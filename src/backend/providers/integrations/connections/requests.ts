@@ -12,7 +12,10 @@ export const refusal = (reason: RegistrationRefusal['reason']): RegistrationRefu
 
 const isStorage = (value: unknown) => value === 'cloud' || value === 'local'
 
-/** The public services take a personal token only where no account service signs in to them. */
+/**
+ * Checks the data of a new connection. Public services accept a personal token only where no account service signs in
+ * to them.
+ */
 export function validateSelfHostedRegistration(
   body: unknown,
   takesPublicKinds = false,
@@ -38,10 +41,13 @@ export function validateSelfHostedRegistration(
   return { ok: true, value }
 }
 
-/** What follows an installation's own address when somebody gives that of its API. */
+/** The path that follows an installation's own address when somebody enters that of its API. */
 const apiPath = /\/(?:api\/v[34]|rest\/api\/(?:[\d.]+|latest))$/
 
-/** The address of a public kind must be that service's own: no request may lead its token elsewhere. */
+/**
+ * The base address of a new connection. For a public service it must be that service's own, so that no request takes
+ * its token elsewhere.
+ */
 function registrationDomain(providerId: ProviderId, address: string): string | undefined {
   const base = normalizeBaseUrl(address)
   if (!base || isSelfHostedProvider(providerId)) return base?.replace(apiPath, '')

@@ -1,4 +1,4 @@
-/** Which row of the account cloud a registration may write, and when writing it would be a conflict. */
+/** Decides which row of the account cloud a registration may write, and when that would be a conflict. */
 import { flattenCloudRows, type CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
 import type { RegistrationReason } from '#common/providers/provider-summary.ts'
 import type { RegistrationRequest } from '#common/providers/registration.ts'
@@ -23,7 +23,7 @@ export const rowsOnInstallation = (rows: Rows, { providerId, domain }: Place) =>
   )
 
 export interface MutationRow {
-  /** Absent: the upload creates one. */
+  /** The row to write; absent when the upload creates one. */
   row?: CloudConnectionRow
   conflict: boolean
 }
@@ -57,7 +57,7 @@ export function findMutationRow(rows: Rows, registration: PendingRegistration): 
   return onlyRow(candidates, expected)
 }
 
-/** The cloud holds a connection on the installation that the person did not know of. */
+/** Whether the cloud has a connection on the installation of which the person did not know. */
 export function collidesWithCloud(rows: Rows, registration: PendingRegistration): boolean {
   const { expectedExistingTokenId, replacesTokenId, authorizedPrior, unresolvedSourceTokenId } = registration
   const candidates = rowsOnInstallation(rows, registration)
@@ -101,7 +101,7 @@ export function authorizePriorCredential(
   return { authorizedPrior, conflict: conflict || !isAuthorized }
 }
 
-/** Stores what the registration may overwrite on it, once that is settled. */
+/** Checks what the upload would overwrite, and stores in the registration what it may. */
 export function checkBeforeUpload(
   registration: PendingRegistration,
   { rows, observed, uploaded }: { rows: Rows; observed: ReadonlyMap<string, string>; uploaded?: CloudConnectionRow },
@@ -122,7 +122,7 @@ export interface RegistrationDraft extends Pick<
   'id' | 'revision' | 'verification' | 'accountId' | 'accountName' | 'scopes' | 'resource'
 > {
   previous?: PendingRegistration
-  /** The cloud token that the request was resolved to. */
+  /** The cloud token that the request means. */
   sourceTokenId?: string
   cloud?: { rows: Rows; isFresh: boolean }
 }

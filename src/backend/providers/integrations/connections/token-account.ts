@@ -36,17 +36,17 @@ import {
 
 interface Neighbours {
   store: OwnerStore
-  /** Absent where no account service is set up: every token then stays on this device. */
+  /** Absent where no account service is set up. Every token then stays on this device. */
   cloud: AccountCloud | undefined
   checkToken: TokenCheck
-  /** Makes the change known. It never fails, and answers the drop token for the pages. */
+  /** Announces a change. Never fails, and answers the drop token for the pages. */
   commitRegistration: (change: RegistrationChange & { isCurrent(): boolean }) => Promise<unknown>
 }
 
-/** A refusal that comes with a registration has stored it all the same. */
+/** The result of a registration. A refusal that comes with a registration was stored all the same. */
 type Outcome = RegistrationRefusal | { registration: PendingRegistration; reason?: RegistrationRefusal['reason'] }
 
-/** The provider tokens of whoever is signed in, or of the local owner. */
+/** The provider tokens of the signed-in account, or of the local owner. */
 export function createProviderTokenAccount({ store, cloud, checkToken, commitRegistration }: Neighbours) {
   const resolveOwner = createOwnerResolver(store, cloud)
   const receipts = new RegistrationUploadReceipts(store)
@@ -90,7 +90,10 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
     }
   }
 
-  /** `movedToken` was read from the cloud row that is to go; a row that holds another one by then stays. */
+  /**
+   * Registers a token. `movedToken` was read from the cloud row that is to be deleted. When the row holds another token
+   * by then, it stays.
+   */
   async function register(context: OwnerContext, request: RegistrationRequest, movedToken?: string): Promise<Outcome> {
     const { owner } = context
     const { providerId, domain, pat, reconnectTokenId, expectedExistingTokenId } = request
@@ -211,7 +214,10 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       return context ? decorateWithRegistrations(context.owner, providers) : [...providers]
     },
 
-    /** Removes what no integration lists: a registration that is set aside, or the note about a copy in the cloud. */
+    /**
+     * Removes something that no integration lists: a registration that was set aside, or the note about a copy in the
+     * cloud.
+     */
     async disconnectHidden(
       providerId: ProviderId,
       connectionId: string,
@@ -229,7 +235,7 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       })
     },
 
-    /** Answers a check, for after a deletion, of whether the cloud may still hold a token of the connection. */
+    /** Answers a function that tells, after a deletion, whether the cloud may still hold a token of the connection. */
     async captureCancellationStatus(providerId: ProviderId, connectionId: string): Promise<() => boolean> {
       const owner = (await resolveOwner())?.owner
       return () =>
@@ -239,8 +245,8 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
     },
 
     /**
-     * The keys of the installations that the account cloud knows nothing of; none where there is no cloud to keep them
-     * from. What is `outgoing` must be kept from it also while the account can't be opened.
+     * The keys of installations of which the account cloud must not know; none where there is no cloud. Those in
+     * `outgoing` must be hidden also while the account can't be opened.
      */
     async deviceOnlyInstallations(
       providerId: ProviderId,

@@ -23,7 +23,7 @@ export function toCloudToken({ providerId, pat, scopes }: EnteredToken): CloudPr
   return { ...secret, type: 'pat', expiresIn: lifetimeSeconds, scopes: scopes?.join(',') }
 }
 
-/** Jira's integration finds the site's id while it checks the token. */
+/** The site or organization of a token. Jira's integration finds the site's id while it checks the token. */
 function resourceOf({ providerId, domain }: EnteredToken) {
   const { host, pathname } = new URL(domain)
   if (providerId === 'jira') return { id: '', name: host, url: domain }

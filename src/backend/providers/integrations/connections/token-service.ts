@@ -19,7 +19,7 @@ interface Neighbours {
 const answer = (data: unknown) => Response.json({ data })
 const failure = (status: number, message: string) => Response.json({ error: { message } }, { status })
 
-/** Answers the account cloud's token paths for the tokens on this device, and passes the others on. */
+/** Answers requests to the token service for tokens on this device, and passes all others on to the account cloud. */
 export async function serveTokenRequest(
   { store, receipts, reconciler }: Neighbours,
   context: OwnerContext,
@@ -71,13 +71,15 @@ export async function serveTokenRequest(
   })
 }
 
-/** The person has chosen a primary, which no later retry may take from them. */
+/** Notes that the person has chosen a primary connection, which no later retry may change. */
 function forgoPrimaryRecovery(store: OwnerStore, { owner }: OwnerContext, providerId: string): void {
   const waiting = owner.pending.filter((each) => each.providerId === providerId && each.removal?.restorePrimary)
   for (const { removal } of waiting) store.change(owner, () => delete removal!.restorePrimary)
 }
 
-/** Nothing but the credential is passed on, since an error text may quote a token. */
+/**
+ * Reduces a response to the credential. Nothing else is passed on, because the text of an error may contain a token.
+ */
 async function reduceCredentialResponse(response: Response): Promise<Response> {
   const data = await readData(response)
   if (!response.ok) return failure(response.status, 'Provider credential request failed')

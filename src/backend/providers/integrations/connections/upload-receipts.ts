@@ -6,7 +6,7 @@ import { credentialDigest, distinct, hasCurrentReceipt, idsOf, intentIdOf, needs
 import type { CancelledAttempt, Owner, PendingRegistration, UploadFacts } from './records.ts'
 import { findMutationRow, findRow, findTargetRow } from './target-rows.ts'
 
-/** An upload whose credential the cloud may still hold, though nobody wants it there. */
+/** An upload whose credential may still be in the cloud although it must not stay there. */
 export interface ReceiptEntry {
   id: string
   providerId: ProviderId
@@ -70,7 +70,7 @@ const targetsRow = (owner: Owner, { providerId, receipt }: ReceiptEntry, tokenId
   return findTargetRow(owner.cloud, providerId, named).row?.tokenId === tokenId
 }
 
-/** The ledger of uploads to the account cloud. Every change is saved at once, or undone. */
+/** Keeps receipts of uploads to the account cloud. Every change is saved at once, or undone. */
 export class RegistrationUploadReceipts {
   readonly #store: OwnerStore
 
@@ -78,7 +78,7 @@ export class RegistrationUploadReceipts {
     this.#store = store
   }
 
-  /** Only once this has returned may the upload be sent. */
+  /** Stores the receipt. The upload may be sent only after this has returned. */
   begin(owner: Owner, registration: PendingRegistration, facts: Pick<UploadFacts, 'expectedPrior' | 'mutationTarget'>) {
     const { providerId, domain, pat, uploadAttempted, uploadedCredential } = registration
     const hasLiveAttempt = owner.cancelledAttempts?.some(
@@ -113,7 +113,10 @@ export class RegistrationUploadReceipts {
     }
   }
 
-  /** A token that is entered again resumes its cancelled upload, and so makes no second row. */
+  /**
+   * Takes a new registration. If its token was uploaded before and cancelled, that upload is resumed, so that no second
+   * row is created.
+   */
   accept(owner: Owner, replaced: PendingRegistration | undefined, registration: PendingRegistration): void {
     const { providerId, domain, pat, uploadAttempted, localOnly } = registration
     const { row, conflict } = findMutationRow(owner.cloud, registration)
@@ -146,7 +149,7 @@ export class RegistrationUploadReceipts {
     })
   }
 
-  /** Its receipt, if it has one, becomes a cancelled attempt. */
+  /** Withdraws a registration. Its receipt, if it has one, becomes a cancelled attempt. */
   withdraw(owner: Owner, registration: PendingRegistration): void {
     this.#store.change(owner, () => {
       this.#cancel(owner, registration)
@@ -154,12 +157,12 @@ export class RegistrationUploadReceipts {
     })
   }
 
-  /** The row that holds the upload's credential was adopted or deleted. */
+  /** Drops the receipt, because the row with the upload's credential was adopted or deleted. */
   retire(owner: Owner, registration: PendingRegistration): void {
     if (registration.uploadedCredential) this.#store.change(owner, () => clearReceipt(registration))
   }
 
-  /** Cancelled uploads of a token that the cloud now rightly holds. */
+  /** Drops cancelled uploads of a token that is in the cloud rightly now. */
   retireAttemptsOf(owner: Owner, { providerId, pat }: PendingRegistration, row: CloudConnectionRow): void {
     const entries = receiptEntries(owner).filter(
       (entry) => !entry.registration && entry.providerId === providerId && entry.digest === credentialDigest(pat),
@@ -170,7 +173,9 @@ export class RegistrationUploadReceipts {
     )
   }
 
-  /** A cancelled upload that never arrived has no row to clean up, and would bar its address for ever. */
+  /**
+   * Drops cancelled uploads that never arrived. They have no row to clean up, and would block their address for ever.
+   */
   retireLostAttempts(owner: Owner, { providerId, domain }: PendingRegistration, heldDigests: string[]): void {
     const isLost = (entry: ReceiptEntry) =>
       entry.providerId === providerId && entry.receipt.domain === domain && !heldDigests.includes(entry.digest)
@@ -199,7 +204,10 @@ export class RegistrationUploadReceipts {
     })
   }
 
-  /** `digest` is that of the credential which the row held just before. */
+  /**
+   * Drops the receipts of a row that the person deletes. `digest` is that of the credential which the row held just
+   * before.
+   */
   retireExplicitDeletion(owner: Owner, row: CloudConnectionRow, digest: string | undefined): void {
     const entries = receiptEntries(owner).filter(({ providerId }) => providerId === row.provider)
     const isGone = (entry: ReceiptEntry) =>
@@ -212,7 +220,9 @@ export class RegistrationUploadReceipts {
     this.retireEntries(owner, entries.filter(isGone))
   }
 
-  /** Finds the rows that cancelled uploads wrote. Answers the providers that gained a cleanup target. */
+  /**
+   * Finds rows that cancelled uploads have written. Answers the providers for which there is something new to clean up.
+   */
   async observeCleanupTargets(
     owner: Owner,
     readDigest: (tokenId: string) => Promise<string | undefined>,
@@ -239,7 +249,7 @@ export class RegistrationUploadReceipts {
     return distinct(...found.map(([attempt]) => attempt.providerId))
   }
 
-  /** Answers whether the entry held a cleanup target that is no longer in the cloud. */
+  /** Drops a clean-up whose row is no longer in the cloud. Answers whether the entry had one. */
   retireMissingCleanup(owner: Owner, entry: ReceiptEntry): boolean {
     const target = heldCleanupTarget(entry.receipt)
     if (!target || findRow(owner.cloud, entry.providerId, target.tokenId)) return false
@@ -249,7 +259,7 @@ export class RegistrationUploadReceipts {
     return true
   }
 
-  /** The rows that these uploads wrote are gone; their credentials may yet turn up in another. */
+  /** Notes that the rows of these uploads are gone. Their credentials may still appear in other rows. */
   completeRequests(owner: Owner, entries: ReceiptEntry[]): void {
     if (entries.length === 0) return
     this.#store.change(owner, () => {

@@ -1,4 +1,4 @@
-/** An owner record as the token service and the provider list show it. No view holds a token. */
+/** Shows an owner record to the token service and the provider list, without any token. */
 import { normalizeBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import { flattenCloudRows, type CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
@@ -9,21 +9,21 @@ import type { Owner, PendingRegistration, RegistrationIds, UploadFacts } from '.
 import { findRow, rowsOnInstallation } from './target-rows.ts'
 import { heldCleanupTarget, receiptEntries } from './upload-receipts.ts'
 
-/** What the provider list must learn when a registration moves on. */
+/** A change of a registration that the provider list must show. */
 export interface RegistrationChange {
   providerId: ProviderId
   candidate: RegistrationIds
   connections: Summary.ProviderConnection[]
   pendingRegistrations: Summary.PendingRegistrationEntry[]
   primaryTokenId?: string
-  /** Only when the change carries a new credential. */
+  /** The token id of a new credential; absent when the credential is the same. */
   credentialId?: string
   fromIds: string[]
   /** The token id that the connection has now. */
   toId: string
 }
 
-/** The cloud's rows, and among them the registrations that can be used already. The others are `hidden`. */
+/** The cloud's rows together with the registrations that can be used already. The other registrations are `hidden`. */
 export function projectCloudRows(owner: Owner): { rows: CloudConnectionRow[]; hidden: PendingRegistration[] } {
   const rows = structuredClone(owner.cloud)
   const hidden: PendingRegistration[] = []

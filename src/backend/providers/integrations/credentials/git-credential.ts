@@ -8,9 +8,9 @@ import { pickTokenCandidate, selectProviderCandidatesForHost } from './token-cho
 import type { CloudProviderTokenSource } from './token-source.ts'
 
 export interface ProviderGitCredential {
-  /** The whole header line. */
+  /** The complete header line. */
   header: string
-  /** Git sends the header only to addresses under it. */
+  /** The address below which git sends the header. */
   urlScope: string
 }
 

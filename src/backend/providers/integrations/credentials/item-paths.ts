@@ -4,7 +4,7 @@ import { isGitHubProvider, isGitLabProvider, type ProviderId } from '#common/pro
 
 export type GitHostItemPath =
   | { kind: 'github'; owner: string; repo: string; type: 'issues' | 'pull'; number: string }
-  /** `projectPath` may start with a self-hosted context path. */
+  /** An item on GitLab. `projectPath` may begin with the context path of a self-hosted installation. */
   | { kind: 'gitlab'; projectPath: string; type: 'issues' | 'merge_requests' | 'work_items'; iid: string }
 
 export function parseGitHostItemPath(providerId: ProviderId, path: string): GitHostItemPath | undefined {
@@ -20,15 +20,18 @@ export function parseGitHostItemPath(providerId: ProviderId, path: string): GitH
 }
 
 export interface ApiRootForPath {
-  /** The origin, and the context path if there is one. */
+  /** The installation's address: the origin, and the context path if there is one. */
   apiRoot: string
-  /** The project's path below it, decoded. */
+  /** The project's path below that, decoded. */
   path: string
-  /** The number of segments of the context path. */
+  /** How many segments the context path has. */
   depth: number
 }
 
-/** Nothing for a project outside the connection's context path: it belongs to another installation on that host. */
+/**
+ * Separates the installation's address from the project's path. Undefined for a project outside of the connection's
+ * context path, which belongs to another installation on that host.
+ */
 export function resolveApiRootForPath(
   url: URL,
   projectPath: string,

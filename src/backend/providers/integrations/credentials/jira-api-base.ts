@@ -8,11 +8,14 @@ const cloudIdLifetimeMs = 3_600_000
 
 interface JiraApiBaseServices<Token> {
   authedGet(url: string, token: Token): Promise<Response>
-  /** Sends no token. */
+  /** Sends a request without a token. */
   get(url: string): Promise<Response>
 }
 
-/** Finds the REST base of a Jira site. Jira Cloud is reached through Atlassian's API host, by the site's cloud id. */
+/**
+ * Finds the base address of a Jira site's REST API. Jira Cloud is reached through Atlassian's API host, with the site's
+ * cloud id.
+ */
 export function createJiraApiBaseResolver<Token extends Pick<TokenInfo, 'type'>>(services: JiraApiBaseServices<Token>) {
   const cloudIds = new PromiseCache<string, string | undefined>({ createTTL: cloudIdLifetimeMs, capacity: 64 })
 
@@ -29,7 +32,7 @@ export function createJiraApiBaseResolver<Token extends Pick<TokenInfo, 'type'>>
       .find(Boolean)
   }
 
-  /** A personal token has no list of resources, but a site tells its id to anybody. */
+  /** Asks a site for its id, which it tells anybody. Needed because a personal token can't list its resources. */
   async function askSite(site: URL): Promise<string | undefined> {
     if (site.protocol !== 'https:' || cloudTrackerOfHost(site.host) !== 'jira') return undefined
     const response = await services.get(`${site.origin}/_edge/tenant_info`)

@@ -1,4 +1,7 @@
-/** Images in issues and comments. Their addresses come from strangers' text, so the token goes only where it belongs. */
+/**
+ * Fetches images in issues and comments. Their addresses come from strangers' texts, so the token is sent only where it
+ * belongs.
+ */
 import {
   type ConnectionAddress,
   connectionBaseUrl,
@@ -26,7 +29,10 @@ export interface MediaProviderMatch<Connection> {
   connections: Connection[]
 }
 
-/** The connections whose base URL covers an address most closely. Null when none does, or those of two providers do. */
+/**
+ * The connections whose base address matches an address most closely. Null when none does, or when those of two
+ * providers do.
+ */
 export function matchProviderForMediaUrl<Connection extends ConnectionAddress>(
   providers: readonly { id: ProviderId; connections: readonly Connection[] }[],
   address: string,
@@ -53,10 +59,13 @@ export function matchProviderForMediaUrl<Connection extends ConnectionAddress>(
   return { providerId: first.id, connections: deepest.map(({ connection }) => connection) }
 }
 
-/** `authed`: the address may get the token. `anonymous`: it may be fetched without. Nothing: it may not be fetched. */
+/**
+ * Judges an address. `authed`: it may get the token. `anonymous`: it may be fetched without one. Undefined: it may not
+ * be fetched.
+ */
 export type ClassifyMediaUrl = (url: URL) => 'authed' | 'anonymous' | undefined
 
-/** `fetch` must leave redirects to this function, which judges every address on the way. */
+/** Fetches an image. `fetch` must not follow redirects itself, because every address on the way has to be judged. */
 export async function fetchAuthorizedMedia(
   fetch: (address: string, headers: Record<string, string>) => Promise<Response>,
   address: string,
@@ -78,7 +87,7 @@ export async function fetchAuthorizedMedia(
   return { response }
 }
 
-/** Null for a body that is empty or too large. No more than the limit is ever read. */
+/** Reads a body; null when it is empty or too large. Never reads more than the limit. */
 export async function readBodyWithinLimit(response: Response): Promise<Buffer | null> {
   if (Number(response.headers.get('content-length')) > mediaSizeLimitBytes) {
     await response.body?.cancel()

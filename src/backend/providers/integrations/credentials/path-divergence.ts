@@ -3,7 +3,7 @@ import { decodeSegment, isRefusedSegment, rawSegments } from '#common/providers/
 const isIdentifier = (segment: string) => /^[\w-]+$/.test(segment)
 const leadingRun = (segment: string) => /^[\w-]*/.exec(segment)?.[0].toLowerCase() ?? ''
 
-/** True only when no server, however it reads paths, could take `b` to lie below `a`. */
+/** Whether two paths certainly lie apart: no server, however it reads paths, could take `b` to lie below `a`. */
 export function pathsDiverge(a: readonly string[], b: readonly string[]): boolean {
   if ([...a, ...b].some(isRefusedSegment)) return false
   for (const [index, segment] of a.entries()) {
@@ -16,12 +16,12 @@ export function pathsDiverge(a: readonly string[], b: readonly string[]): boolea
   return false
 }
 
-/** A segment that can't be decoded counts as a refused one. */
+/** The decoded segments of a path. One that can't be decoded counts as a refused one. */
 const segmentsOf = (url: URL) => rawSegments(url.pathname).map((segment) => decodeSegment(segment) ?? '..')
 
 /**
- * For each candidate that may lie below the address, the segment that leads to it; empty where that is not clear. Other
- * installations lie there, which must not get this one's token.
+ * For each candidate that may lie below the address, the segment that leads to it; empty where that isn't certain.
+ * Other installations lie there, which must not get this one's token.
  */
 export function childSegmentsBelow(address: string, candidates: readonly string[]): string[] {
   const url = URL.parse(address)

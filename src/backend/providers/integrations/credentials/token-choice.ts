@@ -7,7 +7,7 @@ import type { ListedProviderToken } from './token-source.ts'
 interface CandidateOptions {
   providerId?: ProviderId
   accepts?: (domain: string, provider: ProviderId) => boolean
-  /** The highest comes first. */
+  /** Ranks tokens. The one with the highest rank is preferred. */
   rank?: (token: ListedProviderToken) => number
   requireSingleInstallation?: boolean
 }

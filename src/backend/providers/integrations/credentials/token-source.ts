@@ -4,7 +4,7 @@ import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { readData, tokenCatalogPath, tokenPath } from '../frame/cloud-integrations.ts'
 import type { IntegrationAccount } from '../frame/context.ts'
 
-/** A connection in the token service's list. Its `domain` is empty for a public service. */
+/** A connection in the token service's list. `domain` is empty for a public service. */
 export interface ListedProviderToken {
   tokenId: string
   provider: string
@@ -34,7 +34,10 @@ export function parseCloudProviderTokenList(data: unknown): ListedProviderToken[
   })
 }
 
-/** Tokens for what is no API client: git, comments and images. The list is kept briefly; a token never is. */
+/**
+ * Provides tokens for git, comments and images, which don't use an API client. The list of connections is cached for a
+ * short time, and a token never.
+ */
 export class CloudProviderTokenSource {
   readonly #fetch: IntegrationAccount['qmApiFetch']
   readonly #now: () => number

@@ -11,13 +11,13 @@ import { domainsMatch, isExpired, sessionFromCloudToken } from './session.ts'
 import type { CloudConnection, ProviderSession, SessionDescriptor } from './session.ts'
 
 export interface SessionOptions {
-  /** Asks the token service also for a connection that is not configured here. */
+  /** Whether the token service is also asked for a connection that isn't configured here. */
   sync?: boolean
-  /** Asks it even when a good session is stored. */
+  /** Whether it is asked even when a valid session is stored. */
   refetch?: boolean
   refreshRejectedToken?: boolean
   isRejectedToken?: (accessToken: string) => boolean
-  /** Spares the list where the caller has just read it. */
+  /** The connection, when the caller has just read it and the list needn't be read again. */
   connection?: CloudConnection
 }
 
@@ -28,7 +28,7 @@ interface Neighbours {
   resolveRemote: (remote: _GitRemote) => Promise<(RemotePlace & { integration: IntegrationBase }) | undefined>
 }
 
-/** Finds the session of a connection: the stored one while it is good, else a new one from the token service. */
+/** Finds the session of a connection: the stored one while it is valid, or else a new one from the token service. */
 export function createAuthenticationService({ ctx, configured, apis, resolveRemote }: Neighbours) {
   const cloudIntegrations = createCloudIntegrations(ctx.account)
   const gate = createGate()
@@ -89,7 +89,7 @@ export function createAuthenticationService({ ctx, configured, apis, resolveRemo
       }
     },
 
-    /** A write asks just before it is sent whether the session is still the one stored. */
+    /** Makes a check for whether the session is still the stored one. A write runs it right before it is sent. */
     trackStoredSession: (id: IntegrationId, session: ProviderSession) => ({
       isCurrent: async (): Promise<boolean> =>
         (await configured.peekStoredSession(id, session.id, session.cloud).catch(() => undefined))?.accessToken ===

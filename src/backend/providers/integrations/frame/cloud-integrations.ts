@@ -21,12 +21,12 @@ const cloudToken = z.object({
   expiresIn: z.number().catch(0),
 })
 
-/** The token service's side of the connections. */
+/** Reads connections and tokens from the token service. */
 export function createCloudIntegrations(account: IntegrationAccount) {
   const succeeds = async (path: string, method: string) => (await account.qmApiFetch(path, { method })).ok
 
   return {
-    /** Nothing when the list can't be had, which is not the same as an empty one. */
+    /** The connections; undefined when the list can't be read, which is not the same as an empty one. */
     async getConnections(): Promise<CloudConnection[] | undefined> {
       try {
         const response = await account.qmApiFetch(tokenCatalogPath)
@@ -44,7 +44,10 @@ export function createCloudIntegrations(account: IntegrationAccount) {
       }
     },
 
-    /** Nothing for a connection that is gone. Any other failure is thrown, so that no stored session is deleted for it. */
+    /**
+     * The token of a connection; undefined when the connection is gone. Any other failure is thrown, so that no stored
+     * session is deleted because of it.
+     */
     async getToken(connectionId: string, refresh: boolean): Promise<CloudProviderToken | undefined> {
       const response = await account.qmApiFetch(tokenPath(connectionId, refresh ? '/refresh' : ''), {
         method: refresh ? 'POST' : 'GET',

@@ -9,7 +9,7 @@ import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { IntegrationRegistry } from './integration-registry.ts'
 import { baseUrlOf, type CloudConnection } from './session.ts'
 
-/** Brings the configured connections in line with the token service's list. Nothing when there is no list to be had. */
+/** Makes the configured connections match the token service's list. Does nothing when that can't be read. */
 export async function syncCloudIntegrations(
   registry: IntegrationRegistry,
   force: boolean,

@@ -13,17 +13,20 @@ import { baseUrlOf, domainsMatch, sessionFromStored, sessionIdentity } from './s
 import type { ProviderSession, SessionDescriptor, StoredSession } from './session.ts'
 import { createTurns } from './turns.ts'
 
-/** What is known of a connection without opening its secret. A local and a cloud record may share an id. */
+/**
+ * The public data of a connection, for which its secret needn't be opened. A local and a cloud record may have the same
+ * id.
+ */
 export interface ConfiguredConnection {
   id: string
   integrationId: IntegrationId
   domain?: string
   baseUrl?: string
   expiresAt?: Date
-  /** Joined with commas. */
+  /** The token's scopes, separated by commas. */
   scopes: string
   cloud: boolean
-  /** Among the records of its integration id; for a self-hosted kind, among those of its host. */
+  /** Whether this is the primary one of its integration's connections; for a self-hosted kind, of those on its host. */
   primary?: boolean
   type?: string
   accountName?: string
@@ -38,7 +41,7 @@ interface Events {
 }
 
 interface DeleteOptions {
-  /** A session that was stored or retired since then is left alone. */
+  /** A mark from before. Sessions that were stored or removed since then aren't touched. */
   signOutMark?: number
   signOut?: boolean
   preserveConfigured?: boolean
@@ -78,13 +81,13 @@ function normalize(record: ConfiguredConnection): ConfiguredConnection {
   }
 }
 
-/** Keeps the list of connections and their sealed sessions in step. */
+/** Keeps the list of connections consistent with their encrypted sessions. */
 export class ConfiguredIntegrationService extends EventEmitter<Events> {
   readonly #storage: IntegrationStorage
   readonly #withLock = createTurns()
   #records: ConfiguredConnection[] | undefined
   #mark = 0
-  /** By scope. A store that began before a retirement is refused. */
+  /** When sessions were removed, by scope. Storing one that was read before that is refused. */
   readonly #retiredAt = new Map<string, number>()
   readonly #storedAt = new Map<string, number>()
 
@@ -151,7 +154,7 @@ export class ConfiguredIntegrationService extends EventEmitter<Events> {
     await this.#store(id)
   }
 
-  /** Answers whether a mark changed. */
+  /** Makes a connection the primary one. Answers whether anything changed. */
   async setPrimaryConnection(id: IntegrationId, connectionId: string): Promise<boolean> {
     const named = this.getConfigured(id).filter((record) => record.id === connectionId)
     const target = named.find(({ cloud }) => cloud) ?? named[0]
@@ -165,7 +168,10 @@ export class ConfiguredIntegrationService extends EventEmitter<Events> {
     return changed.length > 0
   }
 
-  /** False when a sign-out came between, or another writer replaced the token that the caller expected. */
+  /**
+   * Stores a session. False when the connection was signed out meanwhile, or another writer has replaced the token that
+   * the caller expected.
+   */
   storeSession(
     id: IntegrationId,
     session: ProviderSession,
@@ -235,7 +241,7 @@ export class ConfiguredIntegrationService extends EventEmitter<Events> {
     await this.deleteStoredSessions(id, { connectionId, cloud })
   }
 
-  /** For ids whose connections are to disappear without anybody being told. */
+  /** Deletes the connections of these integrations without announcing that. */
   async purgeStoredConfiguration(ids: readonly IntegrationId[]): Promise<void> {
     const purged = this.#all.filter(({ integrationId }) => ids.includes(integrationId))
     if (purged.length === 0) return
@@ -253,7 +259,10 @@ export class ConfiguredIntegrationService extends EventEmitter<Events> {
     )
   }
 
-  /** A secret that can't be opened stays: the keyring may only be locked. What was opened and is no session goes. */
+  /**
+   * Reads a stored session. A secret that can't be opened stays, because the keyring may only be locked. One that was
+   * opened and holds no session is deleted.
+   */
   async #readSecret(id: IntegrationId, connectionId: string, cloud: boolean): Promise<StoredSession | undefined> {
     const text = await this.#storage.getSecret(getSecretKey(id, connectionId, cloud)).catch(() => undefined)
     if (text === undefined) return undefined

@@ -10,18 +10,18 @@ export interface IntegrationStorage {
   getWorkspace<Value = unknown>(key: string): Value | undefined
   storeWorkspace(key: string, value: unknown): Promise<void>
   deleteWorkspace(key: string): Promise<void>
-  /** Fails while the keyring is locked. */
+  /** Reads a secret. Fails while the keyring is locked. */
   getSecret(key: string): Promise<string | undefined>
   storeSecret(key: string, text: string): Promise<void>
   deleteSecret(key: string): Promise<void>
 }
 
-/** Whoever owns the connections: the signed-in account, or the local owner where there is no account service. */
+/** The owner of the connections: the signed-in account, or the local owner where there is no account service. */
 export interface IntegrationAccount {
   getAccount(): Promise<{ id: string } | undefined>
-  /** Answers whether a sign-in to the providers went ahead. */
+  /** Connects providers. Answers whether the sign-in to them was started. */
   connect(request: { integrationIds?: readonly IntegrationId[]; source: string }): Promise<boolean>
-  /** A request to the token service. */
+  /** Sends a request to the token service. */
   qmApiFetch(path: string, init?: RequestInit): Promise<Response>
 }
 
@@ -43,14 +43,14 @@ export interface IntegrationHooks {
     onConnectedChanged(event: { integrationIds: IntegrationId[] }): void
     onStateChanged(event: { id: IntegrationId; key: string; connected: boolean; kind: 'hosting' | 'issue' }): void
   }
-  /** No answer cancels the disconnect. */
+  /** Asks whether to disconnect. Without an answer, the connection stays. */
   onConfirmDisconnect(question: {
     integrationName: string
     offerSignOut: boolean
   }): Promise<{ signOut: boolean } | undefined>
   session: {
     onRefreshSkipped(event: { id: IntegrationId; reason: 'skip-non-cloud' | 'missing-expiry'; cloud: boolean }): void
-    /** Whether a provider last refused a connection's token or took it. */
+    /** Called when a provider has accepted or refused a connection's token. */
     onCredentialChecked(event: { id: IntegrationId; connectionId: string; refused: boolean }): void
   }
   ui: NoticeHooks & { onDisconnectedAfterTooManyFailures(integrationName: string): void }

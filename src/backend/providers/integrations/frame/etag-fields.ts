@@ -1,6 +1,6 @@
 /**
  * The few fields whose change means that an item must be read again. They are taken from a full item, or from a host's
- * cheap read; two etags made with the same include list are equal exactly when all those fields are.
+ * cheap read. Two etags that were made with the same include list are equal exactly when all these fields are.
  */
 import { hash } from 'node:crypto'
 import { isAzureIntegration } from '#common/providers/integration-ids.ts'
@@ -8,7 +8,7 @@ import { needsViewer } from '#common/providers/models/issue-mappers.ts'
 import type { Issue, IssueState } from '#common/providers/models/issue.ts'
 import type { CheckRunRecord, PullRequest, PullRequestReviewer } from '#common/providers/models/pull-request.ts'
 
-/** Fields that are expensive to read, and so are covered only when asked for. */
+/** Fields that are expensive to read, and are included only on request. */
 const pullRequestIncludes = {
   mergeable: 'mergeableState',
   reviewDecision: 'reviewDecision',
@@ -26,24 +26,24 @@ export interface PullRequestEtagFields extends Pick<
   'state' | 'isDraft' | 'updatedDate' | 'mergeableState' | 'reviewDecision' | 'statusCheckRollupState'
 > {
   headSha?: string
-  /** Azure DevOps only, whose update time does not move when a pull request is edited or reviewed. */
+  /** The revision, for Azure DevOps only: its update time does not change when a pull request is edited or reviewed. */
   revision?: string
   viewerUnresolved?: true
   mergeQueue?: { state: string; enqueuedAt: Date }
   mergeQueueRemovedAt?: Date
-  /** The read covered the merge queue. */
+  /** Set when the merge queue was read, too. */
   mergeQueueRead?: true
   checkRuns?: CheckRunsDigest
 }
 
 export interface IssueEtagFields {
-  /** Absent when a cheap read can't tell; its etag then equals none of a full read. */
+  /** Undefined when a cheap read can't tell. Its etag then never equals that of a full read. */
   state: IssueState | undefined
   updatedDate: Date
   thumbsUpCount?: number
   descriptionRule?: 1
   viewerRule?: 1
-  /** Linear only. Null when the list is unknown. */
+  /** For Linear only: the issues with which this one is synchronised. Null when they aren't known. */
   syncedWithKeys?: string[] | null
 }
 
@@ -89,7 +89,10 @@ export function pullRequestEtagFieldsOf(pullRequest: PullRequest): PullRequestEt
   }
 }
 
-/** The other providers give a count that is no reaction, or a zero that they never read. */
+/**
+ * Whether an issue's reactions count. Other providers give a number that isn't one of reactions, or a zero that was
+ * never read.
+ */
 const readsReactions = ({ provider, projection }: Issue) =>
   /github|gitlab/.test(provider.id) && projection !== 'search-summary'
 

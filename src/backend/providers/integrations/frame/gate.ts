@@ -2,16 +2,16 @@ import { CancellationError, toError } from '#common/async/cancellation.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 
 export interface GateOptions {
-  /** In milliseconds; 0 or less turns the limit off. */
+  /** The time limit in milliseconds; 0 or less turns it off. */
   timeout?: number
-  /** False: at the limit the operation runs a second time, and its callers get that answer. */
+  /** Whether calls fail at the limit. If false, the operation runs a second time, and its callers get that answer. */
   rejectOnTimeout?: boolean
   onDeadlock?: (event: { key: string; prop: string; timeout: number; status: 'aborted' | 'warning' }) => void
 }
 
 const warningThresholdsMs = [90_000, 180_000]
 
-/** Lets calls with one name and equal arguments share the call that is under way. */
+/** Makes a gate, in which a call shares the running one with the same name and equal arguments. */
 export function createGate({ timeout = 300_000, rejectOnTimeout = true, onDeadlock }: GateOptions = {}) {
   const pending = new Map<string, Promise<unknown>>()
 

@@ -13,7 +13,7 @@ import { IntegrationFailures, type FailureOptions } from './integration-failures
 import type { ReadCacheOptions } from './read-cache.ts'
 import { ReadSessionFailure, type ProviderSession } from './session.ts'
 
-/** The user's own issues, and what the read knows of their completeness. */
+/** The user's own issues, and whether they are complete. */
 export interface MyIssues {
   values: Issue[]
   truncated: boolean
@@ -22,7 +22,7 @@ export interface MyIssues {
   hasMore?: boolean
 }
 
-/** What a provider tells of a token that it takes. */
+/** What a provider says about a valid token. */
 export interface CheckedToken {
   accountId?: string
   accountName?: string
@@ -34,9 +34,9 @@ type ItemType = 'issue' | 'pullrequest'
 type LookupOptions = Pick<ReadCacheOptions, 'expiryOverride'> & { throwOnError?: boolean }
 type NamedLookupOptions = Pick<ReadCacheOptions, 'expiryOverride' | 'connectionId'>
 
-/** The base of every git host and tracker. Its reads answer a `SettledResult` instead of throwing. */
+/** The base of the integrations of all git hosts and trackers. Their reads answer a `SettledResult` and don't throw. */
 export abstract class IntegrationBase extends IntegrationFailures {
-  /** `git` for a git host. */
+  /** The kind of integration; `git` for a git host. */
   abstract readonly type: string
 
   protected abstract getProviderCurrentAccount(session: ProviderSession): Promise<Account | undefined>
@@ -70,7 +70,10 @@ export abstract class IntegrationBase extends IntegrationFailures {
     await this.checkToken(session)
   }
 
-  /** Reads the current user with a token that a person has entered, and fails as that read does. Nothing is counted. */
+  /**
+   * Reads the current user with a token that a person has entered, and fails if that read does. This never counts as a
+   * failure of the connection.
+   */
   async checkToken(session: ProviderSession): Promise<CheckedToken> {
     const account = await this.getProviderCurrentAccount(session)
     if (!account?.id) throw new Error(`${this.name} did not confirm the credential`)
@@ -101,7 +104,7 @@ export abstract class IntegrationBase extends IntegrationFailures {
     })
   }
 
-  /** A refused credential is remembered, so that every row of a list does not ask again. */
+  /** The current user. A refused credential is remembered, so that not every row of a list asks again. */
   async getCurrentAccount({ connectionId, expiryOverride }: NamedLookupOptions = {}): Promise<Account | undefined> {
     const session = await this.resolveReadSessionOrThrow(connectionId, getLogScope())
     if (!session) return undefined
@@ -160,7 +163,7 @@ export abstract class IntegrationBase extends IntegrationFailures {
     return this.withReadSession('getIssue', connectionId, read, () => {})
   }
 
-  /** One read with the connection's session, booked as a success or a failure under `method`. */
+  /** Runs one read with the connection's session, and counts it as a success or failure of `method`. */
   protected readSettled<Value>(
     method: string,
     options: Omit<FailureOptions, 'scope'>,
@@ -176,7 +179,7 @@ export abstract class IntegrationBase extends IntegrationFailures {
     )
   }
 
-  /** Like `readSettled`, for a read that books its success itself. */
+  /** `readSettled` for a read that counts its success itself. */
   protected withReadSession<Value>(
     method: string,
     connectionId: string | undefined,

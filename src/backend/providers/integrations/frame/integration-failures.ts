@@ -16,14 +16,14 @@ import type { ProviderSession } from './session.ts'
 export interface FailureOptions {
   scope?: LogScope
   connectionId?: string
-  /** Reaching the limit then disconnects without a notice. */
+  /** Whether the connection is removed without a notice when the limit of failures is reached. */
   silent?: boolean
 }
 
 type BatchTarget = { resourceId?: string; owner?: string; repo?: string; project?: string }
 type Items = readonly SettledItem<unknown>[]
 
-/** The token itself was refused, and not only its access to something. */
+/** Whether a failure means that the token itself was refused, and not only its access to something. */
 export const isCredentialRefusal = (error: unknown): error is AuthenticationError =>
   AuthenticationError.is(error) && error.reason !== AuthenticationErrorReason.noAccess
 
@@ -34,17 +34,20 @@ function raiseOn(items: Items): void {
   if (first) throw first.reason
 }
 
-/** Books failures against the connection that was used, and tells a refused token from a scope that is closed to it. */
+/** Counts failures for each connection, and tells a refused token from one that only lacks access to something. */
 export abstract class IntegrationFailures extends IntegrationSessions {
   static readonly requestExceptionLimit = 5
 
   #requestExceptionCount = 0
   readonly #connectionRequestExceptionCounts = new Map<string, number>()
-  /** The methods whose refusal asked for a new session. While there is one, further refusals count. */
+  /**
+   * Methods for which a refusal has already led to a request for a new session. While there is one, further refusals
+   * count.
+   */
   readonly #sessionSyncRequests = new Set<string>()
   readonly #validatedCredentials = new Set<string>()
 
-  /** Fails unless the provider takes the session's token. */
+  /** Checks the session's token. Fails unless the provider accepts it. */
   protected abstract validateCredential(session: ProviderSession): Promise<void>
   protected describeRefusal?(
     session: ProviderSession,
@@ -75,7 +78,7 @@ export abstract class IntegrationFailures extends IntegrationSessions {
     this.#reportCredential(connectionId, false)
   }
 
-  /** Answers whether the failure was counted. */
+  /** Handles a failure, and answers whether it was counted. */
   handleProviderException(method: string, error: unknown, options: FailureOptions = {}): boolean {
     if (isCancellation(error)) return false
     const { scope = Logger, connectionId, silent } = options
@@ -97,14 +100,14 @@ export abstract class IntegrationFailures extends IntegrationSessions {
     return true
   }
 
-  /** The first rejection earns the connection a refresh; only later ones count. */
+  /** Handles a refused token. The first refusal only makes the token be refreshed; later ones count. */
   handleConnectionAuthenticationRejection(connectionId: string, silent?: boolean, accessToken?: string): boolean {
     if (this.rejectedTokens.recordRejection(connectionId, accessToken)) return false
     this.trackRequestException({ connectionId, silent })
     return true
   }
 
-  /** A change-detection read that fails is followed by a full one, which does the counting. */
+  /** Handles a failed check for changes. It isn't counted, because a full read follows, which does that. */
   protected handleEtagCheckException(method: string, error: unknown, options: FailureOptions = {}): boolean {
     if (isCredentialRefusal(error)) return this.handleProviderException(method, error, options)
     if (!isCancellation(error)) options.scope?.debug(`${method} failed: ${String(error)}`)
@@ -128,7 +131,7 @@ export abstract class IntegrationFailures extends IntegrationSessions {
     }
   }
 
-  /** Turns refusals of single items into failures of their scopes. Throws where the read as a whole has failed. */
+  /** Turns refusals of single items into failures of their scopes. Throws when the whole read has failed. */
   async settleBatchRefusals<Value>(
     session: ProviderSession,
     targets: readonly BatchTarget[],
@@ -187,14 +190,19 @@ export abstract class IntegrationFailures extends IntegrationSessions {
     else if (reset) this.resetRequestExceptionCount(method, options.connectionId)
   }
 
-  /** However many items left a notice with their failure, the batch shows one, and counts once at most. */
+  /**
+   * Reports the deferred notices of a batch. However many items have one, only one is shown, and the batch counts as
+   * one failure at most.
+   */
   protected reportDeferredRequestFailures(items: Items, counts: boolean, connectionId?: string): void {
     const [notice] = rejectedOf(items).flatMap(({ reason }) => takeDeferredFailureNotice(reason) ?? [])
     notice?.show()
     if (notice && counts) this.trackRequestException({ connectionId })
   }
 
-  /** Finds out whether the refusals in a list's metadata concern their scopes or the token, and marks them so. */
+  /**
+   * Finds out whether the refusals in a list's metadata concern only their scopes or the token itself, and marks them.
+   */
   protected async confirmScopedAuthFailures(
     session: ProviderSession,
     metadata: Read.ProviderReadMetadata | undefined,
@@ -206,7 +214,10 @@ export abstract class IntegrationFailures extends IntegrationSessions {
     else if (verdict === 'refused') for (const failure of failures) failure.credentialRefused = true
   }
 
-  /** Azure DevOps and Jira also answer 401 for one organization or site that is closed to a good token. */
+  /**
+   * Marks refusals that may concern the token. Azure DevOps and Jira also answer 401 when one organization or site is
+   * closed to a valid token.
+   */
   #markCredentialRefusals(failures: Read.ProviderReadFailure[]): boolean {
     if (isAzureIntegration(this.id) || this.id === 'jira') return false
     for (const failure of failures) if (failure.refusal?.status === 401) failure.credentialRefused = true

@@ -4,7 +4,7 @@ import type { IntegrationServices } from './integration-sessions.ts'
 
 type IntegrationClass = new (services: IntegrationServices, id: IntegrationId, domain?: string) => IntegrationBase
 
-/** The code of a host is loaded when it is first needed. */
+/** The classes of all integrations. The code of each host is loaded when it is first needed. */
 export const integrationKinds: Partial<Record<IntegrationId, () => Promise<IntegrationClass>>> = {
   github: async () => (await import('../github/github-integration.ts')).GitHubIntegration,
   'cloud-github-enterprise': async () => (await import('../github/github-integration.ts')).GitHubEnterpriseIntegration,

@@ -19,7 +19,9 @@ import { domainsMatch } from './session.ts'
 
 const connectionStateDelayMs = 250
 
-/** Builds the integration of an id, and of a domain for a self-hosted kind, on first use, and keeps it. */
+/**
+ * Creates the integration for an id, and for a self-hosted kind also a domain, when it is first needed, and keeps it.
+ */
 export class IntegrationRegistry implements IntegrationServices {
   readonly ctx: IntegrationContext
   readonly configured: ConfiguredIntegrationService
@@ -56,7 +58,10 @@ export class IntegrationRegistry implements IntegrationServices {
     )
   }
 
-  /** Without a domain, a self-hosted kind means the host of its primary connection, and nothing when it has none. */
+  /**
+   * The integration for an id. Without a domain, a self-hosted kind means the host of its primary connection; undefined
+   * when it has none.
+   */
   async get(id: IntegrationId, domain?: string): Promise<IntegrationBase | undefined> {
     const host = isSelfHostedIntegration(id)
       ? normalizeDomain(domain ?? this.configured.getConfigured(id).find(({ primary }) => primary)?.domain)
@@ -69,7 +74,7 @@ export class IntegrationRegistry implements IntegrationServices {
     return this.#integrations.get(key)
   }
 
-  /** The integration that serves a remote, and the repository as that one names it. */
+  /** The integration to which a remote belongs, and the repository as that integration names it. */
   async resolveRemote(remote: _GitRemote) {
     const place = placeRemote(remote, this.configured.getConfigured())
     const integration = place && (await this.get(place.id, place.domain))

@@ -21,7 +21,7 @@ import type { RemoteRepository } from './remote-connections.ts'
 import type { ProviderSession } from './session.ts'
 import { createTurns } from './turns.ts'
 
-/** What one integration is asked about. Without repositories the read is account-wide. */
+/** An integration and what to read of it. Without repositories the read covers the whole account. */
 interface Scope {
   integration: IntegrationBase
   repositories?: RemoteRepository[]
@@ -30,7 +30,9 @@ interface Scope {
 
 type PullRequestOptions = Parameters<GitHostIntegration['searchMyPullRequests']>[2]
 
-/** The entry to all git hosts and trackers: their connections, and the reads that span several of them. */
+/**
+ * The entry to all git hosts and trackers: it manages their connections, and runs the reads that span several of them.
+ */
 export class IntegrationService extends IntegrationReads implements ReadContext {
   readonly #registry: IntegrationRegistry
   readonly #turns = createTurns()
@@ -52,7 +54,10 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     return (await this.#registry.resolveRemote(remote))?.integration
   }
 
-  /** Also names the repository, which a remote on a self-hosted server does not do by itself. */
+  /**
+   * Finds the integration of a remote, and the repository, which can't be told from a self-hosted server's address
+   * alone.
+   */
   resolveRemote(remote: _GitRemote) {
     return this.#registry.resolveRemote(remote)
   }
@@ -78,12 +83,15 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     this.#registry.dispose()
   }
 
-  /** One at a time, since a sync with an older list would remove what a newer one has added. */
+  /**
+   * Updates the connections from the token service. This runs one at a time, because an update with an older list would
+   * remove what a newer one has added.
+   */
   syncCloudIntegrations(force: boolean) {
     return this.#turns('cloud', () => syncCloudIntegrations(this.#registry, force))
   }
 
-  /** Only the copies on this device go; the token service keeps the connections. */
+  /** Deletes the copies of the connections on this device. The token service keeps the connections. */
   forgetCloudConnections(): Promise<void> {
     const { configured } = this.#registry
     return this.#turns('cloud', async () => {
@@ -120,7 +128,10 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     )
   }
 
-  /** `write` hands `expected` on to the integration's write, which refuses an Enterprise Server without it. */
+  /**
+   * Runs a write through a named connection. `write` must pass `expected` on to the integration, which refuses a write
+   * to an Enterprise Server without it.
+   */
   withPullRequestWriteIntegration<Answer>(route: WriteRoute, write: RoutedWrite<Answer>) {
     return routeWrite(this, route, write)
   }
@@ -168,7 +179,10 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     }
   }
 
-  /** Nothing for a connection that is not configured, or that lies on another host than the one named. */
+  /**
+   * The integration for a read. Undefined for a connection that isn't configured, or lies on another host than the
+   * named one.
+   */
   async getIntegrationForRead(id: IntegrationId, connectionId?: string, domain?: string) {
     const record = this.#findConnection(id, connectionId, domain)
     return record && this.get(id, record.domain)
@@ -207,7 +221,10 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     return this.getMyIssuesCore(scopes, cancellation)
   }
 
-  /** For one remote it is the integration's own answer, so nothing while that is not connected. */
+  /**
+   * The user's issues. For a single remote this is the integration's own answer, so undefined while that isn't
+   * connected.
+   */
   async getMyIssuesForRemotes(given: _GitRemote | _GitRemote[]) {
     const remotes = [given].flat()
     const scopes = await this.#scopesOf(remotes)
@@ -285,7 +302,7 @@ const readPullRequests = async (
     ? integration.searchMyPullRequests(repositories, signal, { connectionId, ...options })
     : undefined
 
-/** One integration's failure never loses the answers of the others. */
+/** Joins the answers of several integrations. When one fails, the answers of the others are kept. */
 async function gather<Item>(
   scopes: readonly Scope[],
   failureText: string,

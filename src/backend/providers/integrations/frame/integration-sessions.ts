@@ -20,7 +20,7 @@ import { createTurns } from './turns.ts'
 
 export type ConnectionState = 'connected' | 'disconnected'
 
-/** What the integration service gives each integration. */
+/** What the integration service provides to each integration. */
 export interface IntegrationServices {
   ctx: IntegrationContext
   authenticationService: AuthenticationService
@@ -34,12 +34,12 @@ interface DisconnectOptions {
   silent?: boolean
 }
 
-/** Who an integration is, and which session each of its reads uses. Its session changes one step at a time. */
+/** Knows which session each read of an integration uses. The session changes one step at a time. */
 export abstract class IntegrationSessions {
   readonly id: IntegrationId
   readonly name: string
   readonly icon: string
-  /** With its port, for a self-hosted kind. */
+  /** The host, with its port; for a self-hosted kind. */
   readonly domain: string
   readonly key: string
   protected readonly ctx: IntegrationContext
@@ -47,7 +47,7 @@ export abstract class IntegrationSessions {
   protected readonly gate = createGate()
   protected readonly lookupBackoff = new FailureBackoff()
   protected readonly rejectedTokens = new RejectedTokenTracker()
-  /** Absent: still to be resolved. Null: there is none. */
+  /** The session. Undefined: it wasn't looked for yet. Null: there is none. */
   protected _session: ProviderSession | null | undefined
   readonly #services: IntegrationServices
   readonly #events = new EventEmitter<{ change: [] }>()
@@ -57,7 +57,7 @@ export abstract class IntegrationSessions {
   #isAnnounced = false
   #resyncs = 0
   #lastResyncFailure: Error | undefined
-  /** What was published while the session is being resolved, by connection; null for a removal. */
+  /** Sessions that were published while the session is being looked for, by connection; null for a removed one. */
   #published: Map<string, ProviderSession | null> | undefined
 
   constructor(services: IntegrationServices, id: IntegrationId, domain = '') {
@@ -76,7 +76,7 @@ export abstract class IntegrationSessions {
   protected abstract get isCountingFailures(): boolean
   protected abstract resetRecoveryAccounting(): void
 
-  /** Absent while the session is still to be resolved. */
+  /** Whether there is a session; undefined while it wasn't looked for. */
   get maybeConnected(): boolean | undefined {
     return this._session === undefined ? undefined : this._session !== null
   }
@@ -109,12 +109,12 @@ export abstract class IntegrationSessions {
     return sessionIdentity(session)!
   }
 
-  /** With its context path. Two installations may share a host, and so this integration. */
+  /** The installation's address with its context path. Two installations may share a host, and so this integration. */
   getSelfManagedInstallationUrl(session: ProviderSession): string {
     return baseUrlOf(session) ?? `https://${this.domain}`
   }
 
-  /** Hears when the session has changed. */
+  /** Calls the listener when the session has changed. */
   onDidChange(listener: () => void): () => void {
     this.#events.on('change', listener)
     return () => void this.#events.off('change', listener)
@@ -125,13 +125,13 @@ export abstract class IntegrationSessions {
     this.#events.removeAllListeners()
   }
 
-  /** Takes up the token service's connection, also after the person has disconnected. Answers whether there is one. */
+  /** Uses the token service's connection, even if the person has disconnected it. Answers whether there is one. */
   async connect(): Promise<boolean> {
     await this.syncCloudConnection('connected', true)
     return this.isConnected()
   }
 
-  /** Has the token service renew the token, although nobody has refused it. */
+  /** Makes the token service renew the token, although it wasn't refused. */
   async reauthenticate(): Promise<void> {
     await this.ensureSession()
     const failure = await this.runSessionTransition(() => this.#syncCloudConnectionLocked('connected', true, 'expired'))
@@ -158,12 +158,12 @@ export abstract class IntegrationSessions {
     })
   }
 
-  /** Answers the failure of the sync, if any. */
+  /** Updates the connection from the token service, and answers the failure, if any. */
   syncCloudConnection(state: ConnectionState, force: boolean): Promise<Error | undefined> {
     return this.runSessionTransition(() => this.#syncCloudConnectionLocked(state, force, 'explicit'))
   }
 
-  /** The primary connection has changed. */
+  /** To be called when another connection has become the primary one. */
   async switchConnection(): Promise<void> {
     this.resetRecoveryAccounting()
     await this.runSessionTransition(async () => {
@@ -198,7 +198,7 @@ export abstract class IntegrationSessions {
     this.onSessionPublishing({ connectionId, previousSessionId: connectionId, cloud })
   }
 
-  /** Concurrent readers of an expired session cause one resync. */
+  /** Renews an expired session. Several readers at the same time cause one renewal. */
   async refreshSessionIfExpired(): Promise<Error | undefined> {
     if (this._session && !this._session.expiresAt) this.#reportSkip('missing-expiry', this._session.cloud)
     if (!this.connectionExpired) return undefined
@@ -213,7 +213,7 @@ export abstract class IntegrationSessions {
     )
   }
 
-  /** Nothing when the integration, or the connection, is not connected. */
+  /** The session for a read. Undefined when the integration, or the connection, isn't connected. */
   async resolveReadSession(
     connectionId?: string,
     scope?: LogScope,
@@ -235,7 +235,7 @@ export abstract class IntegrationSessions {
     return session
   }
 
-  /** Nothing when `_session` is ready to be used. */
+  /** Prepares `_session`. Undefined when it can be used. */
   protected async prepareSessionLookup(): Promise<'unconnected' | Error | undefined> {
     const session = await this.resolveReadSession()
     if (session instanceof ReadSessionFailure) return session.error

@@ -1,10 +1,10 @@
 import { PromiseCache, type CacheController } from '#common/collections/promise-cache.ts'
 
 export interface ReadCacheOptions {
-  /** True: load again. A number: the oldest answer that still serves, in milliseconds. */
+  /** How old a cached answer may be. True: none is used. A number: at most this many milliseconds. */
   expiryOverride?: boolean | number
   connectionId?: string
-  /** Names the session. Without it the integration's own is meant. */
+  /** Identifies the session. Without it, the integration's own is used. */
   etag?: string
   expireOnError?: boolean
 }
@@ -19,7 +19,10 @@ type Load<Value> = [
 const lifetimesMs = { item: 60_000, repository: 30 * 60_000 }
 const capacity = 2000
 
-/** Single reads of all integrations. An entry belongs to one session, so none is ever answered to another token. */
+/**
+ * Caches single reads of all integrations. An entry belongs to one session, so an answer is never given to another
+ * token.
+ */
 export function createIntegrationReadCache() {
   const [pullRequests, others] = [
     new PromiseCache<string, Loaded>({ capacity }),

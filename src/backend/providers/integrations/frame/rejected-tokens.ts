@@ -1,7 +1,7 @@
-/** `armed` and `spent` stand for a rejection whose token is not known. */
+/** The refusal of a connection's token. `armed` and `spent` are used when the refused token isn't known. */
 type Rejection = 'armed' | 'spent' | { accessToken: string; claimed: boolean }
 
-/** Allows each connection one refresh for each rejection of its token. */
+/** Allows one refresh for each refusal of a connection's token. */
 export class RejectedTokenTracker {
   readonly #rejections = new Map<string, Rejection>()
 
@@ -9,14 +9,14 @@ export class RejectedTokenTracker {
     return this.#rejections.size === 0
   }
 
-  /** False when one is on record already. */
+  /** Notes a refusal. False when there is one already. */
   recordRejection(connectionId: string, accessToken?: string): boolean {
     if (this.#rejections.has(connectionId)) return false
     this.#rejections.set(connectionId, accessToken === undefined ? 'armed' : { accessToken, claimed: false })
     return true
   }
 
-  /** True: refresh. A function: refresh if it says that the stored token is the rejected one. */
+  /** Whether to refresh the token. True: yes. A function: only if it says that the stored token is the refused one. */
   claimRefresh(connectionId: string): boolean | ((accessToken: string) => boolean) {
     const rejection = this.#rejections.get(connectionId)
     if (rejection === 'armed') this.#rejections.set(connectionId, 'spent')

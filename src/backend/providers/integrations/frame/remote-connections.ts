@@ -13,11 +13,14 @@ export interface RemotePlace {
   id: IntegrationId
   domain?: string
   repository?: RemoteRepository
-  /** Only where the primary connection of the host belongs to another installation. */
+  /** The connection; set only when the host's primary connection belongs to another installation. */
   connectionId?: string
 }
 
-/** Git knows the public hosts only. Any other remote belongs to the connected installation that its address lies in. */
+/**
+ * Finds the integration of a remote. Git only knows the public hosts; any other remote belongs to the connected
+ * installation in whose address it lies.
+ */
 export function placeRemote(remote: _GitRemote, configured: readonly Connection[]): RemotePlace | undefined {
   const { provider, url } = remote
   const id = integrationIdForRemote(provider)

@@ -6,23 +6,23 @@ import { tokenFingerprint } from '#backend/providers/clients/core/token.ts'
 
 /** The credential of one connection. */
 export interface ProviderSession {
-  /** The connection's. */
+  /** The id of the connection. */
   id: string
   accessToken: string
   account: { id: string; label: string }
   scopes: string[]
-  /** Handed out by the token service, whether that is the account cloud's or the one in this process. */
+  /** Whether the token service issued it, either the account cloud's or the one in this process. */
   cloud: boolean
   expiresAt?: Date
   domain: string
   baseUrl?: string
-  /** With its colon. */
+  /** The protocol with its colon. */
   protocol?: string
-  /** `pat` or `oauth`. */
+  /** The kind of token: `pat` or `oauth`. */
   type?: string
   /** Trello's application key. */
   appKey?: string
-  /** The one Jira site or Azure DevOps organization that a personal token holds for. */
+  /** The only Jira site or Azure DevOps organization for which a personal token is valid. */
   resource?: TokenResource
 }
 
@@ -32,18 +32,18 @@ export type StoredSession = Partial<Omit<ProviderSession, 'expiresAt'>> & {
   expiresAt?: string
 }
 
-/** Which session is meant. Without a connection id it is the primary one, of the domain for a self-hosted kind. */
+/** Names a session. Without a connection id it is the primary one; for a self-hosted kind, that of the domain. */
 export interface SessionDescriptor {
   domain?: string
   connectionId?: string
-  /** True: the cloud side only. False: the local side only. */
+  /** True: only sessions of the token service. False: only local ones. */
   cloud?: boolean
 }
 
-/** A session is about to be stored, replaced or removed. */
+/** Says that a session is about to be stored, replaced or removed. */
 export interface SessionPublication {
   session?: ProviderSession
-  /** The side, where there is no session to tell it. */
+  /** Whether a session of the token service is meant, when there is none in the publication. */
   cloud?: boolean
   previousSessionId?: string
   connectionId?: string
@@ -51,7 +51,7 @@ export interface SessionPublication {
   replacePrimary?: boolean
 }
 
-/** Answered in place of a session that can't be had. */
+/** Answered when the session for a read can't be opened. */
 export class ReadSessionFailure {
   readonly error: Error
 
@@ -71,17 +71,17 @@ export interface CloudConnection {
 
 export interface CloudProviderToken {
   accessToken: string
-  /** Separated by commas. */
+  /** The token's scopes, separated by commas. */
   scopes?: string
   type?: string
-  /** Seconds; 0 for a token that names no end. */
+  /** The lifetime in seconds; 0 for a token without a stated end. */
   expiresIn: number
   appKey?: string
 }
 
 const defaultLifetimeSeconds = 365 * 24 * 3600
 
-/** Differs exactly when requests would go elsewhere or as somebody else. */
+/** A text that differs exactly when requests would go to another place, or come from somebody else. */
 export const sessionIdentity = (
   session: Pick<StoredSession, 'id' | 'accessToken' | 'cloud' | 'baseUrl' | 'appKey'> | null | undefined,
 ) =>
@@ -101,7 +101,7 @@ export const baseUrlOf = ({
 }: Pick<StoredSession, 'baseUrl' | 'domain' | 'protocol'>) =>
   normalizeBaseUrl(baseUrl) ?? normalizeBaseUrl(!domain || domain.includes('://') ? domain : `${protocol}//${domain}`)
 
-/** Only a self-hosted kind has domains to tell apart. */
+/** Whether two domains belong together. Only self-hosted kinds have different ones. */
 export const domainsMatch = (id: IntegrationId, a: string | undefined, b: string | undefined): boolean =>
   !isSelfHostedIntegration(id) || normalizeDomain(a) === normalizeDomain(b)
 

@@ -18,7 +18,7 @@ export function readSealed(
 }
 
 export function createIntegrationStorage(db: ProviderConnectionStore, secrets: Sealer): IntegrationStorage {
-  /** Nobody else writes the values of integrations, and each page of a long list asks for some of them. */
+  /** The stored values. Nobody else writes them, and each page of a long list needs some. */
   const texts = new Map<string, string>()
   const sealed = new Map<string, Uint8Array | undefined>()
   const getProviderSecret = (key: string) => sealed.getOrInsertComputed(key, () => db.getProviderSecret(key))

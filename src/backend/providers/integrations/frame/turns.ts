@@ -1,4 +1,4 @@
-/** Runs the jobs of one key one after another. A failed job does not stop those behind it. */
+/** Runs the jobs with the same key one after another. A failed job does not stop those behind it. */
 export function createTurns() {
   const tails = new Map<string, Promise<unknown>>()
   return <Value>(key: string, job: () => Promise<Value> | Value): Promise<Value> => {

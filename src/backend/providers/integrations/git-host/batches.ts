@@ -6,8 +6,8 @@ import type { BranchPullRequests } from '#backend/providers/clients/core/select-
 import type { ItemCoordinate, RepositoryCoordinate } from './hook-types.ts'
 
 /**
- * Reads targets in chunks of one repository each, and answers one settled item per target. `readChunk` answers its
- * targets' values by number; a target that it leaves out does not exist.
+ * Reads targets in groups of one repository each, and answers one settled item per target. `readChunk` answers the
+ * values of its targets by number; a target that it leaves out does not exist.
  */
 export async function readPullRequestsBatched<Target extends ItemCoordinate, Raw, Value>(
   targets: readonly Target[],
@@ -35,7 +35,7 @@ export async function readPullRequestsBatched<Target extends ItemCoordinate, Raw
   return settled
 }
 
-/** Turns the numbers found for each branch into pull requests, with one batch read for all branches. */
+/** Reads the pull requests whose numbers were found for each branch, with one batch for all branches. */
 export async function resolvePullRequestNumbers<PullRequest>(
   repositories: readonly RepositoryCoordinate[],
   searches: readonly PromiseSettledResult<{ numbers: number[]; truncated: boolean }>[],

@@ -11,14 +11,16 @@ import type { FanOutGate } from './hook-types.ts'
 
 export interface CommitLookupBackoff {
   scope: 'repository' | 'commit'
-  /** Milliseconds since the epoch. */
+  /** Until when to wait, in milliseconds since the epoch. */
   until?: number
 }
 
 const refusesCredential = (error: unknown) =>
   AuthenticationError.is(error) && error.reason !== AuthenticationErrorReason.noAccess
 
-/** What a failed lookup holds back. A refused credential holds nothing back, since a new one must work at once. */
+/**
+ * Which lookups must wait after a failed one. A refused credential delays none, because a new one must work at once.
+ */
 export function getCommitLookupBackoff(error: unknown): CommitLookupBackoff | undefined {
   if (isCancellation(error)) {
     return error instanceof CancellationError && error.reason === 'timeout' ? { scope: 'repository' } : undefined

@@ -30,14 +30,17 @@ import type * as Hook from './hook-types.ts'
 const repositoryPageBudget = 100
 
 /**
- * What each git host fills in. A hook gets its session and throws; `GitHostIntegration` does the rest. A read whose optional
- * hook is absent is reported as not supported.
+ * The reads and writes that each git host implements. Such a hook gets its session and may throw; `GitHostIntegration`
+ * does the rest. A read whose optional hook is missing is reported as not supported.
  */
 export abstract class GitHostHooks extends IntegrationBase {
   readonly type = 'git'
   readonly #filterAccounts = new Map<string, Promise<ProviderAccountRecord | undefined>>()
 
-  /** Nothing without a session. Throws `ProviderNotFoundError` for a repository that does not exist. */
+  /**
+   * Reads a repository. Undefined without a session. Throws `ProviderNotFoundError` for a repository that does not
+   * exist.
+   */
   abstract getRepoInfo(repository: Hook.RepositoryReference): Promise<Hook.RepositoryInfo | undefined>
 
   protected abstract getProviderDefaultBranch(
@@ -60,7 +63,10 @@ export abstract class GitHostHooks extends IntegrationBase {
     options?: Hook.BranchLookupOptions,
   ): Promise<PullRequest | undefined>
 
-  /** With `deferFailure` it is one of a batch, which reports a server failure once for all. */
+  /**
+   * Reads the pull request of a commit. `deferFailure` is set for one of a batch, which reports a server failure only
+   * once.
+   */
   protected abstract getProviderPullRequestForCommit(
     session: ProviderSession,
     repository: RepositoryDescriptor,
@@ -106,7 +112,7 @@ export abstract class GitHostHooks extends IntegrationBase {
     options?: { avatarSize?: number },
   ): Promise<Account | undefined>
 
-  /** The author of a commit need not have an account, and then has no id. */
+  /** Reads the author of a commit. One without an account has no id. */
   protected getProviderAccountForCommit?(
     session: ProviderSession,
     repository: RepositoryDescriptor,
@@ -114,7 +120,7 @@ export abstract class GitHostHooks extends IntegrationBase {
     options?: { avatarSize?: number },
   ): Promise<Hook.CommitAuthor | undefined>
 
-  /** Public key texts by e-mail address in lower case. */
+  /** Reads the texts of public keys, by e-mail address in lower case. */
   protected getProviderSshSigningKeysForEmails?(
     session: ProviderSession,
     repository: RepositoryDescriptor,
@@ -135,7 +141,7 @@ export abstract class GitHostHooks extends IntegrationBase {
     options?: Hook.RepositoryListOptions,
   ): Hook.ListAnswer<ProviderRepositoryRecord>
 
-  /** What sweeps read. Its cursor may have any form. */
+  /** Reads the user's pull requests for sweeps. Its cursor may have any form. */
   protected getProviderMyPullRequestsForUser?(
     session: ProviderSession,
     options: Hook.PullRequestListOptions,
@@ -249,7 +255,10 @@ export abstract class GitHostHooks extends IntegrationBase {
     return this.getProviderRepositoriesForUser !== undefined
   }
 
-  /** For a host that cannot read many commits at once: one lookup each, until one shows that all would fail. */
+  /**
+   * Reads the pull requests of many commits. This is for a host without such a read: it looks up each commit, until a
+   * failure shows that all others would fail, too.
+   */
   protected async getProviderPullRequestsForCommits(
     session: ProviderSession,
     repository: Hook.RepositoryCoordinate,
@@ -266,7 +275,7 @@ export abstract class GitHostHooks extends IntegrationBase {
     return items
   }
 
-  /** The repositories of the open remotes that this integration serves, each once. */
+  /** The repositories of the open remotes that belong to this integration, each once. */
   protected async getOpenRepositories(): Promise<RepositoryDescriptor[]> {
     const served = new Map<string, RepositoryDescriptor>()
     for (const remote of await this.ctx.repositories.getOpenRemotes()) {
@@ -297,7 +306,7 @@ export abstract class GitHostHooks extends IntegrationBase {
     return { repository, commit: `${repository}@${sha}` }
   }
 
-  /** For a host that must first find out where a repository lives. */
+  /** Completes coordinates, for a host that must first find out where a repository lies. */
   protected async resolveRepositoryCoordinates<Coordinate extends Hook.RepositoryCoordinate>(
     _session: ProviderSession,
     coordinates: readonly Coordinate[],
@@ -320,7 +329,10 @@ export abstract class GitHostHooks extends IntegrationBase {
     return { repos: values.map(({ id, namespace, name, project }) => ({ id, namespace, name, project })) }
   }
 
-  /** The current user, for filters by the user's own items. A read that succeeded is kept for the integration's life. */
+  /**
+   * The current user, for filters by the user's own items. A successful read is kept for as long as the integration
+   * exists.
+   */
   getFilterAccount(api: ProvidersApi, session: ProviderSession, baseUrl?: string, instance?: string) {
     const key = `${this.getSessionFingerprint(session)}:${baseUrl ?? ''}:${instance ?? ''}`
     let account = this.#filterAccounts.get(key)

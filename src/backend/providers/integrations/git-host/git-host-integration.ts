@@ -12,7 +12,7 @@ import { GitHostReads } from './git-host-reads.ts'
 import type { BranchLookupOptions, MergeQueueAnswer } from './hook-types.ts'
 
 interface CacheOptions {
-  /** True asks the host afresh. */
+  /** How old a cached answer may be; true asks the host again. */
   expiryOverride?: boolean | number
 }
 
@@ -22,7 +22,7 @@ type Repositories = RepositoryDescriptor | RepositoryDescriptor[] | undefined
 
 const toList = (repositories: Repositories) => repositories && [repositories].flat()
 
-/** The base of every git host's integration: to the settled reads it adds the cached lookups, and merging. */
+/** The base of every git host's integration. It adds cached lookups and merging to the settled reads. */
 export abstract class GitHostIntegration extends GitHostReads {
   getDefaultBranch(repository: RepositoryDescriptor, { cancellation, expiryOverride }: PointReadOptions = {}) {
     return this.#withOwnSession('getDefaultBranch', undefined, (session) => {
@@ -62,7 +62,9 @@ export abstract class GitHostIntegration extends GitHostReads {
     })
   }
 
-  /** A lookup that failed a moment ago is not sent again, unless it is asked for afresh. */
+  /**
+   * Reads the pull request of a commit. A lookup that has just failed isn't repeated, unless a new answer is requested.
+   */
   getPullRequestForCommit(
     repository: RepositoryDescriptor,
     sha: string,
@@ -93,7 +95,7 @@ export abstract class GitHostIntegration extends GitHostReads {
     )
   }
 
-  /** Public key texts by e-mail address in lower case. */
+  /** The texts of public keys, by e-mail address in lower case. */
   async getSshSigningKeysForEmails(repository: RepositoryDescriptor, emails: string[]): Promise<Map<string, string[]>> {
     const read = (session: ProviderSession) => this.getProviderSshSigningKeysForEmails?.(session, repository, emails)
     return (await this.#readGated('getSshSigningKeysForEmails', [repository, emails], read)) ?? new Map()
@@ -192,7 +194,10 @@ export abstract class GitHostIntegration extends GitHostReads {
     }
   }
 
-  /** Runs with the integration's own session, if it has one. A failure answers nothing unless it is to be thrown. */
+  /**
+   * Runs a hook with the integration's own session, if it has one. A failure is answered with undefined, unless it is
+   * to be thrown.
+   */
   #withOwnSession<Value>(
     name: string,
     throwOnError: boolean | undefined,
@@ -210,7 +215,10 @@ export abstract class GitHostIntegration extends GitHostReads {
     })
   }
 
-  /** Counts a hook's outcome for or against the connection. A lookup that was held back here never reached the host. */
+  /**
+   * Runs a hook and counts its outcome for the connection. A lookup that was held back here isn't counted, because it
+   * never reached the host.
+   */
   async #book<Value>(name: string, hook: () => Promise<Value> | Value): Promise<Value> {
     try {
       const value = await hook()
@@ -222,7 +230,10 @@ export abstract class GitHostIntegration extends GitHostReads {
     }
   }
 
-  /** A write that fails may still have changed the pull request. */
+  /**
+   * Runs a write, and then drops what was read of pull requests. That also happens after a failure, because the pull
+   * request may have changed all the same.
+   */
   #write<Value>(name: string, hook: () => Promise<Value>): Promise<Value> {
     return this.#book(name, hook).finally(() => this.ctx.cache.deletePullRequests())
   }
@@ -233,7 +244,10 @@ export abstract class GitHostIntegration extends GitHostReads {
     )
   }
 
-  /** The failure reaches every reader who shares the load, and each decides whether to throw it. */
+  /**
+   * Makes a loader for lookups. A failure reaches all callers that share the load, and each decides whether to throw
+   * it.
+   */
   #lookupLoader<Value>(name: string, hook: () => Promise<Value>) {
     return (entry: CacheController) => ({
       value: this.#book(name, hook).catch((error: unknown) => {
@@ -243,7 +257,7 @@ export abstract class GitHostIntegration extends GitHostReads {
     })
   }
 
-  /** That a repository does not exist is kept like an answer. Any other failure is not. */
+  /** Makes a loader for single items. The answer that a repository doesn't exist is cached; any other failure isn't. */
   #pointLoader<Value>(name: string, signal: AbortSignal | undefined, hook: () => Promise<Value | undefined>) {
     return (entry: CacheController) => ({
       value: this.#book(name, hook).then(

@@ -30,11 +30,11 @@ interface BatchRead<Coordinate extends Hook.RepositoryCoordinate, Value> {
   connectionId: string | undefined
   resolve(session: ProviderSession): Promise<Hook.ResolvedCoordinates<Coordinate>>
   read(session: ProviderSession, coordinates: Coordinate[]): Hook.BatchAnswer<Value> | undefined
-  /** By default an item without a value. */
+  /** Whether an item is empty; by default, when it has no value. */
   isEmpty?(value: Value | undefined): boolean
 }
 
-/** The reads of a git host that never throw: each resolves its session, calls one hook, and books the outcome. */
+/** Reads of a git host that never throw. Each finds its session, calls one hook, and counts the outcome. */
 export abstract class GitHostReads extends GitHostHooks {
   async resolveRepositoryScopes(
     scope: Hook.RepositoryScope,
@@ -191,7 +191,10 @@ export abstract class GitHostReads extends GitHostHooks {
     })
   }
 
-  /** One item per sha. The revision of uncommitted work is never sent, and has no pull request. */
+  /**
+   * Reads the pull requests of commits, and answers one item per sha. The revision of uncommitted work is never sent,
+   * and has no pull request.
+   */
   async getPullRequestsForCommitsResult(
     repository: Hook.RepositoryCoordinate,
     shas: readonly string[],
@@ -278,7 +281,7 @@ export abstract class GitHostReads extends GitHostHooks {
     })
   }
 
-  /** Whether a refusal concerns only this repository, and then why. Throws it again when it concerns the credential. */
+  /** Why a repository refused a read. Throws the failure again when the credential itself was refused. */
   async settleRepositoryRefusal(
     { connectionId, owner, name, project }: Hook.RepositoryReference,
     reason: unknown,
@@ -337,7 +340,10 @@ export abstract class GitHostReads extends GitHostHooks {
     )
   }
 
-  /** A check and no read: what it cannot tell is read in full afterwards, so it keeps its failures to itself. */
+  /**
+   * Checks items for changes. Failures aren't reported, because whatever the check can't tell is read completely
+   * afterwards.
+   */
   #readEtagFields<Coordinate extends Hook.RepositoryCoordinate, Value>(
     batch: BatchRead<Coordinate, Value>,
   ): BatchResult<Value> {

@@ -1,4 +1,4 @@
-/** What the hooks of a git host's integration take and answer. */
+/** Types of what the hooks of a git host's integration take and answer. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { Account, ItemAccount, ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { MergeQueueEntry, PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
@@ -23,7 +23,7 @@ import type { SharedParts } from './pull-request-mapper.ts'
 export interface RepositoryCoordinate {
   owner: string
   repo: string
-  /** Azure DevOps only. */
+  /** The project; for Azure DevOps only. */
   project?: string
 }
 
@@ -33,7 +33,7 @@ export interface ItemCoordinate extends RepositoryCoordinate {
 
 export interface BranchCoordinate extends RepositoryCoordinate {
   branch: string
-  /** The owner of the fork that the branch lives in. */
+  /** The owner of the fork in which the branch lies. */
   headOwner?: string
 }
 
@@ -46,13 +46,13 @@ export interface ActivityItem extends ItemCoordinate {
 }
 
 export interface ResolvedCoordinates<Coordinate extends RepositoryCoordinate> {
-  /** What is sent to the host for each item of the request. */
+  /** The coordinate to send to the host for each item of the request. */
   coordinates: Coordinate[]
-  /** True where it is still unknown where the repository lives, so that an empty answer proves nothing. */
+  /** True where it is still unknown in which place the repository lies, so that an empty answer proves nothing. */
   unsettled?: boolean[]
 }
 
-/** One settled item per coordinate, in order; nothing when the read does not apply. */
+/** One settled item per coordinate, in the same order; undefined when the host can't do this read. */
 export type BatchAnswer<Value> = Promise<SettledItem<Value>[] | undefined>
 
 export type ListAnswer<Item> = Promise<PagedResult<Item> | undefined>
@@ -109,7 +109,7 @@ export interface RepositoryReference {
   virtualDirectory?: string
 }
 
-/** `readAt` is where the repository was asked for, when the host had to find that out first. */
+/** A repository. `readAt` is the place where it was found, if the host had to look for it. */
 export type RepositoryInfo = ProviderRepositoryRecord & { readAt?: { owner: string; name: string; project?: string } }
 
 export interface ProviderOrganization {
@@ -120,11 +120,11 @@ export interface ProviderOrganization {
 }
 
 export interface ProviderProject extends ProviderOrganization {
-  /** The name of its organization, site or workspace. */
+  /** The name of the project's organization, site or workspace. */
   org: string
 }
 
-/** The repositories of a read, or the organization whose repositories they are. */
+/** The repositories of a read, or an organization whose repositories are read. */
 export type RepositoryScope = RepositoriesInput | { org: string; project?: string }
 
 export interface RepositoryListOptions {
@@ -133,24 +133,27 @@ export interface RepositoryListOptions {
 }
 
 export interface PullRequestListOptions {
-  /** Open ones when absent. */
+  /** The states to list; only open pull requests when absent. */
   state?: PullRequestStateFilter | PullRequestStateFilter[]
-  /** Any of these. Without them an account-wide list has all that concern the user, a repository's list all it holds. */
+  /**
+   * The relationships, of which one is enough. Without them, a list of the whole account contains all pull requests
+   * that concern the user, and that of a repository all that it has.
+   */
   filters?: readonly PullRequestFilter[]
   cursor?: string
   pageSize?: number
-  /** `account-summary` may leave the reviews out. */
+  /** How much of each row is needed. `account-summary` may leave the reviews out. */
   projection: ReadProjection
-  /** What the rows of all pages of one list have in common. */
+  /** Parts that the rows on all pages of one list share. */
   shared?: SharedParts
   signal?: AbortSignal
 }
 
 export interface IssueListOptions {
   state?: IssueStateFilter
-  /** Any of these. Without them the list has every issue of the repositories. */
+  /** The relationships, of which one is enough. Without them, the list contains every issue of the repositories. */
   filters?: readonly IssueFilter[]
-  /** Lifts the filter `assignee`: anybody's issues count. */
+  /** Whether the filter `assignee` accepts issues that are assigned to anybody. */
   includeAllAssignees?: boolean
   sort?: IssueSort
   cursor?: string
@@ -158,7 +161,10 @@ export interface IssueListOptions {
   signal?: AbortSignal
 }
 
-/** `viewers` holds the current user for the issue at the same position; null where it could not be told. */
+/**
+ * A page of issues. `viewers` holds the current user for the issue at the same position; null where that could not be
+ * found out.
+ */
 export type RepositoryIssuesPage = PagedResult<ProviderIssueRecord> & { viewers?: (ItemAccount | null | undefined)[] }
 
 export interface SearchScope<Criteria> {
@@ -175,7 +181,7 @@ export interface IssuePageQuery extends SearchScope<IssueSearchCriteria> {
 export interface PullRequestPageQuery extends SearchScope<PullRequestSearchCriteria> {
   cursor?: string
   pageSize?: number
-  /** Rows without reviews and checks will do. */
+  /** Whether rows without reviews and checks are enough. */
   summary?: boolean
   mergeQueue?: boolean
 }
@@ -183,11 +189,11 @@ export interface PullRequestPageQuery extends SearchScope<PullRequestSearchCrite
 export interface SearchPage<Item> {
   values: Item[]
   hasMore: boolean
-  /** Of any form; the read layer hands it back unread. */
+  /** The cursor in any form. The read layer only passes it back. */
   cursor?: string
-  /** Its number, where the cursor tells it. */
+  /** The page's number, if the cursor tells it. */
   page?: number
-  /** Rows match that no page will bring. */
+  /** Whether there are matching rows that no page will contain. */
   truncated?: boolean
   totalCount?: number
   /** The most rows that the host serves for one search. */
@@ -199,10 +205,10 @@ export type IssueSearchPage = SearchPage<Issue>
 export type PullRequestSearchPage = SearchPage<PullRequest>
 
 export interface SearchCount {
-  /** Absent when the host only says that there are too many to count. */
+  /** The number of matches; absent when the host only says that there are too many to count. */
   count?: number
   providerLimit?: number
-  /** By default, whether `count` is above `providerLimit`. */
+  /** Whether there are more matches than the host serves. By default, whether `count` is above `providerLimit`. */
   exceedsProviderLimit?: boolean
 }
 
@@ -211,10 +217,10 @@ export type MergeQueueAnswer =
   | { status: 'dequeued' }
   | { status: 'failed'; reason: string; message?: string }
 
-/** Runs one request of a fan-out, unless an earlier one has shown that all of them would fail. */
+/** Runs one of several requests, unless an earlier one has shown that all of them would fail. */
 export type FanOutGate = <T>(operation: () => Promise<T>, trips?: (error: unknown) => boolean) => Promise<T>
 
-/** What the address of a pull request's page says. */
+/** The parts of a pull request's address. */
 export interface PullRequestUrlMatch {
   ownerAndRepo: string
   prNumber: string

@@ -5,8 +5,8 @@ import type { IssueListOptions, RepositoryIssuesPage } from './hook-types.ts'
 import { readScopesPage, type ScopeReader } from './scope-pages.ts'
 
 /**
- * One page of the issues of some repositories, at a host whose lists take people by their user name and know no "or".
- * `openLists` answers the lists to read for one filter.
+ * Reads a page of issues, for a host whose lists take user names and can't combine filters with "or". `openLists`
+ * answers the lists to read for one filter.
  */
 export async function readIssuesByFilter(
   { state = 'open', filters = [], includeAllAssignees, sort, cursor, pageSize }: IssueListOptions,

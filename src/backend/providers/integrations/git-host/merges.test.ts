@@ -8,7 +8,7 @@ import type { HostRequest, StandIn } from '#test/kit/hosts/stand-in.ts'
 import { startConnected } from '../testing/connected.ts'
 import type { GitHostIntegration } from './git-host-integration.ts'
 
-/** A host with one open pull request of the person's. */
+/** A host with one open pull request of the person. */
 interface Host {
   standIn: StandIn
   token: string

@@ -76,7 +76,7 @@ const isPending = isIn('PENDING', 'RUNNING', 'ACTION_REQUIRED')
 
 type StateWord = PullRequestStateFilter | PullRequestState
 
-/** The states to ask a provider for: open ones when none is named. */
+/** The states to request from a provider: only open ones when none is named. */
 export function toProviderPullRequestStates(state?: StateWord | readonly StateWord[]): ProviderPullRequestState[] {
   const words = [state ?? []].flat()
   if (words.includes('all')) return ['OPEN', 'CLOSED', 'MERGED']
@@ -87,21 +87,21 @@ export function toProviderPullRequestStates(state?: StateWord | readonly StateWo
 export interface PullRequestMapOptions {
   project?: ItemProject
   projection?: ReadProjection
-  /** Null when the read tried to tell who the current user is, and could not. */
+  /** The current user; null when the read tried to find that out, and could not. */
   currentAccount?: ItemAccount | null
-  /** For a list: its rows share what they have in common, which saves much of the work of collecting garbage. */
+  /** Parts that the rows of one list share, which saves much garbage collection. */
   shared?: SharedParts
 }
 
 export interface SharedParts {
   people: Map<string, ItemAccount>
-  /** By id. */
+  /** Shared parts by repository id. */
   repositories: Map<string, RepositoryParts>
 }
 
 type RefRepository = Pick<PullRequestRef, 'owner' | 'repo' | 'url' | 'cloneHttps' | 'cloneSsh'>
 
-/** What the rows of one repository have in common. */
+/** Parts that the rows of one repository share. */
 interface RepositoryParts {
   repository: ItemRepository
   ref: RefRepository
@@ -109,12 +109,12 @@ interface RepositoryParts {
 
 export const createSharedParts = (): SharedParts => ({ people: new Map(), repositories: new Map() })
 
-/** The rows of one read share their viewer. */
+/** Viewers by account, so that the rows of one read share theirs. */
 const viewers = new WeakMap<ItemAccount, ItemAccount>()
 
 const toViewer = ({ id, name, username, email, avatarUrl }: ItemAccount) => ({ id, name, username, email, avatarUrl })
 
-/** The model of a pull request that any host's API class has read. */
+/** Makes a pull request's model from the record of any host. */
 export function fromProviderPullRequest(
   record: ProviderPullRequestRecord,
   provider: ProviderReference,
@@ -175,7 +175,7 @@ export function fromProviderPullRequest(
 
 const isReviewRequest = ({ state }: PullRequestReviewer) => state === 'REVIEW_REQUESTED'
 
-/** Hosts also list a reviewer's pull requests once the review is done. */
+/** Whether a pull request waits for a person's review. Hosts also list it for a reviewer after the review. */
 export const awaitsReviewOf = (
   { reviews }: ProviderPullRequestRecord,
   isMe: (person: { id: string; username: string | null }) => boolean,
@@ -203,7 +203,7 @@ function partsOf(
   return parts
 }
 
-/** Says whom a pull request was read for. Null marks that nobody else may stand in. */
+/** Notes for whom a pull request was read. Null says that this isn't known, and that no other person may be assumed. */
 export function setViewer(pullRequest: PullRequest, account: ItemAccount | null): void {
   if (account === null) {
     pullRequest.viewerUnresolved = true

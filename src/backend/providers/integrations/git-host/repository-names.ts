@@ -1,4 +1,4 @@
-/** The ways in which the hooks are told a repository, for hosts that name one by its owner and name alone. */
+/** Converts between the forms in which hooks get a repository, for hosts that name one only by its owner and name. */
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
@@ -6,14 +6,14 @@ import type { ItemCoordinate, RepositoryCoordinate } from './hook-types.ts'
 
 export const toCoordinate = ({ owner, name }: RepositoryDescriptor): RepositoryCoordinate => ({ owner, repo: name })
 
-/** Leaves out what names no repository. */
+/** The repositories in these scopes. A scope that names none is left out. */
 export const toRepositories = (scopes: readonly object[] | undefined): RepositoryInput[] | undefined =>
   scopes?.flatMap((scope) => {
     const [namespace, name] = [textOf(recordOf(scope)?.owner), textOf(recordOf(scope)?.name)]
     return namespace && name ? { namespace, name } : []
   })
 
-/** Nothing unless `id` is a number. */
+/** The coordinate of an item; undefined unless `id` is a number. */
 export function toItemCoordinate(repository: object, id: string): ItemCoordinate | undefined {
   const [named] = toRepositories([repository]) ?? []
   return named && /^\d+$/.test(id) ? { owner: named.namespace, repo: named.name, number: Number(id) } : undefined

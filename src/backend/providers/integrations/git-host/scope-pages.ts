@@ -14,9 +14,9 @@ export interface ScopeReader<Item> {
 }
 
 /**
- * One page of a list that the host can only serve in parts: by repository, by project, by filter. It holds the next page
- * of every part that has one. A part that fails is named in the metadata, and asked for the same page again as long as the
- * others go on; when all fail, the first failure is thrown.
+ * Reads a page of a list that the host can only serve in parts: by repository, by project, by filter. It contains the
+ * next page of every part that has one. A part that fails is named in the metadata, and the same page of it is read
+ * again with the next pages of the others. When all fail, the first failure is thrown.
  */
 export async function readScopesPage<Item>(
   readers: readonly ScopeReader<Item>[],
@@ -70,7 +70,7 @@ function parseScopesCursor(text: string | undefined) {
   return { cursors: new Map(entries), page: typeof page === 'number' ? page : 2 }
 }
 
-/** Marks a page as truncated by what was missed before its scopes were known, such as an organization that failed. */
+/** Marks a page as incomplete because of failures before its scopes were known, such as that of an organization. */
 export function withGaps<Item>(
   page: PagedResult<Item>,
   ...gaps: (ProviderReadMetadata | undefined)[]

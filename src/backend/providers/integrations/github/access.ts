@@ -4,13 +4,13 @@ import type { ProvidersApi } from '#backend/providers/clients/facade/providers-a
 import type { GitHubApi } from '#backend/providers/clients/github/app/github-api.ts'
 import type { GitHubCall } from '#backend/providers/clients/github/app/requesters.ts'
 
-/** What one read of a GitHub integration works with: one session's two ways to its installation. */
+/** What one read of a GitHub integration needs: a session and the two clients for its installation. */
 export interface GitHubAccess {
   client: GitHubApi
-  /** For the client. */
+  /** The call for the app-level client. */
   call: GitHubCall & { integration: NonNullable<GitHubCall['integration']> }
   api: ProvidersApi
-  /** For the facade, with `options`. */
+  /** The token for the facade; `options` belong to it. */
   token: TokenWithInfo
   options: CallOptions
 }

@@ -1,4 +1,4 @@
-/** GitHub's batch reads: the items are cut into chunks, and each chunk is one request. */
+/** GitHub's batch reads: the items are divided into groups, and each group is one request. */
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import { parsePullRequestActivityCursor } from '#backend/providers/clients/github/activity/activity-cursor.ts'
@@ -21,13 +21,13 @@ import type * as Hook from '../git-host/hook-types.ts'
 import { setViewer } from '../git-host/pull-request-mapper.ts'
 import type { GitHubAccess } from './access.ts'
 
-/** Also of commits, check logs and activity. */
+/** The size of a group. It also applies to commits, check logs and activity. */
 const pullRequestsPerChunk = 25
 const issuesPerChunk = 100
 const defaultTailLines = 200
 const defaultActivityLimit = 30
 
-/** A chunk that fails rejects its own items only. */
+/** Reads items in groups. When a group fails, only its own items do. */
 async function readInChunks<Item, Value>(
   items: readonly Item[],
   size: number,

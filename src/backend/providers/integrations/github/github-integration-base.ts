@@ -35,9 +35,12 @@ import {
 import { readSigningKeys } from './signing-keys.ts'
 import { toStackLayers, toStacksByPullRequestNumber } from './stacks.ts'
 
-/** What GitHub's own service and an Enterprise Server have in common, up to the writes through a named connection. */
+/**
+ * The common part of the integrations for GitHub's own service and for Enterprise Servers, without the writes through a
+ * named connection.
+ */
 export abstract class GitHubIntegrationBase extends GitHostIntegration {
-  /** Nothing for GitHub's own service. */
+  /** The address of the API; undefined for GitHub's own service. */
   protected abstract apiBaseUrlFor(session: ProviderSession): string | undefined
   protected abstract webRootFor(session: ProviderSession): string
 
@@ -53,7 +56,7 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
     return { client, call: { ...options, integration: this, session: token, deferFailure }, api, token, options }
   }
 
-  /** Only a classic token and an OAuth token tell their scopes. */
+  /** Checks a token. Only classic tokens and OAuth tokens tell their scopes. */
   override async checkToken(session: ProviderSession): Promise<CheckedToken> {
     const { client, call } = await this.accessOf(session)
     const { login, scopes } = await client.getTokenOwner(call)
@@ -66,7 +69,10 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
     return { accountName: login, scopes }
   }
 
-  /** GraphQL calls a repository missing that an organization hides from the token. The REST API tells the two apart. */
+  /**
+   * Reads a repository. GraphQL also calls one missing that its organization hides from the token; the REST API tells
+   * which is true.
+   */
   async getRepoInfo({ connectionId, owner, name, project }: Hook.RepositoryReference) {
     const session = await this.resolveReadSessionOrThrow(connectionId)
     if (!session) return undefined
@@ -350,7 +356,7 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
     return toCounts(await client.countPullRequests(call, scopes.map(toGitHubScope)))
   }
 
-  /** The base reports a batch's server failures once for all its items. */
+  /** Access for a batch, whose server failures are reported once for all items. */
   #batchAccess(session: ProviderSession, signal: AbortSignal | undefined) {
     return this.accessOf(session, signal, true)
   }

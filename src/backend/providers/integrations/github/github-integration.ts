@@ -16,16 +16,22 @@ import type { ProviderSession } from '../frame/session.ts'
 import type { GitHubAccess } from './access.ts'
 import { GitHubIntegrationBase } from './github-integration-base.ts'
 
-/** Whom and where the person saw when they asked for a write. It is refused if the connection is another by now. */
+/**
+ * The account and installation that the person saw when they requested a write. It is refused if the connection has
+ * another one by now.
+ */
 export interface WriteExpectation {
   expectedLogin?: string
-  /** Needed for an Enterprise Server. */
+  /** The installation's address; required for an Enterprise Server. */
   installationOrigin?: string
 }
 
 type Send<Answer> = (access: GitHubAccess, connection: WriteConnection) => Promise<Answer>
 
-/** GitHub's own service. Its writes go through a named connection, are never repeated, and answer instead of throwing. */
+/**
+ * The integration for GitHub's own service. Its writes go through a named connection, are never repeated, and answer
+ * failures instead of throwing them.
+ */
 export class GitHubIntegration extends GitHubIntegrationBase {
   protected apiBaseUrlFor(_session: ProviderSession): string | undefined {
     return undefined
@@ -79,7 +85,7 @@ export class GitHubIntegration extends GitHubIntegrationBase {
     ).catch(pullRequestWriteFailureOf)
   }
 
-  /** Asked of GitHub now, since the stored name of an account may be out of date. */
+  /** The login of a connection. GitHub is asked for it, because the stored name of an account may be outdated. */
   readConnectionLogin(connectionId: string, expected: WriteExpectation = {}) {
     return this.#through(
       'readConnectionLogin',
@@ -92,7 +98,10 @@ export class GitHubIntegration extends GitHubIntegrationBase {
     ).catch(pullRequestWriteFailureOf)
   }
 
-  /** Sends with the connection's session if that is the expected one, and books the outcome while it still is. */
+  /**
+   * Sends something with the connection's session, if that is the expected one. The outcome is counted only while it
+   * still is.
+   */
   async #through<Answer extends { ok: boolean }>(
     method: string,
     connectionId: string,
@@ -125,7 +134,7 @@ export class GitHubIntegration extends GitHubIntegrationBase {
   }
 }
 
-/** One installation of GitHub Enterprise Server. */
+/** The integration for one installation of GitHub Enterprise Server. */
 export class GitHubEnterpriseIntegration extends GitHubIntegration {
   protected override apiBaseUrlFor(session: ProviderSession): string {
     return `${this.webRootFor(session)}/api/v3`

@@ -16,7 +16,10 @@ import type * as Hook from '../git-host/hook-types.ts'
 import { readIssuesByFilter } from '../git-host/issues-by-filter.ts'
 import type { GitHubAccess } from './access.ts'
 
-/** A review that was given ends the request for it, and the pull request still concerns the reviewer. */
+/**
+ * All relationships of a person with pull requests. `reviewed-by` is among them, because a given review ends the
+ * request for it, while the pull request still concerns the reviewer.
+ */
 const everyRelationship: PullRequestFilter[] = ['author', 'assignee', 'review-requested', 'reviewed-by', 'mention']
 
 const pathsOf = (repos: readonly RepositoryInput[] | undefined) =>
@@ -38,7 +41,7 @@ function named({ call }: GitHubAccess, repos: RepositoriesInput): RepositoryInpu
   throw new ProviderReadUnsupportedError(call.integration.name, 'repositories are read by owner and name, not by id.')
 }
 
-/** Without repositories, the pull requests that concern the user anywhere. */
+/** Lists the pull requests of repositories, or without any those that concern the user anywhere. */
 export async function listPullRequests(
   access: GitHubAccess,
   repos: RepositoriesInput | undefined,
@@ -89,7 +92,7 @@ export function listMyIssues(
   return client.searchMyIssues(call, { ...options, repos, categories, includeBody: true })
 }
 
-/** The first page is all that is read. */
+/** Searches pull requests by a text. Only the first page is read. */
 export async function searchPullRequests(
   { client, call }: GitHubAccess,
   repos: RepositoryInput[] | undefined,

@@ -2,7 +2,7 @@ import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clie
 import { parseNoReplyEmail } from '#backend/providers/clients/github/model/github-service.ts'
 import type { GitHubAccess } from './access.ts'
 
-/** Public key texts by e-mail address in lower case; none for an address that is nobody's. */
+/** The texts of public keys, by e-mail address in lower case; none for an address that belongs to nobody. */
 export async function readSigningKeys(
   { client, call }: GitHubAccess,
   emails: readonly string[],

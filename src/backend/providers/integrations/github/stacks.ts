@@ -5,11 +5,11 @@ export interface StackLayers {
   id: string
   number: number
   baseRef: string
-  /** From the bottom of the stack up. */
+  /** The pull requests of the stack, from the bottom up. */
   layers: { number: number; headRef: string; headSha: string | undefined; merged: boolean; draft: boolean }[]
 }
 
-/** Leaves out a stack without a base branch or without its pull requests. */
+/** The stacks that have a base branch and pull requests. */
 const usable = (stacks: readonly StackResource[]) =>
   stacks.flatMap(({ id, number, base, pull_requests: members }) =>
     base?.ref && members ? { id: String(id), number, baseRef: base.ref, members } : [],

@@ -1,4 +1,4 @@
-/** Finds the integration that a write through a named connection goes to. GitHub is the only host that takes such writes. */
+/** Finds the integration for a write through a named connection. Only GitHub supports such writes. */
 import { connectionBaseUrl, pathIsWithinBase } from '#common/providers/addresses/base-urls.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
@@ -54,7 +54,7 @@ export async function routeWrite<Answer>(
   return write(integration as GitHubIntegration, { expectedLogin, installationOrigin: base?.origin })
 }
 
-/** A bare host says nothing about the scheme. */
+/** Whether an address lies below a base address. A host without a scheme matches every scheme. */
 const liesUnder = (address: URL, base: URL, written = '') =>
   (written.includes('://') ? address.origin === base.origin : address.host === base.host) &&
   pathIsWithinBase(address.pathname, base.pathname)

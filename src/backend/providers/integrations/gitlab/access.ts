@@ -6,16 +6,16 @@ import type { GitLabCall } from '#backend/providers/clients/gitlab/app/requests.
 import type { ProviderReference } from '#common/providers/models/item-parts.ts'
 import type { ProviderAccountRecord } from '#common/providers/provider-records.ts'
 
-/** What one read of a GitLab integration works with: one session's two ways to its installation. */
+/** What one read of a GitLab integration needs: a session and the two clients for its installation. */
 export interface GitLabAccess {
   provider: ProviderReference
   client: GitLabApi
-  /** For the client. */
+  /** The call for the app-level client. */
   call: GitLabCall
   api: ProvidersApi
-  /** For the facade, with `options`. */
+  /** The token for the facade; `options` belong to it. */
   token: TokenWithInfo
   options: CallOptions
-  /** Read once for each session. */
+  /** The current user, who is read once for each session. */
   getCurrentUser: () => Promise<ProviderAccountRecord | undefined>
 }

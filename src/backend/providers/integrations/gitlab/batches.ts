@@ -1,4 +1,7 @@
-/** GitLab has no batch read of whole items: each is one request, a few at a time. */
+/**
+ * GitLab's batch reads. It can't read several complete items at once, so each is one request, with a few running at a
+ * time.
+ */
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { mostIidsPerRequest } from '#backend/providers/clients/gitlab/app/etag-reads.ts'
 import { fullPathOf } from '#backend/providers/clients/gitlab/app/requests.ts'
@@ -19,7 +22,10 @@ import {
 } from '../git-host/pull-request-mapper.ts'
 import type { GitLabAccess } from './access.ts'
 
-/** The jobs of more would pass GitLab's limit on the cost of a query. */
+/**
+ * How many merge requests one query reads with their checks. The jobs of more would exceed GitLab's limit on the cost
+ * of a query.
+ */
 const iidsPerRequestWithChecks = 10
 
 const deferred = ({ call }: GitLabAccess) => ({ ...call, deferFailure: true })
@@ -34,7 +40,7 @@ async function settleEach<Item, Value>(
   return settled
 }
 
-/** A missing item is asked for twice, since callers take it for deleted. */
+/** Reads issues. A missing one is requested twice, because callers take it for deleted. */
 export function readIssues(access: GitLabAccess, items: readonly Hook.ItemCoordinate[]) {
   const { api, token, options, client, provider } = access
   return settleEach(access, items, async ({ owner, repo, number }) => {

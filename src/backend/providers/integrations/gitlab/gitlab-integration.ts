@@ -27,9 +27,9 @@ import * as searches from './searches.ts'
 
 const signingKeyLookups = 10
 
-/** GitLab's own service. A repository's owner is the whole path of its group. */
+/** The integration for GitLab's own service. A repository's owner is the whole path of its group. */
 export class GitLabIntegration extends GitHostIntegration {
-  /** Nothing for GitLab's own service. */
+  /** The installation's address; undefined for GitLab's own service. */
   protected installationUrlFor(_session: ProviderSession): string | undefined {
     return undefined
   }
@@ -75,7 +75,10 @@ export class GitLabIntegration extends GitHostIntegration {
     return this.#toAccount(await api.getCurrentUser(token, options))
   }
 
-  /** The search also matches names, which anybody can choose: only a user whose public address it is counts. */
+  /**
+   * The account for an e-mail address. GitLab's search also matches names, which anybody can choose, so only a user
+   * with this public address counts.
+   */
   protected override async getProviderAccountForEmail(
     session: ProviderSession,
     _repository: RepositoryDescriptor,
@@ -166,7 +169,10 @@ export class GitLabIntegration extends GitHostIntegration {
     return item && this.#toPullRequest(await client.getPullRequest(call, item, item.number))
   }
 
-  /** Issues and merge requests are numbered apart. Without a type the issue goes first. */
+  /**
+   * Reads what a number refers to. Issues and merge requests are numbered separately; without a type the issue is
+   * preferred.
+   */
   protected override async getProviderLinkedIssueOrPullRequest(
     session: ProviderSession,
     link: object,
@@ -203,7 +209,10 @@ export class GitLabIntegration extends GitHostIntegration {
     )
   }
 
-  /** A project that can't be resolved fails the read once, and not each commit in turn. */
+  /**
+   * Reads the merge requests of commits. The project is looked up first, so that a failure of that counts once and not
+   * for each commit.
+   */
   protected override async getProviderPullRequestsForCommits(
     session: ProviderSession,
     repository: Hook.RepositoryCoordinate,
@@ -375,7 +384,7 @@ export class GitLabIntegration extends GitHostIntegration {
   }
 }
 
-/** One self-managed installation, which may lie under a path of its host. */
+/** The integration for one self-managed installation, which may lie under a path of its host. */
 export class GitLabSelfHostedIntegration extends GitLabIntegration {
   protected override installationUrlFor(session: ProviderSession): string {
     return this.getSelfManagedInstallationUrl(session).replace(/\/api(?:\/v4)?$/, '')

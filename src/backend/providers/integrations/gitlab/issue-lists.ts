@@ -17,7 +17,7 @@ async function findViewer({ getCurrentUser }: GitLabAccess) {
   return user && toItemAccount(user)
 }
 
-/** All of the user's issues at once. Nothing when GitLab doesn't say who that is. */
+/** Lists all of the user's issues at once. Undefined when GitLab doesn't say who the user is. */
 export async function listMyIssues(
   access: GitLabAccess,
   { filters = [], includeAllAssignees, sort, state = 'open' }: IssueListOptions,
@@ -58,7 +58,10 @@ export async function listMyIssues(
   return { values: [...issues.values()], truncated, metadata }
 }
 
-/** Projects that are named by their path are read a page at a time; those named by id, whole. */
+/**
+ * Lists the issues of projects. Projects that are named by their path are read page by page, and those named by id
+ * completely.
+ */
 export function listProjectIssues(
   access: GitLabAccess,
   repos: RepositoriesInput,
@@ -89,7 +92,7 @@ export function listProjectIssues(
   )
 }
 
-/** The issues of some projects, all at once. */
+/** Lists the user's issues in some projects, all at once. */
 export async function listMyIssuesOfProjects(access: GitLabAccess, repos: RepositoriesInput, list: IssueListOptions) {
   const readPage = (cursor?: string) => listProjectIssues(access, repos, { ...list, cursor })
   const { values, truncated, metadata } = await drainPages(readPage, pagesPerScope, {

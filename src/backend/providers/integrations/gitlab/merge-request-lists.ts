@@ -27,7 +27,7 @@ const associationsByFilter: Partial<Record<PullRequestFilter, GitLabAssociation>
 const associations = Object.values(associationsByFilter)
 const cursorType = 'gitlab-associations'
 
-/** Empty for anything that is no such cursor: every association then starts from its first page. */
+/** Reads a cursor. Empty for any other text, so that every association begins with its first page. */
 export function parseAssociationCursor(text: string | undefined): Partial<Record<GitLabAssociation, string>> {
   const { type, cursors } = recordOf(parseJson(text ?? '')) ?? {}
   const given = type === cursorType ? recordOf(cursors) : undefined
@@ -58,7 +58,9 @@ async function createMapper(
   return { username: user.username, toModels, awaitsMine }
 }
 
-/** The next page of each association that has one. One that fails is asked for it again as long as the others go on. */
+/**
+ * Reads the next page of each association that has one. One that fails is read again with the next pages of the others.
+ */
 export async function listMyMergeRequests(
   access: GitLabAccess,
   options: PullRequestListOptions,
@@ -118,7 +120,7 @@ function namedRepositories({ provider }: GitLabAccess, repos: RepositoriesInput)
   )
 }
 
-/** The next page of each project and filter that has one. */
+/** Reads the next page of each project and filter that has one. */
 export async function listProjectMergeRequests(
   access: GitLabAccess,
   repos: RepositoriesInput,

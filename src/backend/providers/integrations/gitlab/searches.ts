@@ -30,7 +30,7 @@ import { fromProviderPullRequest, toProviderPullRequestStates } from '../git-hos
 import { readScopesPage } from '../git-host/scope-pages.ts'
 import type { GitLabAccess } from './access.ts'
 
-/** The next page of each list that has one, each row once. */
+/** Reads the next page of each list that has one, and answers each row once. */
 async function readLists<Row extends { id: number }>(
   { client, call, token }: GitLabAccess,
   lists: readonly SearchList[],
@@ -70,7 +70,10 @@ export async function searchIssuesPage(
 const listsOfMergeRequests = async (access: GitLabAccess, scope: Hook.SearchScope<PullRequestSearchCriteria>) =>
   mergeRequestSearchLists(scope, (await access.getCurrentUser())?.username ?? undefined)
 
-/** The rows are summaries whatever was asked for: GitLab's searchable lists tell neither reviews nor checks. */
+/**
+ * Searches merge requests. The rows are always summaries, because GitLab's searchable lists contain neither reviews nor
+ * checks.
+ */
 export async function searchMergeRequestsPage(
   access: GitLabAccess,
   query: Hook.PullRequestPageQuery,
@@ -87,7 +90,10 @@ export async function searchMergeRequestsPage(
   }
 }
 
-/** A scope has one relationship, so its lists don't overlap and their totals add up. */
+/**
+ * Counts the matches in scopes. Each has only one relationship, so its lists don't overlap and their totals can be
+ * added up.
+ */
 async function count<Scope>(
   { client, call }: GitLabAccess,
   scopes: readonly Scope[],
@@ -118,7 +124,10 @@ export const countMergeRequests = (
   scopes: readonly Hook.SearchScope<PullRequestSearchCriteria>[],
 ) => count(access, scopes, (scope) => listsOfMergeRequests(access, scope))
 
-/** The best few for a text: of the projects, or without any of those that the user wrote or is assigned to. */
+/**
+ * The few best matches for a text: in the projects, or without any among the merge requests that the user wrote or is
+ * assigned to.
+ */
 export async function searchMergeRequestsByText(
   { client, call, provider }: GitLabAccess,
   search: string,

@@ -1,4 +1,4 @@
-/** Each check answers the first problem of a batch's targets, or nothing. */
+/** Checks the targets of batches. Each check answers the first problem, or undefined. */
 import { isAzureIntegration, type IntegrationId } from '#common/providers/integration-ids.ts'
 import { isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'

@@ -1,4 +1,7 @@
-/** Reads of many named items at once. A target without an item in the answer has failed, and a warning has its key. */
+/**
+ * Reads many named items at once. A target without an item in the answer has failed, and there is a warning with its
+ * key.
+ */
 import { isTrackerIntegration } from '#common/providers/integration-ids.ts'
 import { issueEtag, issueEtagFieldsOf, pullRequestEtag, pullRequestEtagFieldsOf } from '../frame/etag-fields.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
@@ -34,15 +37,17 @@ import { findViewer } from './viewers.ts'
 
 export type BatchOptions<Target> = ReadTarget & { targets: readonly (Keyed & Target)[]; signal?: AbortSignal }
 
-/** `supported` is false when the provider has no such read. */
+/** The answer of a batch. `supported` is false when the provider has no such read. */
 export type BatchReadAnswer<Item> = ReadAnswer<Keyed & Item> & { supported: boolean }
 
-/** With the etag of an earlier answer, an item is read in full only when a cheap read finds that it has changed. */
+/**
+ * A target whose earlier answer had an etag. It is read completely only when a cheap read finds that it has changed.
+ */
 interface Versioned {
   etag?: string
 }
 
-/** With neither `unchanged` nor its value, the item does not exist. */
+/** The answer for such a target. Without `unchanged` and without a value, the item does not exist. */
 type VersionedItem<Value> = Versioned & { unchanged?: true } & Partial<Value>
 
 type BatchResult<Value> = Promise<SettledResult<SettledItem<Value>[] | undefined>>
@@ -69,7 +74,10 @@ const take = async <Target extends Keyed, Value>(
   result: BatchResult<Value>,
 ) => takeBatch(report, targets, await result, () => unsupportedReadWarning(report.origin, reads))
 
-/** A cheap read that fails proves nothing and is no failure: its targets are read in full. */
+/**
+ * Reads the targets that have changed. When the cheap read fails, that doesn't count as a failure, and its targets are
+ * read completely.
+ */
 async function readChanged<Target extends Keyed & Versioned, Fields, Item>(
   targets: readonly Target[],
   cheap: { read(targets: Target[]): BatchResult<Fields>; etagOf(fields: Fields): string },
@@ -93,7 +101,7 @@ async function readChanged<Target extends Keyed & Versioned, Fields, Item>(
   })
 }
 
-/** A git host's targets are coordinates, a tracker's name a resource and an identifier. */
+/** Reads issues. A git host's targets are coordinates, while a tracker's name a resource and an identifier. */
 export function getIssuesBatch(
   context: ReadContext,
   options: (BatchOptions<ItemCoordinate & Versioned> | BatchOptions<TrackerIssueTarget & Versioned>) & IssueEtagOptions,
@@ -197,7 +205,7 @@ export function getPullRequestsBatch(
   )
 }
 
-/** The pull requests of each branch, last updated first. */
+/** Reads the pull requests of each branch, the last updated first. */
 export function getPullRequestsForBranches(
   context: ReadContext,
   options: BatchOptions<BranchCoordinate> & { limit?: number },
@@ -223,7 +231,7 @@ export function getPullRequestsForBranches(
   })
 }
 
-/** The key of each item is its commit. */
+/** Reads the pull request of each commit. An item's key is the commit. */
 export function getPullRequestsForCommits(
   context: ReadContext,
   options: ReadTarget & {

@@ -27,7 +27,7 @@ const noPullRequestSearch: PullRequestSearchCapabilities = {
   sorts: [],
 }
 
-/** What a provider can express. The answer is the caller's own to change. */
+/** The filters that a provider supports. The answer is a copy, which the caller may change. */
 export function getSupportedFilters(integrationId: IntegrationId) {
   const row = providerTable[integrationId]
   return structuredClone({

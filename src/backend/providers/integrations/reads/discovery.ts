@@ -17,10 +17,10 @@ import { mergeWarnings, type ReadAnswer, type ReadReport } from './read-report.t
 import { notConnectedWarning, unsupportedWarning } from './read-warnings.ts'
 import { matchesSelector } from './tracker-selectors.ts'
 
-/** Without a provider id every provider is read, and the connection and domain play no part. */
+/** Names a connection. Without a provider id every provider is read, and the connection and domain are ignored. */
 export type DiscoveryOptions = Partial<ReadTarget>
 
-/** A tracker's project also has its key, and its site or workspace. */
+/** A project. That of a tracker also has its key, and its site or workspace. */
 export type ProjectRow = ProviderProject & { key?: string; resource?: TrackerResource }
 
 export interface LinearProjectRow {
@@ -50,7 +50,10 @@ async function readProviders<Row>(
   return { items: answers.flatMap(({ items }) => items), warnings: mergeWarnings(answers), fetchFailed }
 }
 
-/** A list to choose from is no good with a gap in it, so a truncated one counts as failed. */
+/**
+ * The rows of a list from which somebody chooses. An incomplete one counts as failed, because the person could miss
+ * their item.
+ */
 export function takeListing<Row>(report: ReadReport, label: string, listing: PagedResult<Row> | undefined): Row[] {
   report.addMetadata(listing?.metadata)
   if (listing?.truncated || listing?.paging?.truncated || listing?.paging?.more) report.truncate(label, 'exhausted')

@@ -11,7 +11,7 @@ import type { SweepOptions, SweepTargetReport } from './sweep.ts'
 const repos = [{ namespace: 'acme', name: 'app' }]
 const app = { owner: 'acme', repo: 'app' }
 
-/** Five pull requests and five issues of the person on each of two hosts, in three pages. */
+/** Starts two hosts, each with five pull requests and five issues of the person, on three pages. */
 async function start({ timeoutMs }: { timeoutMs?: number } = {}) {
   const github = new GitHubStandIn()
   const gitlab = new GitLabStandIn('https://code.example.com/gitlab')

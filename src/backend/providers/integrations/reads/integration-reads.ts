@@ -14,8 +14,8 @@ import { sweepClosedPullRequests, sweepPullRequests } from './sweep.ts'
 import { listIssueTrackerIssuesPage } from './tracker-issues.ts'
 
 /**
- * The reads of the integration service: the one road by which the data services read any provider. Trouble with a provider
- * comes back as warnings beside the rows that could be read. Only a malformed call or a cancellation throws.
+ * The reads of the integration service, through which the data services read all providers. Problems with a provider
+ * are answered as warnings beside the rows that could be read. Only an invalid call or a cancellation throws.
  */
 export abstract class IntegrationReads {
   readonly listOrgs = this.#bind(discovery.listOrgs)

@@ -17,7 +17,7 @@ import {
 import { unsupportedOptionsWarning } from './search-refusals.ts'
 
 export interface IssueListRequest extends Omit<IssueListOptions, 'cursor' | 'pageSize'> {
-  /** Without them the list is account-wide. */
+  /** The repositories; without them the list covers the whole account. */
   repos?: RepositoriesInput
 }
 
@@ -50,7 +50,7 @@ export function checkIssueListRequest(
   )
 }
 
-/** The issues of a git host: the person's own, or those of some repositories. */
+/** Lists issues of a git host: the person's own, or those of some repositories. */
 export async function listIssuesPage(
   context: ReadContext,
   options: ReadTarget & PageRequest & IssueListRequest,

@@ -11,10 +11,10 @@ const sortValues: Record<string, ((issue: Issue) => number | string) | undefined
 
 const valueReaderOf = (sort: IssueSort) => sortValues[sort.replace(/:.*/, '')]
 
-/** Whether issues that were read apart can be brought into this order afterwards. */
+/** Whether issues from several reads can be merged in this order. */
 export const canMergeBy = (sort: IssueSort): boolean => valueReaderOf(sort) !== undefined
 
-/** An order that issues cannot be merged by leaves them as the provider served them. */
+/** Sorts issues. An order for which that isn't possible leaves them as the provider answered them. */
 export function sortIssues(issues: Issue[], sort: IssueSort): Issue[] {
   const valueOf = valueReaderOf(sort)
   if (!valueOf) return issues

@@ -5,7 +5,7 @@ import { toJiraAutolinks } from '../trackers/jira/jira-projects.ts'
 import { isComplete } from '../trackers/tracker-types.ts'
 import { isTracker, type ReadContext, type ReadTarget } from './read-context.ts'
 
-/** The references of every project of a Jira connection, read afresh. Nothing unless they are known in full. */
+/** Reads the references of every project of a Jira connection. Undefined unless all of them are known. */
 export async function getJiraAutolinks(
   context: ReadContext,
   { providerId, connectionId, domain, forceSync }: ReadTarget,

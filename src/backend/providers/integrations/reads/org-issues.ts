@@ -21,7 +21,7 @@ export interface OrgIssuesOptions extends Omit<PageRequest, 'itemsPerPage'> {
 }
 
 interface AttributionFields {
-  /** Providers of which at least one organization answered. */
+  /** The providers of which at least one organization answered. */
   broadenedProviderIds: IntegrationId[]
   failedProviderIds: IntegrationId[]
   incompleteProviderIds: IntegrationId[]
@@ -29,7 +29,7 @@ interface AttributionFields {
 
 export type OrgIssuesPage = PageAnswer<Issue> & AttributionFields & { fanOutCount: number }
 
-/** Over several reads: a provider has failed only as long as nothing of it was read. */
+/** Joins the outcomes of several reads. A provider counts as failed only while nothing of it was read. */
 class ProviderAttribution {
   readonly #broadened = new Set<IntegrationId>()
   readonly #failed = new Set<IntegrationId>()
@@ -56,7 +56,7 @@ class ProviderAttribution {
 const keyOf = ({ providerId, connectionId, domain, org }: OrgTarget) =>
   JSON.stringify([providerId, connectionId, domain, org])
 
-/** Everybody's open issues in some organizations, a page of each at a time. */
+/** Reads everybody's open issues in some organizations, with one page of each at a time. */
 export async function readIssuesAcrossOrgs(context: ReadContext, options: OrgIssuesOptions): Promise<OrgIssuesPage> {
   const currentPage = requestedPageOf(options)
   const pages = [await readOrgsPage(context, options)]
@@ -85,8 +85,8 @@ export async function readIssuesAcrossOrgs(context: ReadContext, options: OrgIss
 }
 
 /**
- * The cursor names the organizations that are not exhausted, each with its own cursor. One whose page failed stays in it
- * as it was, so that the next read tries that page again.
+ * Reads a page. The cursor names the organizations that aren't complete, each with its own cursor. One whose page
+ * failed stays in it unchanged, so that the next read tries that page again.
  */
 async function readOrgsPage(context: ReadContext, { orgs, cursor, forceSync }: OrgIssuesOptions) {
   const open = recordOf(recordOf(parseJson(cursor ?? ''))?.orgs)
@@ -114,7 +114,10 @@ async function readOrgsPage(context: ReadContext, { orgs, cursor, forceSync }: O
   }
 }
 
-/** By the provider's search where it has one, else through the organization's repositories. */
+/**
+ * Reads an organization's issues with the provider's search if it has one, or else through the organization's
+ * repositories.
+ */
 async function readOrg(
   context: ReadContext,
   target: OrgTarget & { cursor?: string; forceSync?: boolean },

@@ -4,7 +4,7 @@ import { isUsableCursor, type PagedResult, type Paging } from '#backend/provider
 import type { ReadAnswer, ReadReport } from './read-report.ts'
 
 export interface PageRequest {
-  /** From 1. Without a cursor, the pages before it are read to get there. */
+  /** The page's number, counted from 1. Without a cursor, the pages before it are read to find it. */
   page?: number
   cursor?: string
   itemsPerPage?: number
@@ -15,7 +15,7 @@ export interface PageAnswer<Item> extends ReadAnswer<Item> {
   hasMore: boolean
   cursor?: string
   requestFailed?: boolean
-  /** The provider announced more and gave no way to it. */
+  /** Set when the provider announced more rows but no way to read them. */
   unexpectedGap?: boolean
 }
 
@@ -40,7 +40,7 @@ export function normalizePaging(itemsPerPage: number, paging: Partial<Paging> | 
   }
 }
 
-/** One page of any read, as the walk to a requested page sees it. */
+/** The position of a page in any list. */
 export interface PagePosition {
   hasMore: boolean
   cursor?: string
@@ -65,15 +65,15 @@ export function toItemPage<Item>({ values, paging, metadata, truncated }: PagedR
 
 interface CatchUpOptions<Page> {
   requestedPage: number
-  /** The cursor that the first page was read with. With one, that page is the requested one. */
+  /** The cursor with which the first page was read. If there is one, that page is the requested one. */
   cursor: string | undefined
-  /** Answers nothing for a page that failed. */
+  /** Reads the next page; undefined when that fails. */
   readNext(cursor: string): Promise<Page | undefined>
-  /** Sees every page, the first too. */
+  /** Called with every page, also the first. */
   fold(page: Page): void
 }
 
-/** Follows cursors from the first page to the requested one. `value` is absent when a page on the way failed. */
+/** Follows cursors from the first page to the requested one. `value` is absent when a page in between has failed. */
 export async function catchUpValuePage<Page extends PagePosition>(first: Page, options: CatchUpOptions<Page>) {
   let { cursor } = options
   let reached = isUsableCursor(cursor) ? options.requestedPage : 1
@@ -94,7 +94,7 @@ export async function catchUpValuePage<Page extends PagePosition>(first: Page, o
   return { value, next: undefined, truncated, unexpectedGap: false, requestedPageMissing: true }
 }
 
-/** The page that the caller asked for. One that cannot be reached is an empty last page of that number. */
+/** Finds the requested page. One that can't be reached is answered as an empty last page with that number. */
 export async function catchUpItemPage<Item>(
   report: ReadReport,
   label: string,
@@ -139,7 +139,7 @@ export function toPageAnswer<Item>(
 export const emptyPage = <Item>(report: ReadReport, { page }: PageRequest): PageAnswer<Item> =>
   toPageAnswer<Item>(report, { page }, [], undefined)
 
-/** The empty page of a request that was refused. */
+/** The empty page for a refused request. */
 export function refusedPage<Item>(
   report: ReadReport,
   request: PageRequest,

@@ -13,7 +13,7 @@ import { unsupportedOptionsWarning } from './search-refusals.ts'
 import { addViewers } from './viewers.ts'
 
 export interface PullRequestListRequest {
-  /** Without them the list is account-wide. */
+  /** The repositories; without them the list covers the whole account. */
   repos?: RepositoriesInput
   states?: PullRequestStateFilter[]
   filters?: readonly PullRequestFilter[]
@@ -23,7 +23,10 @@ export interface PullRequestListRequest {
 
 type PageReader = (cursor: string | undefined) => Promise<PagedResult<PullRequest> | undefined>
 
-/** Nothing when the provider cannot serve the filters. The reader answers nothing for a page that failed. */
+/**
+ * Opens a list of pull requests. Undefined when the provider doesn't support the filters. Its reader answers undefined
+ * for a page that failed.
+ */
 export function openPullRequestList(
   integration: GitHostIntegration,
   report: ReadReport,

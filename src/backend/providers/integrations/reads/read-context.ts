@@ -7,12 +7,12 @@ import type { IssuesIntegration } from '../trackers/issues-integration.ts'
 import { ReadReport } from './read-report.ts'
 import { notConnectedWarning, unsupportedReadWarning } from './read-warnings.ts'
 
-/** What the reads use of the integration service. */
+/** The part of the integration service that the reads use. */
 export interface ReadContext {
   getConfigured(id: IntegrationId): readonly { id: string; domain?: string; baseUrl?: string; primary?: boolean }[]
   getRemoteConfigs(): readonly RemoteConfig[]
   getIntegrationForRead(id: IntegrationId, connectionId?: string, domain?: string): Promise<IntegrationBase | undefined>
-  /** Why no integration could be used; no warnings when simply nothing is connected. */
+  /** Warnings that say why no integration could be used; none when simply nothing is connected. */
   earlyReturnConnectionWarnings(
     id: IntegrationId,
     connectionId?: string,
@@ -33,17 +33,19 @@ export interface ReadContext {
   ): Promise<void>
 }
 
-/** Which connection to read. Without a connection id it is the primary one, of `domain` for a self-hosted kind. */
+/**
+ * Names a connection to read. Without a connection id it is the primary one; for a self-hosted kind, that of `domain`.
+ */
 export interface ReadTarget {
   providerId: IntegrationId
   connectionId?: string
   domain?: string
-  /** Fetches the connection's session anew first. */
+  /** Whether the connection's session is first fetched again. */
   forceSync?: boolean
 }
 
 export interface OpenedRead<Integration> {
-  /** Absent when there is nothing to read with; the report then says why. */
+  /** The integration; absent when there is none to read with. The report then says why. */
   integration: Integration | undefined
   report: ReadReport
 }
@@ -53,7 +55,10 @@ export const isTracker = (integration: IntegrationBase): integration is IssuesIn
 
 export const isGitHost = (integration: IntegrationBase): integration is GitHostIntegration => integration.type === 'git'
 
-/** With `required`, a provider that is not connected is a failure even when no connection was named. */
+/**
+ * Finds the integration for a read. With `required`, a provider that is not connected is a failure even when no
+ * connection was named.
+ */
 export async function openRead(
   context: ReadContext,
   { providerId, connectionId, domain, forceSync }: ReadTarget,
@@ -76,7 +81,7 @@ export async function openRead(
   return { integration, report }
 }
 
-/** `reads` names what a tracker is told that it does not support. */
+/** `openRead` for git hosts only. `reads` names what isn't supported, in the warning for a tracker. */
 export async function openGitHostRead(
   context: ReadContext,
   target: ReadTarget,

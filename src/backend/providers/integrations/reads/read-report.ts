@@ -16,19 +16,22 @@ import {
 export interface ReadAnswer<Item> {
   items: Item[]
   warnings: IntegrationWarning[]
-  /** Part of the read failed. An empty list without this mark really is empty. */
+  /** Set when a part of the read has failed. An empty list without this mark really is empty. */
   fetchFailed?: boolean
 }
 
-/** Gathers what went wrong in the steps of one read of one connection. */
+/** Collects what went wrong in the steps of one read of one connection. */
 export class ReadReport {
   readonly origin: ReadOrigin
   readonly warnings: IntegrationWarning[] = []
   fetchFailed = false
-  /** A request failed, and not only the mapping of single items. */
+  /** Whether a request has failed, and not only the mapping of single items. */
   requestFailed = false
   truncated = false
-  /** Whoever names a connection or a host expects it to be there. A read of all providers passes over the others. */
+  /**
+   * Whether a missing session is a failure: a caller who names a connection or a host expects it to exist, while a read
+   * of all providers skips missing ones.
+   */
   readonly #expectsSession: boolean
 
   constructor(origin: ReadOrigin, expectsSession: boolean) {
@@ -45,7 +48,7 @@ export class ReadReport {
     this.fetchFailed = this.requestFailed = true
   }
 
-  /** The value of a settled read. Its error, or a session that should be there and is not, becomes a warning. */
+  /** Takes the value of a settled read. Its error, or the lack of an expected session, becomes a warning. */
   take<Value>(result: SettledResult<Value>): Value | undefined {
     if (result?.error) this.fail(failureWarning(this.origin, result.error))
     else if (!result && this.#expectsSession) this.fail(notConnectedWarning(this.origin))
@@ -61,7 +64,7 @@ export class ReadReport {
     this.truncated ||= found.truncated
   }
 
-  /** Rows are missing. Says why, unless a warning does so already. */
+  /** Notes that rows are missing, and why, unless a warning says that already. */
   truncate(label: string, completion: ReadCompletion): void {
     this.truncated = true
     if (completion === 'page-budget' || this.warnings.length === 0)

@@ -11,7 +11,7 @@ import {
 } from '#backend/providers/clients/core/errors.ts'
 import { ForeignCursorError } from '#backend/providers/clients/facade/search-cursors.ts'
 
-/** Whose read it is, as every warning of the read says. */
+/** The provider and connection of a read, which all of its warnings name. */
 export interface ReadOrigin {
   providerId: IntegrationId
   domain?: string
@@ -29,10 +29,10 @@ const warningOf =
     isAuth: kind === 'auth',
   })
 
-/** For what the provider cannot do. */
+/** Makes the warning for something that the provider can't do. */
 export const unsupportedWarning = warningOf('unsupported')
 
-/** For a request that the caller must change or narrow. */
+/** Makes the warning for a request that the caller must change or narrow. */
 export const callerActionWarning = warningOf('other')
 
 export const notConnectedWarning = (origin: ReadOrigin): IntegrationWarning =>
@@ -43,7 +43,7 @@ export const unsupportedReadWarning = (origin: ReadOrigin, reads: string): Integ
 
 const failureKinds = { authentication: 'auth', 'rate-limit': 'rate-limit', 'not-found': 'not-found' } as const
 
-/** The warning for a failed read. What is the caller's own doing, an abort or a foreign cursor, is thrown on. */
+/** Makes the warning for a failed read. An abort or a foreign cursor is thrown on, because the caller caused it. */
 export function failureWarning(origin: ReadOrigin, error: unknown): IntegrationWarning {
   const hasTimedOut = error instanceof CancellationError && error.reason === 'timeout'
   if ((isCancellation(error) && !hasTimedOut) || error instanceof ForeignCursorError) throw error
@@ -74,7 +74,10 @@ const recoveries = { 'page-budget': 'fetch-more', exhausted: 'none', 'scope-too-
 export const readCompletionMessage = (label: string, providerId: IntegrationId, completion: ReadCompletion): string =>
   `${label} read for '${providerId}' ${completions[completion]}`
 
-/** An interrupted read is a failure; the other three only left something out. */
+/**
+ * The warning for an incomplete read. Only an interrupted read counts as a failure; otherwise something was merely left
+ * out.
+ */
 export function readCompletionWarning(
   origin: ReadOrigin,
   label: string,

@@ -6,7 +6,7 @@ import type { IntegrationId } from '#common/providers/integration-ids.ts'
 import { normalizeRemoteProviderKind, remoteKindsByIntegration } from '#common/providers/remote-kinds.ts'
 import type { ReadContext } from './read-context.ts'
 
-/** The configured kinds of remotes, led by one that makes `host` the provider's. */
+/** The configured kinds of remotes. The first one assigns `host` to the provider. */
 export function remoteConfigsForProvider(
   context: Pick<ReadContext, 'getRemoteConfigs'>,
   options: { providerId?: IntegrationId; host?: string },

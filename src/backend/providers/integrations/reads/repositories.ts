@@ -43,7 +43,7 @@ export function listAllOrgRepositories(
   )
 }
 
-/** Every repository of an organization, or without one every repository of the person. */
+/** Lists every repository of an organization, or without one every repository of the person. */
 export async function listRepos(
   context: ReadContext,
   options: ReadTarget & { org?: string; project?: string },

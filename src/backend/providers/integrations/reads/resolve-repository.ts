@@ -17,7 +17,7 @@ import { openGitHostRead, type ReadContext, type ReadTarget } from './read-conte
 import { failureWarning, notConnectedWarning, type ReadOrigin } from './read-warnings.ts'
 import { remoteConfigsForProvider } from './remote-configs.ts'
 
-/** What the host calls the repository today. `renamed` when the remote calls it otherwise. */
+/** The repository's present name at its host. `renamed` is set when the remote has another one. */
 export interface RepositoryIdentity {
   providerId: IntegrationId
   domain: string
@@ -29,7 +29,7 @@ export interface RepositoryIdentity {
   parent?: { owner: string; name: string; project?: string }
 }
 
-/** `undetermined` when the host could not be asked: that says nothing about the repository. */
+/** The result. `undetermined`: the host could not be asked, which says nothing about the repository. */
 export type IntegrationResolution =
   | { status: 'resolved'; identity: RepositoryIdentity }
   | { status: 'not-found' | 'host-mismatch' | 'invalid-remote-url' | 'unsupported-provider' }
@@ -37,11 +37,11 @@ export type IntegrationResolution =
 
 export interface ResolveRepositoryOptions extends ReadTarget {
   remoteUrl: string
-  /** The host that the caller found to serve the remote. It may differ from that of SSH. */
+  /** The host that belongs to the remote, as the caller found out. It may differ from the one for SSH. */
   host?: string
 }
 
-/** Asks the host what a git remote leads to, so that a renamed repository or a fork is recognised. */
+/** Asks the host to which repository a git remote leads, so that a renamed repository or a fork is recognised. */
 export async function resolveRepository(
   context: ReadContext,
   options: ResolveRepositoryOptions,
@@ -92,7 +92,7 @@ async function resolve(context: ReadContext, options: ResolveRepositoryOptions):
 
 const hostnameOf = (address: string) => URL.parse(address.includes('://') ? address : `https://${address}`)?.hostname
 
-/** The context path of the connection's server, without its slashes. */
+/** The context path of the connection's server, without the slashes around it. */
 function installationPathOf(
   context: ReadContext,
   { id, domain }: GitHostIntegration,

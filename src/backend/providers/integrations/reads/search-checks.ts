@@ -1,4 +1,7 @@
-/** What a provider cannot express is refused here, before anything is sent. Dropping it would answer another question. */
+/**
+ * Refuses requests that a provider doesn't support before anything is sent. Leaving a criterion out would answer
+ * another question.
+ */
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
 import {
   isRepositoryList,
@@ -23,7 +26,7 @@ export type ScopeVerdict = { reason?: undefined; repos: RepositoryInput[] | unde
 
 const personalRelationships: readonly IssueRelationship[] = ['assigned', 'authored', 'mentioned']
 
-/** `label` and each value that the provider lacks. */
+/** The `label` and each value that the provider doesn't support. */
 const lacking = <Value extends string>(
   label: string,
   asked: readonly (Value | undefined)[] = [],

@@ -23,7 +23,7 @@ export interface SearchRequest<Criteria> {
 }
 
 export interface CountScope<Criteria> extends SearchRequest<Criteria> {
-  /** Unique within its request. */
+  /** A key that is unique within the request. */
   key: string
 }
 
@@ -34,7 +34,7 @@ function criteriaWarning(origin: ReadOrigin, what: string, refused: readonly str
   return unsupportedWarning(origin, message)
 }
 
-/** Refuses the filters or sorts of a plain list that are not among the supported ones. */
+/** The warning for filters or sorts that a plain list doesn't support. */
 export function unsupportedOptionsWarning(
   origin: ReadOrigin,
   what: string,
@@ -93,7 +93,9 @@ const scopingAdvice = {
   pullRequest: 'at least one current-user relationship.',
 }
 
-/** `subject` begins the sentence: "Issue search", or "Issue count scope 'mine'". */
+/**
+ * The warning for a refused scope. `subject` begins its sentence, such as "Issue search" or "Issue count scope 'mine'".
+ */
 export function scopeRefusalWarning(
   origin: ReadOrigin,
   kind: keyof typeof scopingAdvice,

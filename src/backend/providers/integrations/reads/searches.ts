@@ -40,7 +40,7 @@ export interface ScopeCount {
 
 const noSearch = { reason: 'unsupported-search' } as const
 
-/** Only for a request that passed its checks, which let no repository ids through. */
+/** Makes a scope of a request. The request must have passed its checks, which accept no repository ids. */
 function toSearchScope<Criteria>({ repos, org, criteria }: SearchRequest<Criteria>): SearchScope<Criteria> {
   return { repos: repos?.length ? (repos as RepositoryInput[]) : undefined, org: org?.trim() || undefined, criteria }
 }
@@ -126,7 +126,10 @@ export function countPullRequests(context: ReadContext, options: CountOptions<Pu
   })
 }
 
-/** A scope that is refused or fails has a warning with its key and no count; the others are counted all the same. */
+/**
+ * Counts the matches in several scopes. One that is refused or fails has a warning with its key and no count; the
+ * others are counted all the same.
+ */
 async function count<Criteria>(
   context: ReadContext,
   options: CountOptions<Criteria>,

@@ -4,7 +4,7 @@ import type { ReadReport } from './read-report.ts'
 import { failureWarning } from './read-warnings.ts'
 
 export interface Keyed {
-  /** The caller's own name for a target, under which its answer or its warning comes back. */
+  /** The caller's own name for a target. Its answer or its warning has the same name. */
   key: string
 }
 
@@ -16,7 +16,10 @@ export function assertUniqueKeys(what: string, targets: readonly Keyed[]): void 
   }
 }
 
-/** The targets that were answered. Each of the others gets a warning with its key, so that it never counts as missing. */
+/**
+ * Takes the answered targets of a batch. Each of the others gets a warning with its key, so that it never counts as
+ * missing.
+ */
 export function takeBatch<Target extends Keyed, Value>(
   report: ReadReport,
   targets: readonly Target[],

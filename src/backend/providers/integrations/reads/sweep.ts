@@ -28,7 +28,7 @@ export interface SweepTargetReport extends ReadOrigin {
 export interface SweepOptions extends PullRequestListRequest {
   targets?: readonly SweepTarget[]
   providerIds?: readonly IntegrationId[]
-  /** Applies only to a sweep of exactly one provider. */
+  /** The connection to read; only for a sweep of a single provider. */
   connectionId?: string
   maxPages?: number
   forceSync?: boolean
@@ -38,7 +38,7 @@ export interface SweepOptions extends PullRequestListRequest {
 export interface SweepAnswer extends ReadAnswer<PullRequest> {
   page: { currentPage: 1; itemsPerPage: number; allPages: boolean; truncated: boolean }
   hasMore: false
-  /** Providers all of whose targets failed. */
+  /** The providers of which every target has failed. */
   failedProviderIds: IntegrationId[]
   incompleteProviderIds: IntegrationId[]
   failedTargets: ReadOrigin[]
@@ -54,7 +54,9 @@ interface Slice {
 const defaultPageBudget = 100
 const sweepPageSize = 100
 
-/** Every pull request that concerns the person, on all hosts at once. A host that fails costs the others nothing. */
+/**
+ * Reads every pull request that concerns the person, on all hosts at once. A host that fails doesn't affect the others.
+ */
 export async function sweepPullRequests(context: ReadContext, options: SweepOptions = {}): Promise<SweepAnswer> {
   const targets = resolveTargets(options)
   const isAttributed = (options.targets ?? options.providerIds) !== undefined

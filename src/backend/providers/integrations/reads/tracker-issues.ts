@@ -21,28 +21,31 @@ import { checkTrackerSelector, matchesSelector } from './tracker-selectors.ts'
 import { withViewer } from './viewers.ts'
 
 export interface TrackerIssuesOptions extends ReadTarget, PageRequest, Omit<IssueListRequest, 'repos'> {
-  /** A site or workspace, and a project or team, each by id, key or name. */
+  /** The site or workspace. `project` is a project or team. Each is given by id, key or name. */
   org?: string
   project?: string
-  /** The ids of Linear's workspace projects. */
+  /** The ids of Linear's workspace projects; its teams are the projects here. */
   linearProjects?: string[]
 }
 
-/** A person's own issues are few and come in one search for many projects, so a page of them takes in this many. */
+/**
+ * How many projects a page of the person's own issues covers. These are few, and one search finds them in many
+ * projects.
+ */
 const projectsPerPersonalPage = 500
 
 interface FoundProjects {
   resources: TrackerResource[]
   projects: TrackerProject[]
-  /** Every project could be listed. */
+  /** Whether every project could be listed. */
   isComplete: boolean
 }
 
 const projectKeyOf = ({ resourceId, id }: TrackerProject) => `${resourceId}:${id}`
 
 /**
- * The person's issues on a tracker, or with `includeAllAssignees` everybody's. A page holds the issues of `itemsPerPage`
- * projects; without a page size it holds all.
+ * Lists the person's issues on a tracker, or with `includeAllAssignees` everybody's. A page contains the issues of
+ * `itemsPerPage` projects; without a page size it contains all.
  */
 export async function listIssueTrackerIssuesPage(
   context: ReadContext,
@@ -104,7 +107,10 @@ function selectProjects(found: FoundProjects, position: TrackerPageCursor, optio
   return { projects: found.projects.filter(isSelected), pages, nextPage: following, hasMore }
 }
 
-/** The projects that the selectors name, in a fixed order. Nothing when they name none; the report then says why. */
+/**
+ * Finds the projects that the selectors name, in a fixed order. Undefined when they name none; the report then says
+ * why.
+ */
 async function findProjects(
   integration: IssuesIntegration,
   report: ReadReport,
@@ -182,7 +188,9 @@ async function readProjects(
   return { issues, failed }
 }
 
-/** A filter by a workspace project that is gone finds nothing, which must not pass for "no issues". */
+/**
+ * Checks the workspace projects of a filter. One that is gone would find nothing, which must not pass for "no issues".
+ */
 async function checkLinearProjects(
   integration: IssuesIntegration,
   report: ReadReport,

@@ -3,10 +3,13 @@ import type { IssueStateFilter } from '#common/providers/search-criteria.ts'
 import { isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
 import { encodePageCursor } from '#backend/providers/clients/facade/page-cursor.ts'
 
-/** A page of a tracker's issues is a run of its projects. The cursor also names what earlier pages failed to read. */
+/**
+ * The position in a tracker's list. A page holds the issues of several projects in a row. The cursor also names what
+ * earlier pages failed to read.
+ */
 export interface TrackerPageCursor {
   currentPage: number
-  /** One page holds every project. */
+  /** Set when one page holds every project. */
   unpaged?: true
   nextPage?: number
   retryPages?: number[]
@@ -23,7 +26,7 @@ const pageList = (value: unknown) =>
   nonEmpty([...new Set(listOf(value).filter(isPositiveInteger))].sort((a, b) => a - b))
 const keyList = (value: unknown) => nonEmpty([...new Set(listOf(value).flatMap((key) => textOf(key) ?? []))].sort())
 
-/** Keeps each optional member only when it is valid, and in one spelling. */
+/** Reads a cursor. An optional member is kept only when it is valid, and always written in the same way. */
 function normalize(cursor: Partial<Record<keyof TrackerPageCursor, unknown>>): Omit<TrackerPageCursor, 'currentPage'> {
   return {
     unpaged: cursor.unpaged === true || undefined,
@@ -42,7 +45,10 @@ export function parseTrackerPageCursor(text: string | undefined): TrackerPageCur
   return { currentPage: cursor.currentPage, ...normalize(cursor) }
 }
 
-/** `cursor.currentPage` is the page that was just read. Nothing when nothing is left to read. */
+/**
+ * Makes the cursor after a page. `cursor.currentPage` is the page that was just read. Undefined when nothing is left to
+ * read.
+ */
 export function writeTrackerPageCursor(cursor: TrackerPageCursor): string | undefined {
   const { nextPage, ...rest } = normalize(cursor)
   if (!nextPage && !rest.retryPages && !rest.retryProjects) return undefined

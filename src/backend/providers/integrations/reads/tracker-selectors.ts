@@ -3,7 +3,9 @@ import type { IssuesIntegration } from '../trackers/issues-integration.ts'
 import { isComplete, type TrackerResource } from '../trackers/tracker-types.ts'
 import type { ReadReport } from './read-report.ts'
 
-/** A site, workspace or project may be named by its id, key, name or address. Without a selector, all fit. */
+/**
+ * Whether a selector names a site, workspace or project by its id, key, name or address. Without a selector, all match.
+ */
 export function matchesSelector(
   { id, key, name, url }: ResourceDescriptor & { url: string },
   selector: string | undefined,
@@ -24,7 +26,7 @@ export interface SelectorContext {
   project?: string
 }
 
-/** Asks the tracker afresh whether a name that its cached discovery lacks is really gone. */
+/** Checks a name that isn't in the cached list. The tracker is asked again, in case that it is new. */
 export async function checkTrackerSelector(
   { integration, report, org, project }: SelectorContext,
   kind: 'org' | 'project',

@@ -7,8 +7,8 @@ import type { IntegrationBase } from '../frame/integration-base.ts'
 import { setViewer } from '../git-host/pull-request-mapper.ts'
 
 /**
- * Who reads, or nothing: rows are worth having without it. On Azure DevOps a person has another id in every organization,
- * so only its own hooks can tell.
+ * Finds the current user. Undefined when that fails, because rows are useful without it. On Azure DevOps a person has
+ * another id in every organization, so only its own hooks can tell.
  */
 export async function findViewer(
   integration: IntegrationBase,
@@ -23,7 +23,7 @@ export async function findViewer(
   }
 }
 
-/** Tells the rows that do not know yet whom they were read for. */
+/** Adds the current user to rows that lack it. */
 export async function addViewers(
   integration: IntegrationBase,
   connectionId: string | undefined,

@@ -20,7 +20,10 @@ export type BranchMatchDiagnostic =
   | { kind: 'rename-rescued'; canonicalRepo: string | undefined }
   | { kind: 'rename-ambiguous'; identities: number }
 
-/** The pull requests of a branch in the remotes' repositories; else in what one of those was renamed to, if that is clear. */
+/**
+ * Finds the pull requests of a branch in the repositories of some remotes. If there are none, those in a repository
+ * under its new name, if that is clear.
+ */
 export function matchPullRequestsByBranch<Known extends KnownPullRequest>(
   pullRequests: readonly Known[],
   branch: string | null | undefined,
@@ -42,7 +45,10 @@ export function matchPullRequestsByBranch<Known extends KnownPullRequest>(
   return { matches: renamed, diagnostic: { kind: 'rename-rescued', canonicalRepo: renamed[0]?.pullRequest.repoName } }
 }
 
-/** The name that a remote's repository has now: what the host said, else the one other name that its owner's pull requests have. */
+/**
+ * The present name of a remote's repository: what the host said, or else the only other name that occurs in its owner's
+ * pull requests.
+ */
 export function renamedRepoNameForRemote(
   remote: LinkRemote,
   pullRequests: readonly KnownPullRequest[],

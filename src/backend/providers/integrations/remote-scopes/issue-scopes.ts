@@ -1,4 +1,7 @@
-/** Where to look for an issue that a task names by its number alone: told from the remotes of the task's repositories. */
+/**
+ * Finds out where to look for an issue that a task names by its number alone, from the remotes of the task's
+ * repositories.
+ */
 import { connectionBaseUrl, installationKey } from '#common/providers/addresses/base-urls.ts'
 import { cloudProviderOfHost, isAzureSshHost, providerIdForHost } from '#common/providers/addresses/hosts.ts'
 import { isSelfHostedProvider, providerHasTrait, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -55,7 +58,10 @@ export function issueScopeForRemote(
   return owner.endsWith('/') ? undefined : { providerId, org, repo, project, host }
 }
 
-/** A second repository of one Azure DevOps Server project mostly holds the same work items, so it is asked last. */
+/**
+ * The places for an issue. A second repository of the same project on an Azure DevOps Server mostly has the same work
+ * items, so it is asked last.
+ */
 export function issueScopesForRemotes(
   remotes: readonly LinkRemote[],
   pullRequests: readonly KnownPullRequest[],
@@ -148,7 +154,10 @@ export function enterpriseIssueScopesForRemotes(
   return [...scopes.values()]
 }
 
-/** With provider ids: the scopes of those providers only, and of GitHub Enterprise where a working connection serves the host. */
+/**
+ * Finds the integrations for remotes. With provider ids, only those of these providers, and GitHub Enterprise where a
+ * working connection belongs to the host.
+ */
 export function matchRemotesToIntegrations(
   remotes: readonly LinkRemote[],
   pullRequests: readonly KnownPullRequest[],

@@ -17,7 +17,7 @@ export const toRemotes = (url: string) =>
 
 const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x55))
 
-/** The real connections, on a file database, before the stand-ins of the hosts. */
+/** Starts the real connections on a file database, with stand-ins for the hosts. */
 export async function startConnected(
   standIns: StandIn[],
   { timeoutMs, cloud, openRemotes = [] }: { timeoutMs?: number; openRemotes?: string[]; cloud?: AccountCloud } = {},
@@ -58,7 +58,10 @@ export async function startConnected(
     openRemotes,
     announced,
     invalidations,
-    /** Answers the connection's id. The address is that of the installation, the Jira site or the Azure organization. */
+    /**
+     * Adds a connection and answers its id. The address is that of the installation, the Jira site or the Azure
+     * organization.
+     */
     async connect(id: IntegrationId, pat: string, address = publicDomainOf(id)): Promise<string> {
       const result = await world.tokens.registerSelfHosted({
         providerId: providerIdOf(id),
@@ -69,7 +72,7 @@ export async function startConnected(
       if (!result.ok) throw new Error(`Could not connect ${id}: ${result.reason}`)
       return result.connectionId
     },
-    /** Forgets everything that is not in the database. */
+    /** Restarts the connections, so that only what is in the database is left. */
     restart(): void {
       world.service.dispose()
       Object.assign(world, build())

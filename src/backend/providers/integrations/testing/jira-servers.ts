@@ -1,6 +1,6 @@
 import { routes, type StandIn } from '#test/kit/hosts/stand-in.ts'
 
-/** Jira Servers under any context path of `jira.test`, which know nothing but whose `secret-NAME` they were given. */
+/** Jira Servers under any context path of `jira.test`. All that they know is whose `secret-NAME` a request has. */
 export const jiraServers: StandIn = {
   hostNames: ['jira.test'],
   handle: routes({

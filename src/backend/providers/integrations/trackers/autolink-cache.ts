@@ -3,25 +3,28 @@ import type { AutolinkReference } from '#common/providers/autolink-references.ts
 import { isDue } from './discovery-cache.ts'
 import type { DiscoveryLifetime } from './discovery-ledger.ts'
 
-/** How the links of one credential come about. */
+/** Where the links of one credential come from. */
 export interface AutolinkSource {
   key: string
-  /** Ends with the credential, and when what was discovered with it is dropped. */
+  /**
+   * Whether the links may still be used. False once the credential is replaced, or what was discovered with it is
+   * dropped.
+   */
   isCurrent: DiscoveryLifetime
-  /** Reads what the links are made of into the discovery caches, and answers the links of what it read. */
+  /** Reads sites and projects into the discovery caches, and answers the links that follow from them. */
   discover(): Promise<AutolinkReference[] | undefined>
-  /** The links of whatever the discovery caches hold; `complete` when all of it is fresh and whole. */
+  /** The links that follow from the present discovery caches. `complete` is set when these are complete and recent. */
   derive(): { autolinks: AutolinkReference[]; complete: boolean }
 }
 
 interface Entry {
   autolinks: AutolinkReference[]
   isCurrent: DiscoveryLifetime
-  /** Zero while it was never built from complete data. */
+  /** When the links were last made from complete data; 0 when they never were. */
   builtAt: number
 }
 
-/** Answers links at once and renews them in the background. Only a reader who would get none waits. */
+/** Answers links at once and renews them in the background. A caller waits only when there are none yet. */
 export class AutolinkCache {
   readonly #entries = new Map<string, Entry>()
   readonly #builds = new Map<string, { isCurrent: DiscoveryLifetime; links: Promise<AutolinkReference[]> }>()
@@ -41,7 +44,9 @@ export class AutolinkCache {
     return entry.autolinks
   }
 
-  /** Another read has changed the discovery caches. The links follow, without counting as built anew. */
+  /**
+   * To be called when another read has changed the discovery caches. The links are updated, but count as old as before.
+   */
   onDiscoveryStored(source: AutolinkSource): void {
     const entry = this.#entries.get(source.key)
     if (!entry || this.#builds.has(source.key) || !source.isCurrent()) return

@@ -3,7 +3,7 @@ import { isRecent } from '#common/schedules/recent.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { DiscoveryLifetime } from './discovery-ledger.ts'
 
-/** How long sites, projects and the links made of them are used before they are read again. */
+/** How long sites, projects and the links to them are cached. */
 const discoveryTtlMs = 300_000
 const maxEntries = 200
 
@@ -20,21 +20,21 @@ interface ReadOptions<Value> {
   isCurrent: DiscoveryLifetime
   force?: boolean
   isComplete?(value: Value): boolean
-  /** False for a value that must not replace an older one. */
+  /** Whether a value may replace an older one. */
   isWorthKeeping?(value: Value): boolean
   onChanged?(): void
 }
 
 interface StoreOptions {
-  /** The cache's, from before the read. */
+  /** The cache's generation before the read. */
   generation: number
-  /** From `startRead`. */
+  /** The number that `startRead` has answered. */
   read: number
   isCurrent: DiscoveryLifetime
   complete?: boolean
 }
 
-/** What a tracker discovered, by credential. A read that ends late never overwrites a newer one. */
+/** Caches what was discovered of a tracker, by credential. A read that ends late never overwrites a newer one. */
 export class DiscoveryCache<Value> {
   readonly #entries = new LruCache<string, Entry<Value>>({ maxEntries })
   readonly #reads = new Map<string, { generation: number; isCurrent: DiscoveryLifetime; answer: Promise<unknown> }>()
@@ -54,7 +54,7 @@ export class DiscoveryCache<Value> {
     return ++this.#lastRead
   }
 
-  /** Only a value that is fresh and was read whole. */
+  /** The cached value, if it is recent and was read completely. */
   get(key: string): Value | undefined {
     const entry = this.#entries.get(key)
     return entry?.complete && !isDue(entry.storedAt, this.#ttlMs) ? entry.value : undefined
@@ -86,8 +86,8 @@ export class DiscoveryCache<Value> {
   }
 
   /**
-   * The fresh value, else that of a read, which callers at the same time share and which is stored while its lifetime
-   * holds. A read that was overtaken answers the newer value.
+   * The cached value if it is recent, or else that of a read, which callers at the same time share. The result is
+   * stored as long as the credential is valid. A read that was overtaken answers the newer value.
    */
   read(key: string, load: () => Promise<Value | undefined>, options: ReadOptions<Value>): Promise<Value | undefined> {
     const { isCurrent, force } = options

@@ -1,9 +1,9 @@
-/** True while what was read with a session may still be stored and used. */
+/** Whether data that were read with a session may still be stored and used. */
 export type DiscoveryLifetime = () => boolean
 
 interface SessionIdentity {
   id: string
-  /** The same id on the two sides names two sessions. */
+  /** Whether it is a session of the token service. A local one may have the same id. */
   cloud: boolean
 }
 
@@ -12,20 +12,23 @@ export interface PublishedSession extends SessionIdentity {
 }
 
 export interface Publication {
-  /** Absent when a session was removed. */
+  /** The new session; absent when one was removed. */
   session?: PublishedSession
   cloud?: boolean
   previousSessionId?: string
   connectionId?: string
-  /** Every credential of the side is gone, or of both sides when `cloud` is unknown. */
+  /**
+   * Set when all credentials of the token service, or all local ones, are gone; or both kinds when `cloud` is unknown.
+   */
   retireAll?: boolean
 }
 
 const keyOf = ({ id, cloud }: SessionIdentity) => `${cloud ? 'cloud' : 'local'}:${id}`
 
 /**
- * Knows when what a tracker discovered has gone stale. Every invalidation and every published session takes the next
- * stamp, so that a reader can tell after a wait whether something that concerns its session has happened.
+ * Knows when something that was discovered of a tracker is outdated. Every invalidation and every published session
+ * gets the next number, so that a reader can tell after a wait whether something has happened that concerns its
+ * session.
  */
 export class DiscoveryLedger {
   #sequence = 0
@@ -38,12 +41,14 @@ export class DiscoveryLedger {
   readonly #actualCredentials = new Map<string, { cloud: boolean; accessToken?: string }>()
   readonly #retiredCredentialVariants = new Set<boolean>()
 
-  /** Moves with everything. */
+  /** The last number that was given for anything. */
   get generation(): number {
     return this.#sequence
   }
 
-  /** Moves with what concerns one session, read through a connection id or, without one, as the primary. */
+  /**
+   * The last number that concerns one session, which is read through a connection id or, without one, as the primary.
+   */
   sessionGeneration(session: SessionIdentity, selector: string | undefined): number {
     const selected = selector === undefined ? this.#primaryPublication : this.#selectorPublications.get(selector)
     return Math.max(this.#globalRetirement, selected ?? 0, this.#actualPublications.get(keyOf(session)) ?? 0)

@@ -4,19 +4,19 @@ import type { IssueEtagFields } from '../frame/etag-fields.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 
-/** Where a target's fields are read, or why they are not. Targets with equal group and name share one slot. */
+/** Where a target's fields are read, or why they aren't. Targets with the same group and name share one read. */
 export type EtagSlot = { group: string; name: string } | { refusal: Error; isFailure: boolean }
 
 export interface EtagChunk {
-  /** Nothing for a name that the answer lacks; throws for a record that cannot be read. */
+  /** The fields for a name; undefined when the answer lacks it. Throws for a record that can't be read. */
   find(name: string): IssueEtagFields | undefined
-  /** The tracker reported errors beside its answer. */
+  /** Whether the tracker reported errors beside its answer. */
   hasErrors?: boolean
 }
 
 /**
- * The change-detection fields of a batch. Answers nothing when it learned nothing but that issues were not returned: they
- * may have moved, and only a full read follows a move.
+ * Reads the fields by which changes are noticed, for a batch. Undefined when it only found that issues were missing:
+ * they may have moved, and only a full read follows a move.
  */
 export async function readEtagBatch(
   slots: readonly EtagSlot[],

@@ -26,10 +26,10 @@ import type {
 
 type ProjectResult = SettledResult<TruncatedIssueRead | undefined>
 
-/** A longer list of projects makes an address that servers refuse. */
+/** How many projects one search names. A longer list makes an address that servers refuse. */
 const projectsPerSearch = 50
 
-/** The reads of an issue tracker. None of them throws: each resolves its session, calls a hook, and books the outcome. */
+/** The reads of an issue tracker. None of them throws: each finds its session, calls a hook, and counts the outcome. */
 export abstract class IssuesIntegration extends TrackerHooks {
   getIssuesByResourceIdBatchResult(
     targets: readonly TrackerIssueTarget[],
@@ -46,7 +46,7 @@ export abstract class IssuesIntegration extends TrackerHooks {
     })
   }
 
-  /** Without a value, the caller reads the issues in full. */
+  /** Checks issues for changes. Without a value in the answer, the caller must read the issues completely. */
   getIssuesEtagFieldsByResourceIdBatchResult(
     targets: readonly TrackerIssueTarget[],
     options: IssueEtagOptions,
@@ -85,7 +85,10 @@ export abstract class IssuesIntegration extends TrackerHooks {
     )
   }
 
-  /** Projects that were read while discovery was invalidated are still answered, but prove nothing about the connection. */
+  /**
+   * Reads the projects of sites or workspaces. When the discovery was invalidated meanwhile, they are still answered,
+   * but don't count as a success of the connection.
+   */
   getProjectsForResourcesWithMetadataResult(resources: readonly TrackerResource[], connectionId?: string) {
     return this.#discover(connectionId, async (session, isCurrent) => {
       const projects = await this.getProviderProjectsForResourcesWithMetadata(session, resources)
@@ -94,7 +97,7 @@ export abstract class IssuesIntegration extends TrackerHooks {
     })
   }
 
-  /** Nothing when discovery was invalidated meanwhile. */
+  /** Reads sites and projects without the cache. Undefined when the discovery was invalidated meanwhile. */
   getUncachedDiscoveryResult(isWanted: (resource: TrackerResource) => boolean, connectionId?: string) {
     return this.#discover(connectionId, async (session, isCurrent): Promise<DiscoverySnapshot | undefined> => {
       const { id: sessionId, cloud: sessionCloud } = session
@@ -137,7 +140,10 @@ export abstract class IssuesIntegration extends TrackerHooks {
     })
   }
 
-  /** One answer per request, in order. Projects that a combined search cannot serve in full are read one by one. */
+  /**
+   * Reads the issues of projects, and answers one list per request in the same order. Projects that a combined search
+   * can't serve completely are read one by one.
+   */
   async getIssuesForProjectsWithTruncationResult(
     requests: readonly ProjectRequest[],
     connectionId?: string,
@@ -160,7 +166,7 @@ export abstract class IssuesIntegration extends TrackerHooks {
     )
   }
 
-  /** The requests that can share a search: those of one resource with the same options. */
+  /** Groups the requests that can share a search: those of one resource with the same options. */
   protected getProjectIssuesSearches(requests: readonly ProjectRequest[]): ProjectRequest[][] {
     const groups = Map.groupBy(requests, ({ project, options }) => JSON.stringify([project.resourceId, options]))
     return [...groups.values()].flatMap((group) => [...chunk(group, projectsPerSearch)])
@@ -188,7 +194,7 @@ export abstract class IssuesIntegration extends TrackerHooks {
     if (isCurrent()) this.resetRequestExceptionCount('getProjectsForResources', connectionId)
   }
 
-  /** A failure of discovery that no longer counts is neither booked nor answered. */
+  /** Runs a discovery. A failure that no longer matters is neither counted nor answered. */
   async #discover<Value>(
     connectionId: string | undefined,
     read: (session: ProviderSession, isCurrent: () => boolean) => Promise<Value | undefined>,
@@ -207,7 +213,10 @@ export abstract class IssuesIntegration extends TrackerHooks {
   }
 }
 
-/** A refused token, a spent quota or a host in trouble would meet each single project just the same. */
+/**
+ * Whether a failure would occur for each single project, too, because of a refused token, a spent quota or a host in
+ * trouble.
+ */
 function wouldFailAgain(error: unknown): boolean {
   const failure = classifyProviderFailure(error)
   return (

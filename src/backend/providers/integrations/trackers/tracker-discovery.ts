@@ -9,7 +9,7 @@ import { isComplete, type Discovered, type TrackerProject, type TrackerResource 
 
 export interface DiscoverySource {
   logName: string
-  /** Two sessions with one key see the same sites and projects. */
+  /** A key that is the same for sessions which see the same sites and projects. */
   keyOf(session: ProviderSession): string
   captureLifetime(session: ProviderSession): DiscoveryLifetime
   readResources(session: ProviderSession): Promise<TrackerResource[] | undefined>
@@ -17,12 +17,15 @@ export interface DiscoverySource {
   toAutolinks(projects: TrackerProject[]): AutolinkReference[]
 }
 
-/** The resources and projects of a tracker, and the autolinks made of them, for each credential apart. */
+/** Caches the sites and projects of a tracker, and the links to them, separately for each credential. */
 export class TrackerDiscovery {
   readonly #source: DiscoverySource
   readonly #resources = new DiscoveryCache<TrackerResource[]>()
   readonly #projects = new DiscoveryCache<Discovered<TrackerProject>>()
-  /** Raised when a project is found gone. A read from before that may still hold it, and is not stored. */
+  /**
+   * Counts, by credential, how often a project was found to be gone. The result of a read from before may still contain
+   * one, and isn't stored.
+   */
   readonly #projectEvictions = new Map<string, number>()
   readonly #autolinks: AutolinkCache
 
@@ -66,7 +69,10 @@ export class TrackerDiscovery {
     return this.#autolinks.read(this.#autolinkSource(session), isExpired)
   }
 
-  /** A project of the resource no longer exists. Its links go with the list that held it. */
+  /**
+   * Removes the projects of a resource from the cache, because one no longer exists. The links to them are removed,
+   * too.
+   */
   evictProjects(session: ProviderSession, resourceId: string): void {
     const key = this.#source.keyOf(session)
     this.#projects.delete(this.#projectsKey(session, resourceId))
@@ -83,7 +89,7 @@ export class TrackerDiscovery {
     return `${this.#source.keyOf(session)}:${resourceId}`
   }
 
-  /** To be called before a read begins. */
+  /** Answers a check for whether the result of a read may be stored. To be called before the read begins. */
   #watch(session: ProviderSession) {
     const key = this.#source.keyOf(session)
     const isAlive = this.#source.captureLifetime(session)

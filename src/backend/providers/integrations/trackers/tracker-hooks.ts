@@ -22,7 +22,10 @@ import type {
   TruncatedIssueRead,
 } from './tracker-types.ts'
 
-/** What each tracker fills in, and the caching of what it discovers. `IssuesIntegration` makes reads of the hooks. */
+/**
+ * The reads that each tracker implements, and the cache of its sites and projects. `IssuesIntegration` turns them into
+ * reads that don't throw.
+ */
 export abstract class TrackerHooks extends IntegrationBase {
   readonly type = 'issues'
   readonly #ledger = new DiscoveryLedger()
@@ -36,7 +39,7 @@ export abstract class TrackerHooks extends IntegrationBase {
     toAutolinks: (projects) => this.toAutolinks(projects),
   })
 
-  /** Nothing when they cannot be told. */
+  /** Reads the user's sites or workspaces; undefined when they can't be found out. */
   protected abstract getProviderUncachedResourcesForUser(
     session: ProviderSession,
   ): Promise<TrackerResource[] | undefined>
@@ -57,7 +60,10 @@ export abstract class TrackerHooks extends IntegrationBase {
     resourceUrl?: string,
   ): Promise<Issue | undefined>
 
-  /** One item per target; nothing when the tracker has no such read for them. */
+  /**
+   * Reads the fields by which changes are noticed, one item per target. Undefined when the tracker can't do that for
+   * them.
+   */
   protected getProviderIssuesEtagFieldsByResourceId?(
     session: ProviderSession,
     targets: readonly TrackerIssueTarget[],
@@ -70,13 +76,16 @@ export abstract class TrackerHooks extends IntegrationBase {
     options: ProjectIssueOptions,
   ): Promise<TruncatedIssueRead | undefined>
 
-  /** One whole list per request; nothing when no combined search applies. The requests share resource and options. */
+  /**
+   * Searches the issues of several projects at once, and answers one complete list per request. Undefined when that
+   * isn't possible. The requests have the same resource and options.
+   */
   protected abstract searchProviderProjectIssues(
     session: ProviderSession,
     requests: readonly ProjectRequest[],
   ): Promise<Issue[][] | undefined>
 
-  /** The references that turn this tracker's issue keys into links, for the integration's own session. */
+  /** The references by which this tracker's issue keys become links, for the integration's own session. */
   async autolinks(): Promise<AutolinkReference[]> {
     const session = (this.maybeConnected ?? (await this.isConnected())) ? this._session : undefined
     return session ? this.discovery.autolinks(session, this.connectionExpired) : []
@@ -94,7 +103,10 @@ export abstract class TrackerHooks extends IntegrationBase {
     return this.#ledger.captureLifetime(session)
   }
 
-  /** Resolving a session may publish it, which moves the generation and yet leaves this very session current. */
+  /**
+   * Whether a session is still valid after it was looked for. Finding it may publish it, which changes the generation
+   * although the session is current.
+   */
   protected isResolvedDiscoverySessionCurrent(session: ProviderSession, generationBefore: number): boolean {
     return generationBefore === this.#ledger.generation || this.#ledger.isAlive(session)
   }
@@ -120,7 +132,10 @@ export abstract class TrackerHooks extends IntegrationBase {
     super.dispose()
   }
 
-  /** One personal token may be connected once for each of several sites or servers. */
+  /**
+   * The key of a session's cached data. It also contains the site or server, because one personal token may be
+   * connected once for each of several.
+   */
   protected discoveryKey({ accessToken, baseUrl, resource }: ProviderSession): string {
     return JSON.stringify([tokenFingerprint(accessToken), baseUrl, resource?.id])
   }
@@ -147,7 +162,7 @@ export abstract class TrackerHooks extends IntegrationBase {
     return this.discovery.uncachedProjects(session, resources)
   }
 
-  /** A person has one account for all the resources of a credential. */
+  /** The current user. A person has one account for all sites or workspaces of a credential. */
   protected getProviderAccountForResource(session: ProviderSession, resource: TrackerResource) {
     const read = () => this.getProviderUncachedAccountForResource(session, resource)
     return this.#accounts.read(this.discoveryKey(session), read, { isCurrent: this.captureDiscoveryLifetime(session) })

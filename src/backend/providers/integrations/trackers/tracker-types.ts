@@ -3,13 +3,13 @@ import type { ResourceDescriptor } from '#common/providers/models/item-parts.ts'
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { IssueFilter, IssueSort, IssueStateFilter } from '#common/providers/search-criteria.ts'
 
-/** A Jira site, a Linear workspace, a Trello board. */
+/** A Jira site, a Linear workspace or a Trello board. */
 export interface TrackerResource extends ResourceDescriptor {
-  /** Where people open it. */
+  /** The address at which people open it. */
   url: string
 }
 
-/** A Jira project, a Linear team, a Trello board. */
+/** A Jira project, a Linear team or a Trello board. */
 export interface TrackerProject extends ResourceDescriptor {
   resourceId: string
   resourceName: string
@@ -22,9 +22,12 @@ export interface Discovered<Item> {
   metadata?: ProviderReadMetadata
 }
 
-/** To be used only while the session's discovery generation is still `generation`. */
+/**
+ * Sites and projects of a session. They may be used only while the session's discovery generation is still
+ * `generation`.
+ */
 export interface DiscoverySnapshot {
-  /** Absent when they could not be told. */
+  /** The sites or workspaces; absent when they could not be found out. */
   resources?: TrackerResource[]
   projects?: Discovered<TrackerProject>
   generation: number
@@ -42,7 +45,7 @@ export interface TrackerIssueTarget {
 export interface ProjectIssueOptions {
   state?: IssueStateFilter
   sort?: IssueSort
-  /** Limits the read to the issues that concern this user. */
+  /** The user; set to read only issues that concern them. */
   user?: string
   userId?: string
   filters?: readonly IssueFilter[]
@@ -58,18 +61,20 @@ export interface ProjectRequest {
 export interface TruncatedIssueRead extends Discovered<Issue> {
   truncated: boolean
   scope?: CollectionScope
-  /** `narrow-scope` when the read stopped at its page budget. */
+  /** How the caller can get the rest. `narrow-scope`: the read stopped at its limit of pages. */
   recovery?: 'none' | 'narrow-scope'
 }
 
-/** The states to ask a tracker for. */
+/** The states to request from a tracker. */
 export const toIssueStates = (state: IssueStateFilter = 'open'): ('open' | 'closed')[] =>
   state === 'all' ? ['open', 'closed'] : [state]
 
 export const isComplete = (metadata: ProviderReadMetadata | undefined): boolean =>
   metadata === undefined || metadata.completeness === 'complete'
 
-/** A drain that was cut short says so in its metadata, if that does not already. */
+/**
+ * Makes the result of reading all pages. A read that was cut short says so in its metadata, if that doesn't already.
+ */
 export const toDiscovered = <Item>({
   values,
   truncated,

@@ -9,7 +9,7 @@ import type { IssuesIntegration } from './issues-integration.ts'
 
 const ids = ({ items }: { items: { id: string }[] }) => items.map(({ id }) => id)
 
-/** What the tests need of any tracker that has issue keys. */
+/** The parts of a tracker with issue keys that the tests need. */
 interface Tracker {
   standIn: StandIn & { token: string; pageSize: number }
   address?: string

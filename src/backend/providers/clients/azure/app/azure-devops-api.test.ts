@@ -127,7 +127,7 @@ test('a name that would lead elsewhere is refused before anything is sent', asyn
 })
 
 describe('the work item search', () => {
-  /** Each project's workflow fills most of a query, so the three need a query each. */
+  /** Starts a server whose three projects have such long workflows that each needs a query of its own. */
   async function startWithLongWorkflows(count: number) {
     const t = await start(oldServer)
     const states = Object.fromEntries(

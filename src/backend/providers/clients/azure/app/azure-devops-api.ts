@@ -13,7 +13,7 @@ import { azureWorkItemLookups } from './work-items.ts'
 
 export type AzureDevOpsApi = ReturnType<typeof createAzureDevOpsApi>
 
-/** The reads of Azure DevOps that end in Orvane's own models. Only the two Azure integrations call it. */
+/** Reads Azure DevOps for the two Azure integrations, and answers Orvane's own models. */
 export function createAzureDevOpsApi(
   context: ApiClientContext,
   states: AzureWorkItemStatesCache,

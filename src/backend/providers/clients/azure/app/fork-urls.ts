@@ -21,7 +21,10 @@ export interface ForkBatch {
   failures: unknown[]
 }
 
-/** A fork that can't be read leaves its pull request without the head's addresses, and fails nothing. */
+/**
+ * Finds the addresses of forks. When a fork can't be read, its pull request lacks the addresses of its head, and
+ * nothing fails.
+ */
 export function createForkUrlReader() {
   const cache = new PromiseCache<string, RepositoryUrls | undefined>({ createTTL: 3_600_000, capacity: 256 })
 
@@ -57,7 +60,7 @@ async function fetchForkRepositoryUrls(rest: AzureRestContext, namespace: string
   return url ? { url, cloneHttps } : undefined
 }
 
-/** Git will be sent to this address, so it has to lie in the organization that named it. */
+/** Checks the address of a repository. Git will be sent there, so it must lie in the organization that named it. */
 function acceptRepositoryUrl(text: string | undefined, rest: AzureRestContext, namespace: string): string | undefined {
   const url = URL.parse(text ?? '')
   if (!url) return undefined

@@ -43,7 +43,7 @@ async function queryCommits(rest: AzureRestContext, repo: RepositoryInput, shas:
   return results
 }
 
-/** The query lists pull requests without their reviewers. */
+/** Completes a listed pull request, because the list leaves out the reviewers. */
 async function readListed(rest: AzureRestContext, repo: RepositoryInput, listed: AzurePullRequest) {
   const { repository, pullRequestId } = listed
   const route = path`/${repository.project.id}/_apis/git/repositories/${repository.id}/pullRequests/${pullRequestId}`
@@ -98,7 +98,7 @@ export function azurePullRequestLookups(restOf: RestOfCall) {
       return raw && toPullRequest(call, repo, raw, 'point')
     },
 
-    /** One result per commit. A pull request that holds several of them is read once. */
+    /** Answers one result per commit. A pull request that holds several of the commits is read once. */
     async getPullRequestsForCommits(
       immediateCall: AzureCall,
       repo: RepositoryInput,

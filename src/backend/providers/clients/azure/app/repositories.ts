@@ -10,7 +10,10 @@ import type { AzureCommit, AzureRepository } from '../model/wire.ts'
 import { getRepoApiUrl } from '../rest/repository-address.ts'
 import type { AzureCall, RestOfCall } from './call.ts'
 
-/** Lookups of repositories only decorate what is shown, so only a refused token is worth a failure. */
+/**
+ * Answers nothing for a failed lookup of a repository, which only decorates what is shown. Only a refused token is a
+ * failure.
+ */
 function nothingUnlessRefused(err: unknown): undefined {
   if (AuthenticationError.is(err)) throw err
   if (!isCancellation(err) && !ProviderNotFoundError.is(err)) Logger.warn(`AzureDevOps request failed: ${String(err)}`)
@@ -45,7 +48,7 @@ export function azureRepositoryLookups(restOf: RestOfCall) {
       return branch ? { provider: toProviderReference(call.integration), name: shortRefName(branch) } : undefined
     },
 
-    /** Azure names a commit's author as git does, without an id. */
+    /** The author of a commit. Azure names them as git does, without an id. */
     async getAccountForCommit(call: AzureCall, repo: RepositoryInput, sha: string): Promise<Account | undefined> {
       const rest = restOf(call)
       const url = getRepoApiUrl(rest, repo) + path`/commits/${sha}`

@@ -6,7 +6,7 @@ import type { AzureConnectionData } from '../model/wire.ts'
 import type { AzureOrganizationRecord } from '../provider/accounts.ts'
 import type { AzureCall, RestOfCall } from './call.ts'
 
-/** What a server says about itself at the call's `baseUrl`, which may be its root or one collection. */
+/** Reads what a server says about itself at the call's `baseUrl`, which may be its root or one collection. */
 export function azureServerLookups(restOf: RestOfCall) {
   function readConnectionData(call: AzureCall) {
     const rest = restOf(call)

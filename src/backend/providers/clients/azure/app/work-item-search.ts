@@ -49,7 +49,7 @@ function toFilter({
 }
 
 export function azureWorkItemSearch(restOf: RestOfCall, metadata: AzureMetadataReader) {
-  /** The ids of recent searches, so that a later page does not rank them all again. */
+  /** The ids that recent searches have found, so that a later page needn't rank them all again. */
   const snapshots = new PromiseCache<string, number[]>({ accessTTL: 300_000, capacity: 20 })
 
   async function readWorkflows(rest: AzureRestContext, namespace: string, projects: readonly string[]) {
@@ -78,7 +78,7 @@ export function azureWorkItemSearch(restOf: RestOfCall, metadata: AzureMetadataR
     return buildWorkItemQueries(filter, await readWorkflows(rest, namespace, projects))
   }
 
-  /** As the collection was at `snapshot`, when that is given. Answers the moment that it searched. */
+  /** Searches the collection, as it was at `snapshot` when that is given. Answers also the moment of the search. */
   async function findIds(
     rest: AzureRestContext,
     namespace: string,

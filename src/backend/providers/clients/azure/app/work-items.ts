@@ -11,10 +11,13 @@ import type { AzureRestContext } from '../rest/rest-context.ts'
 import { type AzureProjectScope, readProjectName, readWorkItem } from '../rest/work-item-requests.ts'
 import type { AzureCall, RestOfCall } from './call.ts'
 
-/** Null when the current user can't be told. */
+/** Reads the current user; null when that can't be told. */
 export type ViewerLookup = () => Promise<ItemAccount | null>
 
-/** The requested project may be an id, which only the host can compare with the work item's project name. */
+/**
+ * Fails unless a work item lies in the project. The project may be named by its id, which only the host can compare
+ * with the work item's project name.
+ */
 async function requireWorkItemProject(rest: AzureRestContext, scope: AzureProjectScope, workItem: AzureWorkItem) {
   const actual = projectOfWorkItem(workItem)
   if (!sameAzureName(actual, scope.project) && !sameAzureName(actual, await readProjectName(rest, scope))) {

@@ -6,7 +6,7 @@ import type { AzureRestContext } from '../rest/rest-context.ts'
 import type { AzureProjectScope } from '../rest/work-item-requests.ts'
 import type { AzureMetadataReader } from './metadata-reader.ts'
 
-/** By work item type. A type whose states could not be read is there without them. */
+/** States by work item type. A type whose states could not be read has none. */
 export type StatesByType = ReadonlyMap<string, readonly AzureWorkItemState[] | undefined>
 
 export interface ProjectReader {

@@ -12,7 +12,10 @@ import {
   type WorkflowCategoryMappings,
 } from './validation.ts'
 
-/** A list of issues asks for the states of each type of each project, and a project has some twenty types. */
+/**
+ * How many entries a cache holds. A list of issues asks for the states of each type of each project, and a project has
+ * some twenty types.
+ */
 const capacity = 16_384
 const catalogueLifetimeMs = 3_600_000
 const statesLifetimeMs = 300_000
@@ -32,16 +35,19 @@ export interface AzureProjectTarget extends AzureTarget {
 
 export interface AzureTypeStates {
   states: AzureWorkItemState[]
-  /** The server is too old to name categories itself; they were taken from the project's backlog configuration. */
+  /**
+   * Whether the categories were taken from the project's backlog configuration, because the server is too old to name
+   * them itself.
+   */
   usesLegacyMappings: boolean
 }
 
-/** Answers what Azure DevOps sent, unchecked. */
+/** Requests data and answers what Azure DevOps sent, unchecked. */
 type Fetch = (signal: AbortSignal) => Promise<unknown>
 
 type SettledCache<T> = PromiseCache<string, PromiseSettledResult<T>>
 
-/** The rich-text fields of each organization. */
+/** Caches the rich-text fields of each organization. */
 export class AzureWorkItemDescriptionsCache {
   readonly #fields: SettledCache<AzureHtmlField[]> = new PromiseCache({ createTTL: catalogueLifetimeMs, capacity })
 
@@ -65,7 +71,7 @@ export class AzureWorkItemDescriptionsCache {
   }
 }
 
-/** The work item types of each project, and their states. */
+/** Caches the work item types of each project, and their states. */
 export class AzureWorkItemStatesCache {
   readonly #types: SettledCache<string[]> = new PromiseCache({ createTTL: statesLifetimeMs, capacity })
   readonly #states: SettledCache<AzureTypeStates> = new PromiseCache({ createTTL: statesLifetimeMs, capacity })
@@ -111,7 +117,10 @@ function keyOf({ baseUrl, namespace, token, isPAT }: AzureTarget, ...names: stri
   return JSON.stringify([baseUrl.replace(/\/$/, ''), namespace.toLowerCase(), token, isPAT, ...lowerCased])
 }
 
-/** A failure is kept for a short while: otherwise every work item of a page would ask a broken server again. */
+/**
+ * Reads through a cache. A failure is kept for a short while, because otherwise every work item of a page would ask a
+ * broken server again.
+ */
 async function read<T>(
   cache: SettledCache<T>,
   key: string,

@@ -14,11 +14,17 @@ import type { AzureTypeStates, AzureWorkItemDescriptionsCache, AzureWorkItemStat
 export interface AzureMetadataReader {
   getTypes(rest: AzureRestContext, scope: AzureProjectScope): Promise<string[]>
   getTypeStates(rest: AzureRestContext, scope: AzureProjectScope, type: string): Promise<AzureTypeStates>
-  /** Empty when the catalogue can't be read: a work item without its description is better than none. */
+  /**
+   * The rich-text fields; empty when they can't be read, because a work item without its description is better than
+   * none.
+   */
   getHtmlFields(rest: AzureRestContext, namespace: string): Promise<AzureHtmlField[]>
 }
 
-/** The app-level client and the provider facade share the two caches, so that a process is read once for both. */
+/**
+ * Reads an organization's types, states and fields. The app-level client and the provider facade share its two caches,
+ * so that each process is read once for both.
+ */
 export function createAzureMetadataReader(
   states: AzureWorkItemStatesCache,
   descriptions: AzureWorkItemDescriptionsCache,

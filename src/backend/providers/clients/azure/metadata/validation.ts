@@ -2,7 +2,7 @@ import { isRecord, recordOf } from '#common/json/read.ts'
 import { isNonBlankText } from '#common/providers/write-checks.ts'
 import { type AzureStateCategory, type AzureWorkItemState, isAzureStateCategory } from '../model/state-categories.ts'
 
-/** By work item type, then by state. */
+/** State categories by work item type, then by state. */
 export type WorkflowCategoryMappings = Map<string, Map<string, AzureStateCategory>>
 
 export function validateWorkItemTypes(answer: unknown): string[] {

@@ -3,19 +3,19 @@ import { path } from '#backend/providers/clients/core/addresses.ts'
 
 export const azureCloudUrl = 'https://dev.azure.com'
 
-/** Identities and the graph of the cloud service live on a host of their own. */
+/** The cloud service's host for identities and groups. */
 export const azureIdentityUrl = 'https://vssps.dev.azure.com'
 
-/** Profiles and the list of a person's organizations. */
+/** The cloud service's host for profiles, and for the list of a person's organizations. */
 export const azureProfileUrl = 'https://app.vssps.visualstudio.com/_apis'
 
-/** A repository's web page, which git clones from too. */
+/** The address of a repository's web page, from which git clones, too. */
 export function repositoryWebUrl(baseUrl: string, namespace: string, project: string, repository: string): string {
   return `${baseUrl.replace(/\/+$/, '')}/${path`${namespace}/${project}/_git/${repository}`}`
 }
 
 /**
- * Remotes name an Azure repository `project/_git/repository`, or `project/repository` over SSH. Where the repository is
+ * Splits the name in a git remote: `project/_git/repository`, or `project/repository` over SSH. Where the repository is
  * named like its project, Azure leaves the project out: `_git/repository`.
  */
 export function parseAzureRepositoryName(name: string): { project: string | undefined; repository: string } {
@@ -25,7 +25,7 @@ export function parseAzureRepositoryName(name: string): { project: string | unde
   return { project: segments.at(-2) ?? repository, repository }
 }
 
-/** Azure DevOps ignores case in the names of organizations, collections, projects and repositories. */
+/** Compares names of organizations, collections, projects or repositories, whose case Azure DevOps ignores. */
 export const sameAzureName = (a: string | undefined, b: string | undefined): boolean =>
   a !== undefined && a.toLowerCase() === b?.toLowerCase()
 
@@ -36,6 +36,6 @@ export function uniqueAzureNames(names: Iterable<string | undefined>): string[] 
   return [...unique.values()]
 }
 
-/** The decoded segments of a path. One that is no valid encoding stays as it is. */
+/** The decoded segments of a path. A segment without a valid encoding stays as it is. */
 export const decodedSegments = (pathname: string): string[] =>
   rawSegments(pathname).map((segment) => decodeSegment(segment) ?? segment)

@@ -1,6 +1,6 @@
 const utcDatePattern = /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2}):(\d{2})(?:\.\d{1,7})?Z$/
 
-/** Stricter than `new Date`, which reads the 30th of February as a day of March. */
+/** Reads a date. Stricter than `new Date`, which reads the 30th of February as a day of March. */
 export function parseAzureUtcDate(value: unknown): Date | null {
   const parts = typeof value === 'string' ? utcDatePattern.exec(value) : null
   if (!parts) return null

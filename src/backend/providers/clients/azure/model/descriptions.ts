@@ -7,10 +7,10 @@ export interface AzureHtmlField {
   name: string
 }
 
-/** The discussion and the outcome of a work item are rich text too, but don't describe it. */
+/** Rich-text fields that hold the discussion and the outcome of a work item, and don't describe it. */
 const discussionFields = new Set(['System.History', 'Microsoft.VSTS.Common.Resolution'])
 
-/** Declared as HTML, but filled by tools with XML or with facts about a machine. */
+/** Fields that are declared as HTML, but that tools fill with XML or with facts about a machine. */
 const machineFields = new Set([
   'Microsoft.VSTS.TCM.Steps',
   'Microsoft.VSTS.TCM.Parameters',
@@ -59,7 +59,9 @@ export function chooseAzureDescription(
 
 const blankEntities = /&(?:nbsp|ensp|emsp|thinsp|zwnj|zwj|#0*(?:160|820[345]|65279)|#x0*(?:a0|200[bcd]|feff));/gi
 
-/** The web editor leaves `<div><br></div>` in a field that a person has emptied. */
+/**
+ * Whether a rich-text field has content. The web editor leaves `<div><br></div>` where a person has deleted everything.
+ */
 export function hasMeaningfulHtml(value: unknown): value is string {
   if (typeof value !== 'string') return false
   const visible = value.replace(/<!--[^]*?(?:-->|$)/g, '').replace(/<(style|script)\b[^]*?(?:<\/\1\s*>|$)/gi, '')

@@ -39,7 +39,10 @@ export function toAzurePullRequestModel(
   return pullRequest
 }
 
-/** Azure has no cheaper form of a pull request, so the fields come from its model and can't disagree with it. */
+/**
+ * The fields by which a change is noticed. Azure has no cheaper form of a pull request, so they come from its model and
+ * can't disagree with it.
+ */
 export function toAzurePullRequestEtagFields(
   raw: AzurePullRequest,
   provider: ProviderReference,

@@ -13,7 +13,7 @@ export function stateOfPullRequest({ status }: AzurePullRequest): ProviderPullRe
   return status === 'completed' ? 'MERGED' : status === 'abandoned' ? 'CLOSED' : 'OPEN'
 }
 
-/** Azure keeps no time of the last update. */
+/** When a pull request last changed, as far as that is known: Azure doesn't store the time of the last update. */
 export const lastChangeOf = (pullRequest: AzurePullRequest): Date =>
   new Date(pullRequest.closedDate ?? pullRequest.creationDate)
 
@@ -31,7 +31,7 @@ export function reviewStateOf({ vote }: AzureReviewer): ProviderReviewState {
   return vote > 0 ? 'APPROVED' : 'CHANGES_REQUESTED'
 }
 
-/** Only required reviewers decide; without one there is no decision. */
+/** The decision of the reviews. Only required reviewers count; without one there is no decision. */
 export function reviewDecisionOf({ reviewers = [] }: AzurePullRequest): ProviderReviewState | null {
   const states = reviewers.filter((reviewer) => reviewer.isRequired).map(reviewStateOf)
   const byWeight = ['CHANGES_REQUESTED', 'REVIEW_REQUESTED', 'APPROVED'] as const

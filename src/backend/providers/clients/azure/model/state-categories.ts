@@ -9,7 +9,7 @@ const normalizedCategories = {
   Removed: 'DONE',
 } as const
 
-/** Every process names its states as it likes, but each state belongs to one of the workflow's categories. */
+/** Categories of states. Every process names its states as it likes, but each state belongs to one of these. */
 export type AzureStateCategory = keyof typeof normalizedCategories
 
 export interface AzureWorkItemState {

@@ -1,4 +1,4 @@
-/** What Azure DevOps sends, as far as Orvane reads it. Enumerations travel as words, and dates as text. */
+/** Types for what Azure DevOps sends, as far as Orvane reads it. Enumerations travel as words, and dates as text. */
 
 export interface AzureList<T> {
   count?: number
@@ -15,10 +15,13 @@ export interface AzureIdentityRef {
 }
 
 export interface AzureReviewer extends AzureIdentityRef {
-  /** 10 approved, 5 approved with suggestions, 0 no vote, -5 waiting for the author, -10 rejected. */
+  /**
+   * The reviewer's verdict: 10 approved, 5 approved with suggestions, 0 no vote, -5 waiting for the author, -10
+   * rejected.
+   */
   vote?: number
   isRequired?: boolean
-  /** The reviewer is a team or a group. */
+  /** Whether the reviewer is a team or a group. */
   isContainer?: boolean
 }
 
@@ -66,7 +69,9 @@ export interface AzurePullRequest {
   url: string
 }
 
-/** By reference name, such as `System.Title`. Every process can add fields, so no value is vouched for. */
+/**
+ * Fields by their reference names, such as `System.Title`. Every process can add fields, so their values are unknown.
+ */
 export type AzureWorkItemFields = Record<string, unknown>
 
 export interface AzureWorkItem {
@@ -102,7 +107,7 @@ export interface AzureWiqlAnswer {
 export interface AzureThread {
   id: number
   isDeleted?: boolean
-  /** Set for comments on a file or a line. */
+  /** Present for comments on a file or a line. */
   threadContext?: unknown
   comments?: {
     id: number

@@ -20,7 +20,10 @@ import type { AzureWorkItem } from './wire.ts'
 /** By work item type and state, the title to show in place of the state's name. */
 type StateTitles = Record<string, Record<string, { title?: string } | undefined> | undefined>
 
-/** Nothing for a work item without id, title or creation date: half an issue would pass for a whole one. */
+/**
+ * Makes a record of a work item. Nothing for one without id, title or creation date, because half an issue would pass
+ * for a whole one.
+ */
 export function toAzureWorkItemRecord(
   workItem: AzureWorkItem,
   namespace: string,
@@ -71,7 +74,7 @@ export const typeAndStateOf = ({ fields }: AzureWorkItem) => ({
   state: textOf(fields?.['System.State']),
 })
 
-/** A path that is only the project's name is the backlog, and no iteration. */
+/** Reads the iteration. A path that is only the project's name stands for the backlog, and is no iteration. */
 function parseIteration(value: unknown): ProviderIteration | undefined {
   const path = textOf(value)
   const name = path?.split('\\').slice(1).at(-1)
@@ -83,7 +86,7 @@ export interface WorkItemMapOptions {
   category: IssueStateCategory | undefined
   projection: ReadProjection
   htmlFields: readonly AzureHtmlField[]
-  /** Null when the read tried to tell who the current user is, and could not. */
+  /** The current user; null when the read tried to find that out, and could not. */
   viewer: ItemAccount | null | undefined
 }
 
@@ -105,7 +108,10 @@ export function projectOfWorkItem({ id, fields }: AzureWorkItem): string {
   return project
 }
 
-/** Ids count through the whole organization, and Azure answers a work item under any project's address. */
+/**
+ * Fails unless the work item lies in the project. Ids count through the whole organization, and Azure answers a work
+ * item under any project's address.
+ */
 export function assertWorkItemInProject(workItem: AzureWorkItem, project: string): void {
   const actual = projectOfWorkItem(workItem)
   if (!sameAzureName(actual, project)) {

@@ -41,7 +41,9 @@ interface GraphUser {
   _links?: { avatar?: { href?: string }; storageKey?: { href?: string } }
 }
 
-/** An organization with public projects answers a refused token as its anonymous visitor. */
+/**
+ * The token was refused. An organization with public projects answers such a request as if from an anonymous visitor.
+ */
 export class AnonymousUserError extends Error {
   constructor() {
     super('Current user not found.')
@@ -64,12 +66,12 @@ async function readInstanceUser(rest: AzureRestContext, namespace: string): Prom
   return toAccount(user.id, user.providerDisplayName, user.properties?.Account?.$value)
 }
 
-/** Who the user is, and which organizations, projects and people they can see. */
+/** Reads who the user is, and which organizations, projects and people they can see. */
 export function azureAccountReads(config: ProviderApiConfig, createRestApiContext: CreateRestContext) {
   const cachedUserIds = new PromiseCache<string, string>()
 
   return {
-    /** A person has another id in each organization. */
+    /** The user's id in one organization. A person has another id in each. */
     getCurrentUserId(namespace: string, options?: ProviderRequestOptions): Promise<string> {
       const rest = createRestApiContext(options)
       return cachedUserIds.getOrCreate(

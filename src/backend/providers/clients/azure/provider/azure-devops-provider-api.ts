@@ -9,7 +9,7 @@ import { azureWorkItemOperations } from './work-items.ts'
 
 export type AzureDevOpsProviderApi = ReturnType<typeof createAzureDevOpsProviderApi>
 
-/** Serves the cloud service and every server alike: the token and the address come with each call. */
+/** The REST API of the cloud service and of every server. The token and the address come with each call. */
 export function createAzureDevOpsProviderApi(config: ProviderApiConfig) {
   const discovery = createAzureDiscoveryCache()
   const createRestApiContext: CreateRestContext = (options) =>

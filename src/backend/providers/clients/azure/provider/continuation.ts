@@ -4,7 +4,7 @@ import type { AzureRestContext } from '../rest/rest-context.ts'
 
 export const commonPageSize = 100
 
-/** One page of a list whose continuation comes in a header. */
+/** Reads one page of a list that names the next page in a header. */
 export async function readContinuedPage<Raw, Row>(
   rest: AzureRestContext,
   url: string,

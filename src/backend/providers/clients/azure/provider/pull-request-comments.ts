@@ -11,7 +11,7 @@ import { type AzurePullRequestReference, pullRequestApiUrl } from './pull-reques
 import { getRepoApiUrl, requireProject } from '../rest/repository-address.ts'
 
 interface AzureComment {
-  /** Holds the whole way to the comment, since its number counts within its thread only. */
+  /** The full path of the comment, because its number counts only within its thread. */
   id: string
   author: ProviderAccountRecord | null
   body: string
@@ -44,7 +44,7 @@ function setReviewerVote(rest: AzureRestContext, pullRequest: AzurePullRequestRe
   return rest.send('PUT', pullRequestApiUrl(rest, pullRequest, path`/reviewers/${id}`), { id, vote })
 }
 
-/** General comments, and the two verdicts, which Azure DevOps knows as the user's vote. */
+/** Writes general comments on pull requests, and the two verdicts, which Azure DevOps stores as the user's vote. */
 export function azurePullRequestComments(
   createRestApiContext: CreateRestContext,
   getCurrentUserId: (namespace: string, options?: ProviderRequestOptions) => Promise<string>,
@@ -105,7 +105,10 @@ export function azurePullRequestComments(
       for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
     },
 
-    /** The comment goes first, so that the author never waits for changes that nobody named. */
+    /**
+     * Requests changes. The comment is written before the vote, so that the author never waits for changes that nobody
+     * named.
+     */
     async requestPullRequestChanges(review: Review, options?: ProviderRequestOptions) {
       const rest = createRestApiContext(options)
       const userId = await findReviewer(review.pullRequest, options)

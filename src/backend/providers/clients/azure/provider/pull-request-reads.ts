@@ -27,9 +27,9 @@ const maxPageSize = 1000
 const remoteInfoConcurrency = 10
 
 export interface AzurePullRequestFilters {
-  /** Open ones when absent. */
+  /** The states to list; only open pull requests when absent. */
   states?: readonly ProviderPullRequestState[]
-  /** Identity ids, as `reviewerId` is: Azure filters by nothing else. */
+  /** The id of the author's identity. Azure filters by nothing else, so `reviewerId` is one, too. */
   authorLogin?: string
   assigneeLogins?: readonly string[]
   reviewerId?: string
@@ -81,7 +81,7 @@ function getPullRequestsForRepoBase(rest: AzureRestContext, repo: RepositoryInpu
   return readList(rest, `${getRepoApiUrl(rest, repo)}/pullRequests`, repo.namespace, filters)
 }
 
-/** Without a project, of all projects of the organization that the user can see. */
+/** Lists pull requests of a project, or without one of all projects of the organization that the user can see. */
 function getPullRequestsForProjectBase(
   rest: AzureRestContext,
   scope: { namespace: string; project?: string },
@@ -92,7 +92,9 @@ function getPullRequestsForProjectBase(
   return readList(rest, `${place}/_apis/git/pullRequests`, scope.namespace, filters, repo?.id)
 }
 
-/** A repository that can't be read is left out: its pull requests are still worth showing. */
+/**
+ * The addresses of repositories. One that can't be read is left out, because its pull requests are still worth showing.
+ */
 async function fetchRemoteInfoByRepoId(
   rest: AzureRestContext,
   listed: readonly ListedPullRequest[],
@@ -124,7 +126,7 @@ async function toRecords(rest: AzureRestContext, listed: ListedPullRequest[], fi
   return { data: data.filter((record) => states.has(record.state)), metadata }
 }
 
-/** Azure never says whether more follow, so a full page is taken to have a successor. */
+/** Makes a page with a number. Azure never says whether more follow, so a full page is taken to have a next one. */
 async function toNumberedPage(
   rest: AzureRestContext,
   listed: ListedPullRequest[],
@@ -229,7 +231,7 @@ export function azurePullRequestReads(createRestApiContext: CreateRestContext) {
       return { data: mergeStatus }
     },
 
-    /** Lists cut a description short. Null when it could not be read. */
+    /** The complete description, which lists cut short. Null when it could not be read. */
     async getPullRequestDescription(
       { repo, number }: { repo: RepositoryInput; number: number },
       options?: ProviderRequestOptions,

@@ -50,7 +50,7 @@ export function azurePullRequestWrites(createRestApiContext: CreateRestContext) 
       return rest.request<Partial<AzurePullRequest> | null>({ url, method: 'PATCH', headers, body })
     },
 
-    /** The server refuses when the head is no longer the commit that the person saw. */
+    /** Merges a pull request. The server refuses when its head is no longer the commit that the person saw. */
     async mergePullRequest(
       { pullRequest, mergeStrategy }: Write<{ mergeStrategy?: string }>,
       options?: ProviderRequestOptions,
@@ -79,7 +79,10 @@ export function azurePullRequestWrites(createRestApiContext: CreateRestContext) 
       await rest.request({ url: pullRequestApiUrl(rest, pullRequest, path`/labels/${label.name}`), method: 'DELETE' })
     },
 
-    /** Adds before it removes, so that a failure on the way leaves too many labels and never too few. */
+    /**
+     * Replaces the labels. New ones are added before others are removed, so that a failure in between leaves too many
+     * and never too few.
+     */
     async setPullRequestLabels(
       { pullRequest, labels }: Write<{ labels: readonly Label[] }>,
       options?: ProviderRequestOptions,

@@ -16,7 +16,10 @@ import { getRepoApiUrl, requireProject } from '../rest/repository-address.ts'
 
 const gitSecurityNamespace = '2e9eb7ed-3c0a-47d4-87c1-0ffdd275fd87'
 
-/** Contribute; then rename, manage policies, remove others' locks and manage permissions. */
+/**
+ * Rights by the bits of Azure's permissions: contribute; then rename, manage policies, remove others' locks and manage
+ * permissions.
+ */
 const rightsByPermissionBit = new Map<number, (keyof RepositoryPermissions)[]>([
   [4, ['canPush', 'canCreateWebhook']],
   [1024, ['isAdmin']],
@@ -73,7 +76,7 @@ export function azureRepositoryReads(createRestApiContext: CreateRestContext) {
     getReposForAzureOrganization: ({ namespace }: { namespace: string }, options?: ProviderRequestOptions) =>
       listRepositories({ namespace }, options),
 
-    /** `filter` is the start of the refs' names after `refs/`, such as `heads/`. */
+    /** Lists refs. `filter` is the beginning of their names after `refs/`, such as `heads/`. */
     async getRefs(
       filter: string,
       { repo, cursor }: { repo: RepositoryInput; cursor?: string },
@@ -117,7 +120,7 @@ export function azureRepositoryReads(createRestApiContext: CreateRestContext) {
       return { data: new Blob([body]) }
     },
 
-    /** By the project's id, a slash and the repository's id. */
+    /** The user's permissions, by the project's id, a slash and the repository's id. */
     async getPermissionsForRepos(
       { namespace, repos }: { namespace: string; repos: readonly { id: string; projectId: string }[] },
       options?: ProviderRequestOptions,

@@ -35,9 +35,9 @@ export interface AzureStatesSelection {
 }
 
 export interface AzureWorkItemListInput {
-  /** Of the token's user; a work item has at least one of them. */
+  /** How the work items concern the token's user; each has at least one of these relationships. */
   relationships?: readonly IssueRelationship[]
-  /** Read here when they are needed and not given. */
+  /** The states of the types. They are read here when they are needed and not given. */
   workItemTypeStates?: AzureStatesSelection
 }
 
@@ -72,7 +72,7 @@ async function getAzureWorkItemTypeStates(input: ProjectInput, rest: AzureRestCo
 export function azureWorkItemOperations(createRestApiContext: CreateRestContext) {
   const cachedHtmlFields = new PromiseCache<string, AzureHtmlField[] | undefined>({ createTTL: htmlFieldsLifetimeMs })
 
-  /** Nothing when the catalogue can't be read. */
+  /** The rich-text fields; undefined when they can't be read. */
   function getAzureWorkItemHtmlFields(namespace: string, rest: AzureRestContext) {
     return cachedHtmlFields.getOrCreate(
       JSON.stringify([namespace.toLowerCase(), rest.cacheKey]),
@@ -92,7 +92,10 @@ export function azureWorkItemOperations(createRestApiContext: CreateRestContext)
     getAzureWorkItemTypeStates,
     getAzureWorkItemHtmlFields,
 
-    /** WIQL has no paging: each page asks for all ids, and reads the work items of its own. */
+    /**
+     * Lists work items of a project. WIQL has no paging, so each page asks for all ids and then reads its own work
+     * items.
+     */
     async getIssuesForAzureProject(
       input: AzureProjectScope & AzureWorkItemListInput & IssueListInput,
       options?: ProviderRequestOptions,

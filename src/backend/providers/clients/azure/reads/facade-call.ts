@@ -11,7 +11,10 @@ export interface AzureFacadeCall {
   metadata: AzureMetadataReader
 }
 
-/** Runs a read that the facade makes itself, with the API object's way to the host, and gives its failure a type. */
+/**
+ * Runs a read that the facade makes itself. It uses the API object's requests to the host, and gives failures their
+ * type.
+ */
 export async function withAzureCall<T>(
   api: ProvidersApi,
   tokenRecord: TokenRecord,

@@ -18,12 +18,12 @@ import { buildQueryBeyondTypes, buildWorkItemQueries, type ProjectWorkflow } fro
 import { type AzureFacadeCall, withAzureCall } from './facade-call.ts'
 import { findWorkItemIds } from './work-item-ids.ts'
 
-/** By project, the names of work item types. */
+/** Names of work item types, by project. */
 export type WorkItemTypesByProject = Map<string, Set<string>>
 
 export interface OwnWorkItemsQuery extends CallOptions {
   state: IssueStateFilter
-  /** Of the token's user; a work item has at least one of them. */
+  /** How the work items concern the token's user; each has at least one of these relationships. */
   relationships: readonly IssueRelationship[]
   sort?: IssueSort
   pageSize?: number
@@ -119,7 +119,10 @@ async function readOwnWorkflows(
   return { projects, states, gap }
 }
 
-/** Asks for work items beyond the types that are known, until there are none. Mostly that is one request. */
+/**
+ * Finds the types of which the user has work items, by asking for work items of unknown types until there are none.
+ * Mostly that is one request.
+ */
 async function learnOwnTypes(
   { rest }: AzureFacadeCall,
   namespace: string,

@@ -17,7 +17,7 @@ export function getAzurePullRequest(
   return orWhenNotFound(read, undefined)
 }
 
-/** Nothing when the repository does not exist. */
+/** The pull requests of a branch; undefined when the repository does not exist. */
 export function getAzurePullRequestsForBranch(
   api: ProvidersApi,
   token: TokenRecord,

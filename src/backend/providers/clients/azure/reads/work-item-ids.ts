@@ -3,7 +3,7 @@ import type { AzureRestContext } from '../rest/rest-context.ts'
 import { queryWorkItemIds } from '../rest/work-item-requests.ts'
 import { searchPartitionedWorkItemIds } from '../wiql/partitions.ts'
 
-/** In their order. One beyond `workItemSearchLimit` tells that there are more. */
+/** The ids of matching work items, in their order. One id beyond `workItemSearchLimit` tells that there are more. */
 export const findWorkItemIds = (
   rest: AzureRestContext,
   namespace: string,

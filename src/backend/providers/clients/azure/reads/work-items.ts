@@ -23,8 +23,8 @@ import { type AzureProjectScope, readProjectName, readWorkItem, readWorkItems } 
 import { type AzureFacadeCall, withAzureCall } from './facade-call.ts'
 
 /**
- * The scope with the name of its project: the addresses that Azure gives its work items hold the project's id, while the
- * work items tell its name.
+ * Adds the project's name to a scope. The addresses of Azure's work items hold the project's id, while the work items
+ * themselves tell its name.
  */
 async function nameProject(
   rest: AzureRestContext,
@@ -35,7 +35,9 @@ async function nameProject(
   return isNamed ? scope : { ...scope, project: (await readProjectName(rest, scope)) ?? scope.project }
 }
 
-/** Nothing only when the work item itself is missing: a 404 on the way to its state category is a failure. */
+/**
+ * Reads a work item; undefined only when the work item itself doesn't exist. A 404 for its state category is a failure.
+ */
 export function getAzureWorkItem(
   api: ProvidersApi,
   token: TokenRecord,
@@ -63,7 +65,10 @@ export function getAzureWorkItem(
   })
 }
 
-/** Work items that are gone or hidden are left out. `project` is the name of the scope's. */
+/**
+ * The fields by which changes are noticed. Work items that are gone or hidden are left out. `project` is the name of
+ * the scope's project.
+ */
 export function getAzureWorkItemsEtagFields(
   api: ProvidersApi,
   token: TokenRecord,
@@ -84,7 +89,7 @@ export function getAzureWorkItemsEtagFields(
   })
 }
 
-/** A list whose states could not all be read is answered all the same, and marked as partial. */
+/** Lists work items. When not all states could be read, the list is answered all the same and marked as partial. */
 export function getIssuesForAzureProject(
   api: ProvidersApi,
   token: TokenRecord,

@@ -26,7 +26,7 @@ export interface AzureRestResource {
 
 export interface ApiVersion {
   text: string
-  /** The text without its preview suffix. */
+  /** The version without its preview suffix. */
   base: string
   major: number
   minor: number
@@ -88,7 +88,10 @@ export function parseResourceLocations(answer: unknown): Map<string, ResourceLoc
   return locations
 }
 
-/** The nearest version to the requested one that a server has. One that it hasn't released yet is asked as a preview. */
+/**
+ * The nearest version to the requested one that a server has. One that it hasn't released yet is requested as a
+ * preview.
+ */
 export function negotiateApiVersion(requested: ApiVersion, location: ResourceLocation): string {
   if (isAbove(location.minVersion, requested)) {
     throw new Error('Requested Azure DevOps REST version is below the resource minimum.')

@@ -16,7 +16,7 @@ export async function readPullRequest(
   return raw
 }
 
-/** In every state. Those of forks with a branch of the same name are among them. */
+/** The pull requests of a branch, in every state. Those of forks with a branch of the same name are among them. */
 export async function readBranchPullRequests(
   rest: AzureRestContext,
   repo: RepositoryInput,

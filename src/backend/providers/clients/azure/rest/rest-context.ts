@@ -15,7 +15,7 @@ import {
   type ResourceLocation,
 } from './api-versions.ts'
 
-/** What each server offers, by area and credential. It expires so that an upgraded server is noticed. */
+/** What each server offers, by area and credential. The entries expire, so that an upgrade of the server is noticed. */
 type AzureDiscoveryCache = PromiseCache<string, Map<string, ResourceLocation>>
 
 export const createAzureDiscoveryCache = (): AzureDiscoveryCache =>
@@ -23,11 +23,11 @@ export const createAzureDiscoveryCache = (): AzureDiscoveryCache =>
 
 /** One call's way to the cloud service or to a server: address, credential and the api-versions to speak. */
 export interface AzureRestContext {
-  /** Without a trailing slash. Organizations and collections lie directly below it. */
+  /** The address above the organizations or collections, without a trailing slash. */
   baseUrl: string
   isCloud: boolean
   signal: AbortSignal | undefined
-  /** Equal for calls to one address with one credential. */
+  /** The same for all calls to one address with one credential. */
   cacheKey: string
   collectionUrl(namespace: string): string
   targetOf(namespace: string): AzureTarget
@@ -35,10 +35,13 @@ export interface AzureRestContext {
   get<Body>(url: string): Promise<Body>
   /** Sends `body` as JSON. */
   send<Body>(method: string, url: string, body: unknown): Promise<Body>
-  /** Nothing when the server does not offer the resource. */
+  /** Where the server has a resource; undefined when it doesn't offer it. */
   getResource(namespace: string, resource: AzureResourceName, version?: string): Promise<AzureRestResource | undefined>
   requireResource(namespace: string, resource: AzureResourceName, version?: string): Promise<AzureRestResource>
-  /** For a load that several callers share, which must not end when the first of them leaves. */
+  /**
+   * This context with another signal, for a load that several callers share, and that must not end when the first of
+   * them leaves.
+   */
   withSignal(signal: AbortSignal | undefined): AzureRestContext
 }
 

@@ -14,7 +14,7 @@ export interface AzureProjectScope {
   project: string
 }
 
-/** Of a project that may be named by its id. Nothing when there is no such project. */
+/** The name of a project that may be given by its id; undefined when there is no such project. */
 export async function readProjectName(
   rest: AzureRestContext,
   { namespace, project }: AzureProjectScope,
@@ -28,7 +28,7 @@ export async function readProjectName(
 
 type WorkItemScope = { namespace: string; project?: string }
 
-/** Old servers have no route with the project in it. */
+/** Finds the route for work items. Old servers have none with the project in it. */
 async function locateWorkItems(rest: AzureRestContext, { namespace, project }: WorkItemScope) {
   const projectSegment = project === undefined ? '' : `/${encodePathSegment(project)}`
   const { apiVersion, projectScoped } = await rest.requireResource(namespace, 'workItems')
@@ -48,7 +48,10 @@ export async function readWorkItem(
   return rest.get(withQuery(url + idSegment, { $expand: 'Links', 'api-version': apiVersion }))
 }
 
-/** In the order of `ids`, without those that are gone or hidden. Without `fields`: all fields, and the links. */
+/**
+ * Reads work items in the order of `ids`, without those that are gone or hidden. Without `fields`, it reads all fields
+ * and the links.
+ */
 export async function readWorkItems(
   rest: AzureRestContext,
   scope: WorkItemScope,

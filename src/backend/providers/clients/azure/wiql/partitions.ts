@@ -5,13 +5,13 @@ import { buildRankingQuery } from './work-item-query.ts'
 /** The most work items that a search serves. WIQL itself fails above 20,000. */
 export const workItemSearchLimit = 10_000
 
-/** The one id beyond the limit tells that there are more. */
+/** The most ids that a search reads. The one beyond the limit tells that there are more. */
 const cap = workItemSearchLimit + 1
 const rankingWindow = 200
 
 export interface WorkItemIdsResult {
   ids: number[]
-  /** The moment at which the server answered the query. */
+  /** The time at which the server answered the query. */
   asOf: string | undefined
 }
 
@@ -19,7 +19,7 @@ export type WorkItemQueryRunner = (query: string, top: number, asOf?: string) =>
 
 const snapshotPattern = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d{1,7})?(?:Z|[+-]\d{2}:\d{2})$/
 
-/** The date goes into WIQL text, so nothing else may pass. */
+/** Whether a text is a valid date. It becomes part of a WIQL query, so nothing else may pass. */
 export function isSnapshotDate(value: unknown): value is string {
   return typeof value === 'string' && snapshotPattern.test(value) && !Number.isNaN(Date.parse(value))
 }
@@ -27,8 +27,8 @@ export function isSnapshotDate(value: unknown): value is string {
 const distinct = (ids: readonly number[]) => [...new Set(ids)].slice(0, cap)
 
 /**
- * Runs all partitions against the moment of the first, so that a work item that moves meanwhile is neither lost nor
- * found twice. Unranked, the order is of no meaning: that is enough for counting.
+ * Searches with several queries. All of them ask for the state at the moment of the first, so that a work item that
+ * moves meanwhile is neither lost nor found twice. Unranked results have no useful order, which is enough for counting.
  */
 export async function searchPartitionedWorkItemIds(
   partitions: readonly string[],

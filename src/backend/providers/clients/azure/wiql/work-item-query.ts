@@ -20,10 +20,13 @@ export const workItemSorts = Object.keys(sortFields).flatMap((field) => [
   `${field}:asc`,
 ]) as IssueSort[]
 
-/** Work items are found by the names of their states, which differ by project and by type. */
+/**
+ * The states of a project's work item types. Work items are found by the names of their states, which differ by project
+ * and by type.
+ */
 export interface ProjectWorkflow {
   project: string
-  /** Absent when the types are unknown. So are a type's `states` when they could not be read. */
+  /** Absent when the types are unknown. A type's `states` are absent, too, when they could not be read. */
   types?: readonly WorkflowType[]
 }
 
@@ -36,12 +39,12 @@ export interface WorkItemFilter {
   state: 'open' | 'closed' | 'all'
   /** A work item has at least one of the relationships. */
   relationships?: readonly IssueRelationship[]
-  /** Names as Azure DevOps shows them. */
+  /** The assignees' names as Azure DevOps shows them. */
   assignees?: readonly string[]
   author?: string
   text?: string
   labels?: readonly string[]
-  /** Milliseconds since the epoch, as is `createdAfter`. */
+  /** A time in milliseconds since the epoch; `createdAfter` is one, too. */
   updatedAfter?: number
   createdAfter?: number
   sort?: IssueSort
@@ -62,8 +65,8 @@ const isSince = (field: string, time: number) => `[${field}] >= '${new Date(time
 const anyOf = (conditions: readonly string[]) => `(${conditions.join(' OR ')})`
 
 /**
- * The queries whose answers together are the search: one, unless that would be too long, and none when no state of any
- * project can match. Without projects the whole collection is searched.
+ * The queries whose results together are the search. Usually it is one; there are more when that would be too long, and
+ * none when no state of any project can match. Without projects the whole collection is searched.
  */
 export function buildWorkItemQueries(filter: WorkItemFilter, projects?: readonly ProjectWorkflow[]): string[] {
   const conditions = filterConditions(filter)
@@ -77,7 +80,7 @@ export function buildWorkItemQueries(filter: WorkItemFilter, projects?: readonly
   return splitWorkItemQuery(candidates, build).map(build)
 }
 
-/** The user's work items of every other type. */
+/** A query for the user's work items of all types but the given ones. */
 export function buildQueryBeyondTypes(
   relationships: readonly IssueRelationship[],
   types: ReadonlyMap<string, ReadonlySet<string>>,
@@ -93,12 +96,15 @@ export function buildQueryBeyondTypes(
   return query.length <= maxQueryLength ? query : build([])
 }
 
-/** Lets the server order exactly the given work items, so that its collation decides and not ours. */
+/** A query for exactly these work items, with which the server sorts them by its own rules for texts. */
 export function buildRankingQuery(ids: readonly number[], sort: IssueSort | undefined): string {
   return select([`[System.Id] IN (${ids.join(', ')})`], orderClause(sort))
 }
 
-/** Halves the projects, then one project's types, then one type's states, until each part's query is short enough. */
+/**
+ * Splits a query into parts that are short enough: first by projects, then by one project's types, then by one type's
+ * states.
+ */
 export function splitWorkItemQuery(
   projects: readonly ProjectWorkflow[],
   build: (part: readonly ProjectWorkflow[]) => string,
@@ -126,7 +132,9 @@ function select(conditions: readonly string[], order: string): string {
   return `SELECT [System.Id] FROM WorkItems${where} ${order}`
 }
 
-/** The id breaks ties: without it two partitions could disagree about the order of equals. */
+/**
+ * The ORDER BY clause. The id decides between equals, because otherwise two partitions could order them differently.
+ */
 function orderClause(sort: IssueSort = 'updated:desc'): string {
   if (!workItemSorts.includes(sort)) throw new Error(`Azure DevOps cannot order work items by '${sort}'`)
   const [field = '', direction = ''] = sort.split(':')
@@ -151,7 +159,7 @@ function relationshipCondition(relationship: IssueRelationship): string {
   return condition
 }
 
-/** Keeps the states that are of the wanted kind, and those without a category, whose work items may be either. */
+/** Keeps the states of the wanted kind, and those without a category, whose work items may be of either kind. */
 function withMatchingStates(projects: readonly ProjectWorkflow[], wanted: 'open' | 'closed'): ProjectWorkflow[] {
   const mayMatch = ({ category }: AzureWorkItemState) =>
     !category || (normalizeStateCategory(category) === 'DONE') === (wanted === 'closed')
@@ -191,7 +199,7 @@ function typeCondition({ name, states }: WorkflowType, state: 'open' | 'closed')
   return `(${isType} AND ${anyOf(alternatives)})`
 }
 
-/** Where no category is known the closing date decides, as it does when a work item is mapped. */
+/** A condition for states without a category: the closing date decides, as it does when a work item is mapped. */
 function closedDateCondition(state: 'open' | 'closed'): string {
   return `[Microsoft.VSTS.Common.ClosedDate] ${state === 'open' ? '=' : '<>'} ''`
 }

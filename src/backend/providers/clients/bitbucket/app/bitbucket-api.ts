@@ -10,7 +10,7 @@ import { serverLookups } from './server.ts'
 
 export type BitbucketApi = ReturnType<typeof createBitbucketApi>
 
-/** The reads of Bitbucket Cloud and Data Center that end in Orvane's own models. Only their integrations call it. */
+/** Reads Bitbucket Cloud and Data Center for their integrations, and answers Orvane's own models. */
 export function createBitbucketApi(context: ApiClientContext) {
   const frame = createClientFrame(context, 'bitbucket')
   const ask: Ask = async (call, { route, read }) => {

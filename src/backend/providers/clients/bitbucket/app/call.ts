@@ -20,7 +20,7 @@ export interface ModelOptions {
 /** Sends a read, and answers what it found. */
 export type Ask = <Value>(call: BitbucketCall, read: BitbucketRead<Value>) => Promise<Value>
 
-/** For reads that only decorate what is shown. */
+/** Logs a failure and answers nothing, for reads that only decorate what is shown. */
 export function logAndAnswerNothing(err: unknown): undefined {
   if (!isCancellation(err) && !ProviderNotFoundError.is(err)) Logger.warn(`Bitbucket request failed: ${String(err)}`)
   return undefined

@@ -20,7 +20,10 @@ class BitbucketCommitPullRequestsUnindexedError extends Error {
   }
 }
 
-/** Bitbucket installs the app when somebody opens "Pull requests" on a commit's page, which `commitUrl` leads to. */
+/**
+ * The workspace lacks the app that finds the pull requests of commits. Bitbucket installs it when somebody opens "Pull
+ * requests" on a commit's page, to which `commitUrl` leads.
+ */
 export class BitbucketCommitLinksAppMissingError extends Error {
   override readonly name = 'BitbucketCommitLinksAppMissingError'
   readonly commitUrl: string
@@ -51,11 +54,14 @@ export function cloudCommitLookups(ask: Ask, notices: NoticeHooks) {
   const keyOf = (session: TokenWithInfo, { owner, repo }: RepositoryName) =>
     `${tokenFingerprint(session.accessToken)}:${owner}/${repo}`.toLowerCase()
 
-  /** Whether a lookup has succeeded there, so that a 404 speaks of the commit and not of the repository. */
+  /**
+   * Whether a lookup in the repository has succeeded before. A 404 then means that the commit is unknown, and not that
+   * the repository isn't indexed.
+   */
   const isRepositoryIndexed = (session: TokenWithInfo, repository: RepositoryName) =>
     indexedRepositories.has(keyOf(session, repository))
 
-  /** Once per workspace. */
+  /** Tells the person once for each workspace that the app is missing. */
   function notifyCommitLinksAppMissing(owner: string, commitUrl: string): void {
     if (notifiedWorkspaces.has(owner.toLowerCase())) return
     notifiedWorkspaces.add(owner.toLowerCase())
@@ -90,7 +96,7 @@ export function cloudCommitLookups(ask: Ask, notices: NoticeHooks) {
       return latest ? toCloudPullRequest(latest, call.integration, { projection: 'point' }) : undefined
     },
 
-    /** The id is empty for an author whose address belongs to no account. */
+    /** The author of a commit. The id is empty when the address belongs to no account. */
     async getAccountForCommit(
       call: BitbucketCall,
       repository: RepositoryName,

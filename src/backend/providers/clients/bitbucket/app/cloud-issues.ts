@@ -37,7 +37,10 @@ export function cloudIssueLookups(ask: Ask, getPullRequest: GetPullRequest) {
     return record && toIssueShape(record, call.integration, { projection })
   }
 
-  /** Most repositories have no issue tracker. Bitbucket answers 404 for those, and they have no issues. */
+  /**
+   * Reads a page of issues. Most repositories have no issue tracker; Bitbucket answers 404 for them, and they have no
+   * issues.
+   */
   async function getIssuesPage(
     call: BitbucketCall,
     repository: RepositoryName,
@@ -56,7 +59,10 @@ export function cloudIssueLookups(ask: Ask, getPullRequest: GetPullRequest) {
     getIssue,
     getIssuesPage,
 
-    /** The two are numbered apart, so one number can name both: without a `type` the pull request wins. */
+    /**
+     * Reads what a number refers to. Issues and pull requests are numbered separately, so it can name both; without a
+     * `type` the pull request wins.
+     */
     async getIssueOrPullRequest(
       call: BitbucketCall,
       repository: RepositoryName,

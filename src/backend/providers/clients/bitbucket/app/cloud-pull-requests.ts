@@ -18,17 +18,22 @@ import { toCloudPullRequest } from '../model/cloud-models.ts'
 import type { BitbucketPullRequest } from '../model/cloud-wire.ts'
 import type { Ask, BitbucketCall, ModelOptions } from './call.ts'
 
-/** Their names have to fit into an address, and their pull requests onto a page. */
+/**
+ * How many branches one request may name. Their names have to fit into an address, and their pull requests onto a page.
+ */
 export const maxBranchesPerRequest = 20
 
-/** Without `headOwner` the branch is the repository's own, else that of this owner's fork. */
+/** The head branch of a pull request. It lies in the repository itself, or in the fork of `headOwner`. */
 interface Head {
   branch: string
   headOwner?: string
 }
 
 export function cloudPullRequestLookups(ask: Ask) {
-  /** One entry per head. Bitbucket allows a thousand requests an hour, so the heads share one as long as a page holds them. */
+  /**
+   * Answers one entry per head. Bitbucket allows a thousand requests an hour, so several heads share one request as
+   * long as a page has room for their pull requests.
+   */
   async function getPullRequestsForBranches(
     call: BitbucketCall,
     repository: RepositoryName,
@@ -72,7 +77,7 @@ export function cloudPullRequestLookups(ask: Ask) {
       return record && toCloudPullRequest(record, call.integration, options)
     },
 
-    /** One entry per number. The records hold only the fields of change detection. */
+    /** Reads the fields by which changes are noticed. Answers one entry per number. */
     async getPullRequestsEtagFields(
       call: BitbucketCall,
       repository: RepositoryName,
@@ -86,7 +91,7 @@ export function cloudPullRequestLookups(ask: Ask) {
       )
     },
 
-    /** One entry per number. */
+    /** Answers one entry per number. */
     async getPullRequests(
       call: BitbucketCall,
       repository: RepositoryName,

@@ -29,7 +29,7 @@ export function serverLookups(ask: Ask) {
       return record && fromProviderPullRequest(record, call.integration, options)
     },
 
-    /** Only those that stay within the repository. */
+    /** The pull requests of a branch, without those that lead to another repository. */
     async getServerPullRequestsForBranch(
       call: BitbucketCall,
       repository: RepositoryName,
@@ -58,7 +58,7 @@ export function serverLookups(ask: Ask) {
       return latest && fromProviderPullRequest(latest, call.integration, { projection: 'point' })
     },
 
-    /** The id is empty for an author whose address belongs to no user. */
+    /** The author of a commit. The id is empty when the address belongs to no user. */
     async getServerAccountForCommit(
       call: BitbucketCall,
       repository: RepositoryName,

@@ -13,7 +13,7 @@ const closedIssueStates = ['resolved', 'invalid', 'duplicate', 'wontfix', 'close
 
 export interface IssueListOptions {
   state?: IssueStateFilter
-  /** Only the issues that concern this account in one of these ways. */
+  /** Lists only the issues that concern this account in one of these ways. */
   concerning?: { accountId: string; filters: readonly IssueFilter[] }
 }
 
@@ -44,7 +44,7 @@ export const oneIssue = (repository: RepositoryName, number: number | string) =>
     return toBitbucketIssue(raw)
   })
 
-/** The newest first. */
+/** The issues of a repository, the newest first. */
 export const issuesOfRepository = (repository: RepositoryName, options: IssueListOptions, page: number) =>
   readAt(
     withQuery(issuesRoute(repository), { q: issueQuery(options), sort: '-updated_on', pagelen: 100, page }),

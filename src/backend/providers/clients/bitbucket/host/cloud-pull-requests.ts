@@ -11,7 +11,7 @@ import { listPage } from './pages.ts'
 import { type BitbucketRead, readAt } from './read.ts'
 import { cloudCommitRoute, cloudRepositoryRoute, type RepositoryName } from './routes.ts'
 
-/** Bitbucket refuses a longer page. */
+/** The longest page that Bitbucket accepts. */
 export const mostPullRequestsPerPage = 50
 
 const peopleFields = '+values.reviewers,+values.participants'
@@ -54,7 +54,7 @@ export const onePullRequest = (repository: RepositoryName, number: number | stri
     },
   )
 
-/** One entry per number, as Bitbucket sends it. */
+/** Reads pull requests by their numbers, and answers one entry for each in the same order. */
 function byNumber(
   repository: RepositoryName,
   numbers: readonly number[],
@@ -83,7 +83,7 @@ export function pullRequestsByNumber(repository: RepositoryName, numbers: readon
   return readAt(route, (answer) => read(answer).map((raw) => raw && toBitbucketPullRequest(raw)))
 }
 
-/** The entries hold only the fields of change detection. */
+/** Reads only the fields by which changes are noticed. */
 export const pullRequestChanges = (
   repository: RepositoryName,
   numbers: readonly number[],
@@ -95,7 +95,7 @@ export const pullRequestChanges = (
     [...etagFields, ...(etagIncludes.includes('reviewDecision') ? reviewEtagFields : [])].join(','),
   )
 
-/** In every state, newest first. */
+/** The pull requests of several branches in every state, the newest first. */
 export function pullRequestsOfBranches(repository: RepositoryName, branches: readonly string[], pageSize: number) {
   const ofBranches = anyOf(branches.map((branch) => `source.branch.name=${quote(branch)}`))
   const query = {
@@ -111,7 +111,9 @@ export function pullRequestsOfBranches(repository: RepositoryName, branches: rea
   })
 }
 
-/** The one that changed last, or null. Nothing while Bitbucket is still indexing the repository. */
+/**
+ * The pull request of a commit that changed last, or null. Undefined while Bitbucket is still indexing the repository.
+ */
 export const pullRequestOfCommit = (repository: RepositoryName, sha: string) =>
   readAt(
     withQuery(`${cloudCommitRoute(repository, sha)}/pullrequests`, { fields: fieldsOfCommitLinks }),
@@ -140,7 +142,10 @@ function listOf(
   })
 }
 
-/** `authorLogin` and `reviewerId` are account ids. With `useOrFilter`, either of them will do. */
+/**
+ * Filters for a repository's pull requests. `authorLogin` and `reviewerId` are account ids. With `useOrFilter`, one of
+ * them is enough.
+ */
 export type RepositoryFilters = PullRequestListInput & { useOrFilter?: boolean }
 
 export function pullRequestsOfRepository(repository: RepositoryName, filters: RepositoryFilters) {
@@ -153,7 +158,7 @@ export function pullRequestsOfRepository(repository: RepositoryName, filters: Re
   return listOf(pullRequestsRoute(repository), filters, condition && `(${condition})`)
 }
 
-/** What a person wrote in a workspace. */
+/** The pull requests that a person opened in a workspace. */
 export function pullRequestsOfAuthor(
   workspace: string,
   userId: string,

@@ -3,7 +3,7 @@ import { providerStates } from '../model/cloud-records.ts'
 
 /* The language of Bitbucket Cloud's `q`. */
 
-/** A value that can't end its own quotes. */
+/** Quotes a value for a query, so that nothing in it can end the quotes. */
 export const quote = (value: string): string => `"${value.replace(/[\\"]/g, '\\$&')}"`
 
 export const anyOf = (conditions: readonly string[]): string => `(${conditions.join(' OR ')})`

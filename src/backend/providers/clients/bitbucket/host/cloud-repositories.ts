@@ -13,7 +13,7 @@ export const oneRepository = (repository: RepositoryName) =>
 export const repositoriesOf = (workspace: string, { page, role }: { page?: number; role?: BitbucketRole }) =>
   listPage(path`/repositories/${workspace}`, { page, pagelen: commonPageSize, role }, toBitbucketRepository)
 
-/** The first page of those that the user may push to, with their parents' workspaces. */
+/** The first page of the repositories to which the user may push, with the workspaces of their parents. */
 export const writableRepositoriesOf = (workspace: string) =>
   readAt(
     withQuery(path`/repositories/${workspace}`, { role: 'contributor', fields: '+values.parent.workspace' }),

@@ -27,7 +27,7 @@ export const listPage = <Raw, Row>(
     return { data: answer.values.map((raw) => map(raw)), pageInfo: { hasNextPage: nextPage !== null, nextPage } }
   })
 
-/** For lists whose position is no number. `cursorKey` is the query key that carries it. */
+/** A page of a list whose position isn't a number. `cursorKey` is the query key for the position. */
 export const listPageAt = <Raw, Row>(
   route: string,
   query: Query,

@@ -3,7 +3,7 @@
  * by side; it sends nothing and doesn't know who asks. The two clients choose reads, send them and shape what was found.
  */
 export interface BitbucketRead<Value> {
-  /** Begins with a slash and lies below the base of the REST API. */
+  /** The route, which begins with a slash and lies below the base of the REST API. */
   route: string
   read: (answer: unknown) => Value
 }

@@ -1,8 +1,8 @@
-/** Where a repository lies below the base of the REST API. */
+/** Routes to a repository, below the base of the REST API. */
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 
-/** On a server, `owner` is the project's key. */
+/** The owner of the repository; on a server, the project's key. */
 export interface RepositoryName {
   owner: string
   repo: string

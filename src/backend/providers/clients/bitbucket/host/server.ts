@@ -1,4 +1,4 @@
-/** The reads of a Bitbucket Server or Data Center that look up one thing. */
+/** Reads of Bitbucket Server and Data Center that look up a single thing. */
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { toServerPullRequest } from '../model/server-records.ts'
 import type { ServerCommit, ServerPage, ServerPullRequest } from '../model/server-wire.ts'
@@ -15,7 +15,7 @@ export const oneServerPullRequest = (repository: RepositoryName, number: number 
     return toServerPullRequest(raw)
   })
 
-/** Those that leave the branch, in every state, newest first. */
+/** The pull requests from a branch in every state, the newest first. */
 export function serverPullRequestsOfBranch(repository: RepositoryName, branch: string, limit: number) {
   const query = { at: `refs/heads/${branch}`, direction: 'OUTGOING', state: 'ALL', order: 'NEWEST', limit }
   return readAt(withQuery(`${serverRepositoryRoute(repository)}/pull-requests`, query), (answer: Listed) => {
@@ -24,7 +24,7 @@ export function serverPullRequestsOfBranch(repository: RepositoryName, branch: s
   })
 }
 
-/** The one that changed last. */
+/** The pull request of a commit that changed last. */
 export const serverPullRequestOfCommit = (repository: RepositoryName, sha: string) =>
   readAt(serverRepositoryRoute(repository) + path`/commits/${sha}/pull-requests`, (answer: Listed) => {
     if (!answer?.values) throw new Error(`Bitbucket returned no pull requests for ${nameOf(repository)}@${sha}`)

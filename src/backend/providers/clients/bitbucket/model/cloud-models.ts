@@ -14,7 +14,7 @@ import {
 import { mergeableState, providerStates, reviewDecisionOf } from './cloud-records.ts'
 import type { BitbucketPullRequest } from './cloud-wire.ts'
 
-/** Nicknames are not unique, so only the id tells who wrote a pull request. */
+/** Makes a pull request of Orvane's model. Nicknames are not unique, so only the id tells who wrote it. */
 export function toCloudPullRequest(
   record: ProviderPullRequestRecord,
   provider: ProviderReference,

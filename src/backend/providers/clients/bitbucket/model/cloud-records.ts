@@ -43,7 +43,10 @@ export function toBitbucketAccount(user: BitbucketUser): ProviderAccountRecord {
   }
 }
 
-/** Requests and git remotes know a repository by its slug, so a name like "My App" can't stand for it. */
+/**
+ * Takes owner and name from a repository's address. Requests and git remotes know it by its slug, so a name like "My
+ * App" can't stand for it.
+ */
 export function ownerAndNameOf({ full_name, name }: BitbucketRepository): { owner: string; name: string } {
   const [owner = '', slug = name] = full_name.split('/')
   return { owner, name: namesEqual(name, slug) ? name : slug }
@@ -81,11 +84,14 @@ export function reviewStateOf({ approved, state, participated_on }: BitbucketPar
   return participated_on === null ? 'REVIEW_REQUESTED' : 'COMMENTED'
 }
 
-/** Whoever comments takes part. Of the author that is no review. */
+/** The people whose participation is a review. Whoever comments takes part, but the author doesn't review. */
 export const reviewParticipantsOf = ({ participants, author }: Pick<BitbucketPullRequest, 'participants' | 'author'>) =>
   participants?.filter((each) => each.user.uuid !== author?.uuid || reviewStateOf(each) !== 'COMMENTED')
 
-/** The weightiest review of anybody decides, since Bitbucket names no required reviewers with a pull request. */
+/**
+ * The decision of the reviews. Bitbucket names no required reviewers with a pull request, so the weightiest review
+ * decides.
+ */
 export function reviewDecisionOf(
   raw: Pick<BitbucketPullRequest, 'participants' | 'reviewers' | 'author'>,
 ): ProviderReviewState | null {
@@ -128,7 +134,7 @@ function toRepositoryOfPullRequest(repository: BitbucketRepository): ProviderPul
 
 const toRef = ({ branch, commit }: BitbucketPullRequestEnd) => ({ name: branch.name, oid: commit?.hash ?? null })
 
-/** Bitbucket says nothing of conflicts. */
+/** Whether a pull request can be merged, which is always unknown because Bitbucket says nothing about conflicts. */
 export const mergeableState = 'UNKNOWN'
 
 export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullRequestRecord {

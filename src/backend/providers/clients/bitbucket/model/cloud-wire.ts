@@ -1,4 +1,4 @@
-/** What Bitbucket Cloud sends, as far as Orvane reads it. */
+/** Types for what Bitbucket Cloud sends, as far as Orvane reads it. */
 
 interface Link {
   href: string
@@ -88,7 +88,7 @@ export interface BitbucketIssue {
 
 export interface BitbucketCommit {
   hash: string
-  /** `raw` is the author as git has it: `Name <address>`. */
+  /** The author; `raw` is their name as git has it: `Name <address>`. */
   author?: { raw?: string; user?: BitbucketUser }
 }
 

@@ -18,7 +18,7 @@ import type {
 
 const restPath = /\/rest\/api\/(?:1\.0|latest)$/
 
-/** Each takes the server's address, with or without the REST path. */
+/** The address of the server's web pages. `baseUrl` may include the REST path. */
 export const serverWebBase = (baseUrl: string): string => baseUrl.replace(/\/+$/, '').replace(restPath, '')
 export const serverRestBase = (baseUrl: string): string => `${serverWebBase(baseUrl)}/rest/api/1.0`
 
@@ -32,7 +32,10 @@ const reviewStates = { APPROVED: 'APPROVED', NEEDS_WORK: 'CHANGES_REQUESTED', UN
 
 const reviewsByWeight = ['CHANGES_REQUESTED', 'APPROVED', 'COMMENTED', 'REVIEW_REQUESTED'] as const
 
-/** The server names no required reviewers with a pull request, so the weightiest review of anybody decides. */
+/**
+ * The decision of the reviews. The server names no required reviewers with a pull request, so the weightiest review
+ * decides.
+ */
 const reviewDecisionOf = (reviews: readonly ProviderReviewRecord[]): ProviderReviewState | null =>
   reviewsByWeight.find((state) => reviews.some((review) => review.state === state)) ?? null
 
@@ -76,7 +79,10 @@ export function toServerRepository(repository: ServerRepository): ProviderReposi
   return carryReadProvenance(record, repository)
 }
 
-/** Nothing else tells one verdict of a person from the next. */
+/**
+ * Makes a review. Its id is the commit that the person saw, because nothing else tells one verdict of theirs from the
+ * next.
+ */
 const toReview = ({ user, status = 'UNAPPROVED', lastReviewedCommit }: ServerParticipant): ProviderReviewRecord => ({
   reviewer: toServerAccount(user),
   state: reviewStates[status],

@@ -1,4 +1,7 @@
-/** What Bitbucket Server and Data Center send, as far as Orvane reads it. Times are milliseconds since the epoch. */
+/**
+ * Types for what Bitbucket Server and Data Center send, as far as Orvane reads it. Times are milliseconds since the
+ * epoch.
+ */
 
 export interface ServerPage<T> {
   values: T[]
@@ -37,7 +40,7 @@ export interface ServerRepository {
   name?: string
   archived?: boolean
   project: ServerProject
-  /** The repository that this one is a fork of. */
+  /** The repository of which this one is a fork. */
   origin?: ServerRepository
   links?: Links
 }
@@ -45,12 +48,12 @@ export interface ServerRepository {
 export interface ServerParticipant {
   user: ServerUser
   status?: 'APPROVED' | 'NEEDS_WORK' | 'UNAPPROVED'
-  /** The newest commit at the time of their verdict. */
+  /** The newest commit at the time of the participant's verdict. */
   lastReviewedCommit?: string
 }
 
 export interface ServerPullRequestEnd {
-  /** The whole ref name. */
+  /** The full name of the ref. */
   id: string
   displayId: string
   latestCommit: string
@@ -61,7 +64,7 @@ export type ServerPullRequestState = 'OPEN' | 'MERGED' | 'DECLINED'
 
 export interface ServerPullRequest {
   id: number
-  /** Grows with every change; a write names the version that it has seen. */
+  /** A number that grows with every change. A write names the version that the person has seen. */
   version?: number
   title: string
   description?: string
@@ -81,6 +84,6 @@ export interface ServerPullRequest {
 
 export interface ServerCommit {
   id: string
-  /** Has an `id` only when the address belongs to a user of the server. */
+  /** The author, with an `id` only when the address belongs to a user of the server. */
   author?: Partial<ServerUser>
 }

@@ -13,7 +13,7 @@ export function createBitbucketProviderApi(config: ProviderApiConfig) {
     ...bitbucketDirectoryReads(connect),
     ...bitbucketPullRequestOperations(connect),
 
-    /** Renews an OAuth token. The caller keeps the answer. */
+    /** Renews an OAuth token. The caller must store the answer. */
     async refreshToken(
       input: { base64ClientIDColonClientSecret: string; refreshToken: string },
       options?: ProviderRequestOptions,

@@ -11,7 +11,10 @@ import { bitbucketServerUserReads } from './server-users.ts'
 type Options = ProviderRequestOptions | undefined
 type Write<Input = object> = Input & { pullRequest: PullRequestReference }
 
-/** The server refuses a write to a pull request that has changed since the person saw this version of it. */
+/**
+ * The address and version for a write. The server refuses it when the pull request has changed since the person saw
+ * this version.
+ */
 function targetOf({ id, repository, version }: PullRequestReference) {
   if (version === undefined) throw new Error('Bitbucket Server requires "version" for this function.')
   const route =

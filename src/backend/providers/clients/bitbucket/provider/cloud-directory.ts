@@ -16,7 +16,7 @@ import type { Connect } from './connection.ts'
 
 const rolesHighestFirst: readonly BitbucketRole[] = ['admin', 'contributor', 'member']
 
-/** Takes a role, or the word for a repository's permission. */
+/** The permissions that a word stands for: a role in a workspace, or a permission on a repository. */
 const toPermissions = (word: string): RepositoryPermissions => ({
   canPush: ['admin', 'contributor', 'write'].includes(word),
   canCreateWebhook: word === 'admin',
@@ -26,7 +26,7 @@ const toPermissions = (word: string): RepositoryPermissions => ({
 type Options = ProviderRequestOptions | undefined
 type Paged<Input = object> = Input & { page?: number }
 
-/** The user, their workspaces, and the repositories, refs and people in those. */
+/** Reads the user, their workspaces, and the repositories, refs and people in those. */
 export function bitbucketDirectoryReads(connect: Connect) {
   async function getReposForWorkspace(
     input: Paged<{ workspace: string; minimumRole?: BitbucketRole }>,
@@ -46,7 +46,10 @@ export function bitbucketDirectoryReads(connect: Connect) {
 
     getReposForWorkspace,
 
-    /** Bitbucket tells a repository's role only by listing it under that role. */
+    /**
+     * Lists the repositories of a workspace with the user's permissions. Bitbucket tells a role only by listing the
+     * repository under it.
+     */
     async getAllReposForWorkspaceWithPermissions(
       { workspace, minimumRole = 'member' }: { workspace: string; minimumRole?: BitbucketRole },
       options?: Options,
@@ -96,7 +99,7 @@ export function bitbucketDirectoryReads(connect: Connect) {
       return connect(options).ask(listPage(path`/workspaces/${workspace}/members`, { page, pagelen: 100 }, toAccount))
     },
 
-    /** By the repository's id. */
+    /** The user's permissions by the repository's id. */
     async getReposPermissionsForCurrentUser(
       { page }: Paged,
       options?: Options,

@@ -51,7 +51,7 @@ export function bitbucketPullRequestOperations(connect: Connect) {
       return connect(options).ask(pullRequestsOfAuthor(workspaceSlug, userId, input, repos))
     },
 
-    /** The first page of each repository. */
+    /** Reads the first page of each repository. */
     async getPullRequestsForRepos(
       { repos, ...filters }: RepositoryFilters & { repos: readonly RepositoryInput[] },
       options?: Options,

@@ -11,12 +11,12 @@ import type { BitbucketRead } from '../host/read.ts'
 import { bitbucketApiUrl } from '../model/cloud-records.ts'
 import { serverRestBase } from '../model/server-records.ts'
 
-/** One call's way to Bitbucket. Routes start with a slash and lie below the API's base. */
+/** The connection of one call. Routes start with a slash and lie below the API's base. */
 export interface BitbucketConnection {
   request<Body>(route: string, method?: string, body?: unknown): Promise<ProviderResponse<Body>>
   get<Body>(route: string): Promise<Body>
   ask<Value>(read: BitbucketRead<Value>): Promise<Value>
-  /** A write is proven by the title of the pull request that it answers. */
+  /** Sends a write. It counts as done when the answer is a pull request with a title. */
   write(method: string, route: string, body: unknown, failure: string): Promise<void>
 }
 

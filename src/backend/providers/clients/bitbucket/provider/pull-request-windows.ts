@@ -18,7 +18,10 @@ export interface PullRequestWindow {
   mayPassBoundary: boolean
 }
 
-/** The most that the server answers at once, asked for when one run fills a whole page. */
+/**
+ * The longest page that the server answers. It is requested when pull requests with the same update time fill a whole
+ * page.
+ */
 const widenedLimit = 1000
 
 interface Run {
@@ -27,7 +30,7 @@ interface Run {
   values: ServerPullRequest[]
 }
 
-/** Numbers repeat across repositories, and the dashboard lists many. */
+/** Identifies a pull request. Numbers repeat across repositories, and the dashboard lists many of these. */
 export const serverPullRequestKey = (pullRequest: ServerPullRequest) =>
   `${pullRequest.toRef?.repository?.id}:${pullRequest.id}`
 
@@ -39,7 +42,7 @@ export async function readWindow(read: PullRequestRead, start: number, end: numb
   return (await readUpdateOrderedWindow(read, start, end)) ?? readOffsetWindow(read, start, end)
 }
 
-/** Leaves to the later windows what they will list too. A page with gaps can reach beyond the next one. */
+/** Removes pull requests that a later window will list, too. A page with gaps can reach beyond the next one. */
 export async function recoverBoundary(
   read: PullRequestRead,
   values: readonly ServerPullRequest[],
@@ -58,7 +61,10 @@ export async function recoverBoundary(
   return values.filter((value) => !listedLater.has(serverPullRequestKey(value)))
 }
 
-/** Nothing when the server's answers don't add up: the list has gaps, is not newest first, or changed meanwhile. */
+/**
+ * Reads a window of a list that is sorted by update time. Undefined when the answers are inconsistent: the list has
+ * gaps, isn't sorted by time, or changed meanwhile.
+ */
 export async function readUpdateOrderedWindow(
   read: PullRequestRead,
   windowStart: number,
@@ -163,7 +169,7 @@ export async function readOffsetWindow(
   }
 }
 
-/** `count`, or more where a run goes on behind it. */
+/** Where the window ends: at `count`, or behind it when pull requests with the same update time go on there. */
 function endOfRun(values: readonly ServerPullRequest[], count: number): number {
   let end = count
   while (values[end] && values[end]?.updatedDate === values[count - 1]?.updatedDate) end++

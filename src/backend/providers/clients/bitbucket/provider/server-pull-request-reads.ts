@@ -26,16 +26,19 @@ import { assertAuthenticatedUser } from './server-users.ts'
 const defaultPageSize = 50
 const maxPageSize = 500
 
-/** Read beyond a window, so that the run at its end is mostly whole in one request. */
+/**
+ * How many pull requests are read beyond a window, so that those with the same update time at its end mostly come in
+ * one request.
+ */
 const lookAhead = 25
 
-/** The most requests in flight for many repositories. */
+/** How many requests may run at once for many repositories. */
 const requestBudget = 12
 
 export interface ServerPullRequestFilters {
-  /** Open ones when absent. */
+  /** The states to list; only open pull requests when absent. */
   states?: readonly ProviderPullRequestState[]
-  /** User names. */
+  /** The reviewer's user name; `authorLogin` is one, too. */
   reviewerLogin?: string
   authorLogin?: string
   page?: number
@@ -52,7 +55,7 @@ const statesOf = ({ states }: ServerPullRequestFilters): ProviderPullRequestStat
   ...new Set(states?.length ? states : (['OPEN'] as const)),
 ]
 
-/** The same offset and limit are asked for once. */
+/** Makes a reader that requests the same offset and limit only once. */
 function createPullRequestRead(
   connection: BitbucketConnection,
   route: string,
@@ -67,7 +70,7 @@ function createPullRequestRead(
   }
 }
 
-/** The server lists one state at a time, so a page holds the same window of each state's list. */
+/** Reads a page. The server lists one state at a time, so the page holds the same window of each state's list. */
 async function getPullRequestsPage(
   connection: BitbucketConnection,
   route: string,
@@ -119,7 +122,10 @@ function toRecords(values: readonly ServerPullRequest[], filters: ServerPullRequ
 
 export function bitbucketServerPullRequestReads(connect: Connect) {
   return {
-    /** All that the user wrote, reviews or takes part in. With `reviewerLogin`, which must be theirs, only the reviews. */
+    /**
+     * All pull requests that the user wrote, reviews or takes part in. With `reviewerLogin`, which must be the user's
+     * own, only the reviews.
+     */
     async getPullRequestsForCurrentUser(filters: ServerPullRequestFilters, options?: Options): PullRequestsPage {
       const connection = connect(options)
       if (filters.reviewerLogin) await assertAuthenticatedUser(connection, filters.reviewerLogin)
@@ -136,7 +142,7 @@ export function bitbucketServerPullRequestReads(connect: Connect) {
       return { ...toRecords(data, filters), pageInfo }
     },
 
-    /** The first page of each repository. */
+    /** Reads the first page of each repository. */
     async getPullRequestsForRepos(
       { repos, ...filters }: ServerPullRequestFilters & { repos: readonly RepositoryInput[] },
       options?: Options,

@@ -15,7 +15,9 @@ const userSearchLimit = 1000
 
 type Options = ProviderRequestOptions | undefined
 
-/** The server has no address for the current user, but names them in the headers of every answer. */
+/**
+ * The user in the headers of an answer. The server has no address for the current user, but names them in every answer.
+ */
 function authenticatedUserOf(headers: unknown): { id: number | undefined; name: string | undefined } {
   const id = textOf(recordOf(headers)?.['x-auserid'])
   const name = textOf(recordOf(headers)?.['x-ausername'])
@@ -26,7 +28,7 @@ function authenticatedUserOf(headers: unknown): { id: number | undefined; name: 
   }
 }
 
-/** Whom the server took the token for when it refused a request. */
+/** The user name that the server connected with the token of a refused request. */
 export function refusedUserNameOf(failure: unknown): string {
   return authenticatedUserOf(recordOf(recordOf(failure)?.response)?.headers).name ?? 'anonymous'
 }
@@ -88,7 +90,7 @@ export function bitbucketServerUserReads(connect: Connect) {
       }
     },
 
-    /** `page` is an offset. */
+    /** The people of a project. `page` is an offset. */
     async getAccountsForProject(
       { project, page = 0 }: { project: string; page?: number },
       options?: Options,

@@ -12,7 +12,7 @@ import { type DataCenter, isUsableName, readListingPage } from './listing.ts'
 
 const pageLimit = 100
 
-/** A project's key is its id here, since every address holds the key. */
+/** Lists projects. Here a project's id is its key, which every address holds. */
 export function discoverDataCenterProjects(server: DataCenter, cursor?: string) {
   const webBase = serverWebBase(server.baseUrl)
   return readDiscoveryPage(server, `${server.baseUrl}/projects`, cursor, ({ key }: ServerProject) => ({
@@ -31,7 +31,10 @@ export async function discoverDataCenterRepositories(
   return readDiscoveryPage(server, listing, cursor, (row: ServerRepository) => toDiscoveredRepository(row, webBase))
 }
 
-/** The cursor carries the ids answered so far, so that a row that moves between pages is answered once. */
+/**
+ * Reads a page of a list. The cursor holds the ids that were answered so far, so that a row that moves between pages is
+ * answered once.
+ */
 async function readDiscoveryPage<Raw, Row extends { id: string }>(
   server: DataCenter,
   listing: string,
@@ -78,7 +81,10 @@ function parseDiscoveryCursor(text: string | undefined, scope: string): { start:
   return { start, seen: new Set(seen) }
 }
 
-/** Git and the browser are sent to these addresses, so the server's own links count only where they lead to it. */
+/**
+ * Makes a record of a found repository. Git and the browser are sent to its addresses, so the server's own links count
+ * only where they lead to the same server.
+ */
 function toDiscoveredRepository(row: ServerRepository, webBase: URL): ProviderRepositoryRecord {
   const { slug, project } = row
   const basePath = webBase.pathname.replace(/\/$/, '')

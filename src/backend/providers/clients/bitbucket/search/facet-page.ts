@@ -10,9 +10,9 @@ import { type DataCenter, readListingPage } from './listing.ts'
 import { type Facet, type ResolvedSearch, searchKeyOfRepository, searchOrders } from './search-query.ts'
 
 export interface FacetPage {
-  /** `offset` is the row's place in the listing, unless the page has gaps. */
+  /** The matching rows. `offset` is a row's position in the list, unless the page has gaps. */
   matches: { offset: number; record: ProviderPullRequestRecord }[]
-  /** The server left out rows that the user may not see. */
+  /** Whether the server left out rows that the user may not see. */
   hasGaps: boolean
   /** The update time of the page's last row, matching or not. */
   lastTime: number | undefined
@@ -74,7 +74,10 @@ function listingOf(search: ResolvedSearch, { repo, relationship, role }: Facet, 
   }
 }
 
-/** The dashboard knows few filters, and old servers ignore those that they don't know, so every row is tested here. */
+/**
+ * Whether a row matches the search. The dashboard knows few filters, and old servers ignore those that they don't know,
+ * so every row is tested here.
+ */
 function matchesSearch(raw: ServerPullRequest, search: ResolvedSearch, facet: Facet): boolean {
   const repository = raw?.toRef?.repository
   if (raw?.id === undefined || repository?.id === undefined) return false

@@ -11,14 +11,14 @@ export interface DataCenter {
   token: TokenWithInfo
   /** The base of the REST API. */
   baseUrl: string
-  /** Cursors are bound to it. */
+  /** The connection's id. Cursors are valid for this connection only. */
   connectionId: string
   signal?: AbortSignal
 }
 
 export const isUsableName = (name: string): boolean => !['', '.', '..'].includes(name)
 
-/** `stalled`: the listing says that it has more, but not where. */
+/** Reads a page of a list. `stalled`: the list says that it has more, but not where. */
 export async function readListingPage<Raw>(
   { request, token, signal }: DataCenter,
   listing: string,

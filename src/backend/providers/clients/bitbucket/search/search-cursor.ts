@@ -4,13 +4,13 @@ import type { ProviderFailureClass } from '#common/providers/reads/read-metadata
 import { digestOf } from '#backend/providers/clients/core/digest.ts'
 import { isUsableCursor } from '#backend/providers/clients/facade/page-cursor.ts'
 
-/** Where a search stands. All of it travels in the cursor. */
+/** The position of a search, which is completely contained in the cursor. */
 export interface SearchPosition {
   page: number
-  /** By facet, the next offset; null when it has no more. */
+  /** The next offset of each facet; null for one that has no more. */
   starts: (number | null)[]
   failed: { facet: number; kind: ProviderFailureClass }[]
-  /** Facets whose last read failed, and which get one more try. */
+  /** The facets whose last read failed, and which are tried once more. */
   retrying: number[]
   truncated: boolean
 }

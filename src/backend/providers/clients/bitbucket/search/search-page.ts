@@ -35,7 +35,10 @@ const scopeOf = (facet: Facet | undefined): CollectionScope => ({
   repositoryId: facet?.repo && repositoryKey(facet.repo),
 })
 
-/** Data Center has no search across repositories: this reads each facet from its own offset, and merges them in order. */
+/**
+ * Searches pull requests across repositories. Data Center has no such search, so this reads each facet from its own
+ * offset, and merges them in order.
+ */
 export async function searchBitbucketServerPullRequestsPage(
   server: DataCenter,
   query: DataCenterPageSearch,
@@ -99,7 +102,7 @@ export async function searchBitbucketServerPullRequestsPage(
   }
 }
 
-/** Takes matches off the front of the pages, until one that is not read yet could come first. */
+/** Takes matches from the beginning of the pages, for as long as no unread one could come before them. */
 function takeInOrder(pages: readonly FacetPage[], pageSize: number, sign: 1 | -1): ProviderPullRequestRecord[] {
   const rankOf = (record: ProviderPullRequestRecord) => sign * record.updatedDate.getTime()
   const frontOf = ({ matches: [match], next, lastTime }: FacetPage) =>

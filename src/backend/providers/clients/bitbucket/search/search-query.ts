@@ -18,9 +18,9 @@ export const searchOrders: Partial<Record<PullRequestSort, 'NEWEST' | 'OLDEST'>>
   'updated:asc': 'OLDEST',
 }
 
-/** One listing of the server. A search is the union of its facets, which never hold the same pull request. */
+/** One list of the server. A search joins several such facets, which never hold the same pull request. */
 export interface Facet {
-  /** Without one, the user's dashboard. */
+  /** The repository; without one, the facet is the user's dashboard. */
   repo?: RepositoryInput
   relationship?: (typeof searchRelationships)[number]
   role?: 'REVIEWER' | 'PARTICIPANT'
@@ -30,13 +30,13 @@ export interface DataCenterSearch {
   repos?: readonly RepositoryInput[]
   org?: string
   criteria?: PullRequestSearchCriteria
-  /** Needed for a relationship. */
+  /** The current user, who is needed for relationships. */
   currentUser?: ItemAccount
 }
 
 export interface ResolvedSearch {
   facets: Facet[]
-  /** Absent for all. */
+  /** The states to search; undefined for all. */
   states: ServerPullRequestState[] | undefined
   sort: PullRequestSort
   text: string

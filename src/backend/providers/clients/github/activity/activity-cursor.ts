@@ -1,9 +1,9 @@
 import { parseJson, recordOf } from '#common/json/read.ts'
 
 export interface PullRequestActivityCursor {
-  /** A time in whole seconds. */
+  /** The time from which items are read, in whole seconds. */
   t: string
-  /** The items at or after `t` that were delivered already. */
+  /** The ids of items at or after `t` that were delivered already. */
   ids: string[]
 }
 

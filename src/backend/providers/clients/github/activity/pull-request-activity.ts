@@ -1,4 +1,7 @@
-/** The comments and reviews of pull requests, each once: a cursor holds a second, and what was delivered from it on. */
+/**
+ * Reads the comments and reviews of pull requests, each once. A cursor holds a time in seconds, and the items from then
+ * on that were delivered.
+ */
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { PullRequestActivityPage } from '#common/providers/pull-request-activity.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
@@ -32,7 +35,9 @@ interface Timeline {
   pageInfo: PageInfo
 }
 
-/** One settled item per target; without a value when the pull request doesn't exist. Only a cancellation throws. */
+/**
+ * Answers one settled item per target, without a value when the pull request doesn't exist. Only a cancellation throws.
+ */
 export async function readPullRequestActivity(
   github: GitHubRequests,
   targets: readonly PullRequestActivityTarget[],
@@ -105,7 +110,7 @@ function freshEntries(entries: readonly TimelineEntry[], cursor: PullRequestActi
   return { window, fresh: window.filter(({ node }) => !delivered.has(node.id)) }
 }
 
-/** Pages that hold only delivered items are read past. A target whose next page fails keeps what it has. */
+/** Reads on while pages hold only delivered items. A target whose next page fails keeps what it has. */
 async function catchUp(github: GitHubRequests, timelines: readonly Timeline[], limit: number): Promise<void> {
   const needsPage = ({ target: { cursor }, entries, pageInfo }: Timeline) =>
     cursor && pageInfo.hasNextPage && pageInfo.endCursor && freshEntries(entries, cursor).fresh.length < limit

@@ -53,12 +53,15 @@ export type TimelineNode = TextNode & { publishedAt: string | null; updatedAt: s
 export interface TimelineEntry {
   node: TimelineNode
   publishedAt: Date
-  /** Of its last change, which is what the host's `since` compares. */
+  /** When the item last changed, in whole seconds. The host compares its `since` with this time. */
   second: number
   createdSecond: number
 }
 
-/** A pending review is the viewer's draft. It becomes an entry when it is submitted, which moves its last change. */
+/**
+ * Makes entries of a timeline. A pending review is left out, because it is the viewer's draft; it becomes an entry when
+ * it is submitted, which changes its time.
+ */
 export function toTimelineEntries(nodes: readonly TimelineNode[]): TimelineEntry[] {
   return nodes.flatMap((node) => {
     const isReview = node.__typename === 'PullRequestReview'

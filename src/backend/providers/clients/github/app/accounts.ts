@@ -15,7 +15,7 @@ const cloudAvatarHost = 'https://avatars.githubusercontent.com'
 
 type PersonNode = Partial<Record<'name' | 'email' | 'avatarUrl', string | null>>
 
-/** Without a login, which is the case for the author of a commit who is no user, there is no id. */
+/** Makes an account. Without a login there is no id, as for the author of a commit who is no user. */
 async function toAccount(github: GitHubRequests, person: PersonNode, username: string | undefined, size?: number) {
   const email = person.email || undefined
   let avatarUrl = person.avatarUrl ?? undefined
@@ -24,7 +24,10 @@ async function toAccount(github: GitHubRequests, person: PersonNode, username: s
   return { provider: toProviderReference(github.provider), id: username, name, email, avatarUrl, username }
 }
 
-/** An Enterprise Server shows its pictures only to a token, which a page doesn't have: they travel as data. */
+/**
+ * Reads a picture as data. An Enterprise Server shows pictures only to requests with a token, which a page doesn't
+ * have.
+ */
 async function readEnterpriseAvatar(github: GitHubRequests, email: string, size: number): Promise<string | undefined> {
   const { baseUrl = '', session } = github.call
   const version = await github.getEnterpriseVersion()
@@ -41,7 +44,10 @@ async function readEnterpriseAvatar(github: GitHubRequests, email: string, size:
   return response.ok ? `data:${response.headers.get('content-type')};base64,${bytes.toString('base64')}` : undefined
 }
 
-/** Who the person is counts for more than their picture, so that one that can't be read fails nothing. */
+/**
+ * The picture of a person as an address with data. Undefined when it can't be read, because the person's name matters
+ * more.
+ */
 async function createEnterpriseAvatarUrl(github: GitHubRequests, email: string, size = 16): Promise<string> {
   const picture = await readEnterpriseAvatar(github, email, size).catch((error: unknown) => {
     if (isCancellation(error)) throw error
@@ -61,7 +67,7 @@ export const accountOperations = {
     }
   },
 
-  /** The scopes are absent for a kind of token that has none. */
+  /** The owner of the token and its scopes. The scopes are absent for a kind of token that has none. */
   async getTokenOwner(github: GitHubRequests): Promise<{ login?: string; scopes?: string[] }> {
     const { body, headers } = await github.rest('GET /user', {})
     return { login: body?.login, scopes: headers['x-oauth-scopes']?.match(/[^\s,]+/g) ?? undefined }
@@ -79,7 +85,10 @@ export const accountOperations = {
     return { ...(await toAccount(github, user, user.login, avatarSize)), id: user.login }
   },
 
-  /** Logins by e-mail address in lower case. The addresses of a request that fails stay unknown. */
+  /**
+   * The logins that belong to e-mail addresses, by the address in lower case. When a request fails, its addresses are
+   * left out.
+   */
   async getAccountsForEmails(github: GitHubRequests, emails: readonly string[]): Promise<Map<string, string>> {
     const logins = new Map<string, string>()
     for (const batch of chunk(emails, emailsPerRequest)) {

@@ -1,4 +1,4 @@
-/** Commits, comparisons and blame of a repository that is not cloned here. */
+/** Reads commits, comparisons and blame of a repository that isn't cloned here. */
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import { inRepository, lookUpAll, repositoryVariables, type RepositoryName, type TypedVariables } from '../host/read.ts'
 import { select, type Selection } from '../model/selections.ts'
@@ -36,7 +36,7 @@ interface RestCommit {
   sha: string
   parents: { sha?: string }[]
   commit: { message: string; author: RestPerson; committer: RestPerson }
-  /** The two accounts. */
+  /** The account of the author; `committer` is an account, too. */
   author: RestPerson
   committer: RestPerson
   stats?: { additions?: number; deletions?: number }
@@ -49,7 +49,7 @@ const signatureOf = (date: string | undefined, ...people: RestPerson[]): Signatu
   name: people.find((person) => person?.name)?.name ?? '',
 })
 
-/** A commit of a comparison or a search, where the account's name goes before the commit's. */
+/** Makes a commit of a comparison or a search, where the account's name is preferred to the one in the commit. */
 function toListedCommit({ sha, parents, commit, author, committer }: RestCommit): HostCommit {
   return {
     oid: sha,
@@ -72,7 +72,7 @@ async function getComparison(github: GitHubRequests, { owner, repo }: Repository
 
 interface CommitSearchOptions {
   limit?: number
-  /** The page, its size and the count of results before it, with blanks between. */
+  /** The page, its size and the number of results before it, separated by blanks. */
   cursor?: string
   sort?: 'author-date' | 'committer-date'
   order?: 'asc' | 'desc'
@@ -103,7 +103,7 @@ async function searchCommitsAs<Value>(
   }
 }
 
-/** Something that a revision leads to, with the name of the person that asks. */
+/** Finds something to which a revision leads. `operation` names the read. */
 async function findOfRevision<Item>(
   github: GitHubRequests,
   name: RepositoryName,
@@ -162,7 +162,7 @@ export const commitOperations = {
     return item?.oid ? { values: [item], viewer } : { values: [] }
   },
 
-  /** Newest first. */
+  /** The commits, the newest first. */
   async getCommitsCoreRange(
     github: GitHubRequests,
     name: RepositoryName,

@@ -28,7 +28,7 @@ interface LinkedItemNode extends Pick<
 }
 
 export const issueOperations = {
-  /** What a number in a text refers to. */
+  /** Reads the issue or pull request to which a number in a text refers. */
   async getIssueOrPullRequest(github: GitHubRequests, { number, ...repository }: GitHubItemCoordinate) {
     const fields = 'id title url closed createdAt updatedAt closedAt'
     // The two `state` fields have different types, so one needs an alias.

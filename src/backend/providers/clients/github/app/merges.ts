@@ -99,7 +99,7 @@ export const mergeOperations = {
       return { status: 'dequeued' as const }
     }),
 
-  /** By the number of the pull request. */
+  /** The entries of merge queues, by the number of the pull request. */
   async getMergeQueueEntriesForBranches(
     github: GitHubRequests,
     owner: string,

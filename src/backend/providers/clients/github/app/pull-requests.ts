@@ -60,7 +60,10 @@ async function readBatch<Node extends PullRequestEtagNode>(
   return mapSettled(settled, (node, i) => ({ ...node, checkRuns: checkRuns[i] }))
 }
 
-/** Pull requests into somebody else's fork don't count. The owner's come first, then the best state, then the latest. */
+/**
+ * Chooses the pull request of a branch. Those into somebody else's fork don't count. The owner's come first, then the
+ * best state, then the latest.
+ */
 function choose(
   github: GitHubRequests,
   found: Connection<PullRequestNode> | undefined,
@@ -97,7 +100,7 @@ export const pullRequestOperations = {
     return choose(github, await github.find(readPullRequestsOfCommit({ owner, repo }, rev)), owner, 'MERGED')
   },
 
-  /** One settled item per sha, in order. */
+  /** Answers one settled item per sha, in the same order. */
   async getPullRequestsForCommits(
     github: GitHubRequests,
     repository: RepositoryName,
@@ -139,7 +142,10 @@ export const pullRequestOperations = {
       checks: options.checkRuns ? { kind: 'etag' } : undefined,
     }),
 
-  /** Unlike the ref's own pull requests, these are found also after the branch was deleted. */
+  /**
+   * The numbers of a branch's pull requests. Unlike those that the ref itself lists, they are found also after the
+   * branch was deleted.
+   */
   async getPullRequestNumbersForBranch(
     github: GitHubRequests,
     { owner, repo, branch, headOwner = owner }: { owner: string; repo: string; branch: string; headOwner?: string },

@@ -1,4 +1,4 @@
-/** Branches, tags and histories of a repository that is not cloned here. */
+/** Reads branches, tags and histories of a repository that isn't cloned here. */
 import { inRepository, lookUpAll, repositoryVariables, type RepositoryName, type TypedVariables } from '../host/read.ts'
 import { nodesOf, type Connection, type PagedConnection, type PageInfo } from '../model/nodes.ts'
 import { emailField, pageInfoFields, type GitHubAbilities } from '../model/selections.ts'
@@ -90,7 +90,10 @@ function getCommitDate(github: GitHubRequests, name: RepositoryName, sha: string
   return findIn(github, name, 'getCommitDate', { sha: ['GitObjectID!', sha] }, steps)
 }
 
-/** The names of the refs whose history, at that very moment, holds one of the commits. */
+/**
+ * The names of the refs whose history contains one of the commits. All of these were made at `date`, so only that
+ * moment of each history is read.
+ */
 async function findRefsWithCommits(
   github: GitHubRequests,
   name: RepositoryName,
@@ -243,7 +246,7 @@ export const refOperations = {
       { operation: 'getTagsWithCommit', prefix: 'refs/tags/' },
     ),
 
-  /** With a path: the last commit that touched it. */
+  /** The commit of a ref; with a path, the last commit that changed it. */
   async resolveReference(github: GitHubRequests, name: RepositoryName, ref: string, path?: string) {
     if (path) return (await resolveReferenceForPath(github, name, ref, path))?.sha
     const variables: TypedVariables = { ref: ['String!', ref] }

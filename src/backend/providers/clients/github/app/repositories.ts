@@ -7,7 +7,7 @@ import type { GitHubRequests } from './requesters.ts'
 const stacksPerPage = 100
 const mostStackPages = 20
 
-/** `lookUpIn`, sent. Nothing for what doesn't exist. */
+/** Sends a `lookUpIn` read. Undefined for something that doesn't exist. */
 export const findIn = <Item>(github: GitHubRequests, ...read: Parameters<typeof lookUpIn>) =>
   github.find(lookUpIn<Item>(...read))
 
@@ -43,12 +43,15 @@ export const repositoryOperations = {
     return visibility && (visibility === 'PUBLIC' ? 'public' : 'private')
   },
 
-  /** GraphQL calls a repository missing when its organization shuts the token out; the REST API says which it is. */
+  /**
+   * Whether the token can read a repository. GraphQL also calls it missing when its organization refuses the token; the
+   * REST API tells which is true.
+   */
   async getRepositoryAccess(github: GitHubRequests, { owner, repo }: RepositoryName): Promise<void> {
     await github.rest('GET /repos/{owner}/{repo}', { owner, repo }, { deferFailure: true })
   },
 
-  /** Nothing where the repository, or the installation, has no stacks. */
+  /** The stacks of a repository; undefined where the repository, or the installation, has none. */
   async getRepositoryStacks(
     github: GitHubRequests,
     { owner, repo }: RepositoryName,

@@ -26,37 +26,37 @@ interface RestOptions extends SendOptions {
   deferFailure?: boolean
 }
 
-/** The ways to GitHub for one call: with its token, to its installation, until its signal aborts. */
+/** Sends requests to GitHub for one call: with its token, to its installation, until its signal aborts. */
 export interface GitHubRequests {
   readonly call: GitHubCall
   readonly isCloud: boolean
-  /** What the items of this call name as their provider. */
+  /** The provider that all items of this call name. */
   readonly provider: ProviderReference
   rest<Route extends GitHubRoute>(
     route: Route,
     parameters: ParametersOf<Route>,
     options?: RestOptions,
   ): Promise<ProviderResponse<AnswerOf<Route>>>
-  /** Fails when the whole request does. What an error means for a single item, the read tells. */
+  /** Sends a read. Fails when the whole request does. What an error means for a single item, the read decides. */
   ask<Value>(read: GitHubRead<Value>): Promise<Value>
   settle<Item>(found: Found<Item>): SettledItem<Item>
-  /** Nothing for what doesn't exist. It throws the failure of what wasn't read. */
+  /** The value of a found item; undefined for one that doesn't exist. Throws the failure when it couldn't be read. */
   valueOf<Item>(found: Found<Item>): Item | undefined
-  /** `valueOf` a read. */
+  /** Sends a read and answers its `valueOf`. */
   find<Item>(read: GitHubRead<Found<Item>>): Promise<Item | undefined>
   findEach<Item>(read: GitHubRead<Found<Item>[]>): Promise<SettledItem<Item>[]>
-  /** Any error in the answer fails the call. */
+  /** Sends a mutation. Any error in the answer fails the call. */
   mutate<Data>(this: void, mutation: GitHubQuery): Promise<Data | null | undefined>
-  /** Fails with the error as it came, so that a write can tell what the host did. */
+  /** Sends a write. It fails with the original error, so that the caller can tell what the host did. */
   writeGraphql<Data>(write: (abilities: GitHubAbilities) => GitHubQuery, onUnauthorized: () => void): Promise<Data>
-  /** For an address that is no API call. It adds no token. */
+  /** Fetches an address that isn't part of the API, without the token. */
   fetch(url: string, headers: Record<string, string>): Promise<Response>
   getEnterpriseVersion(): Promise<string | undefined>
 }
 
 const cloudProvider: ProviderReference = { id: 'github', name: 'GitHub', domain: 'github.com', icon: 'github' }
 
-/** Some installations tell the state of a merge only to those who ask for this. */
+/** A media type without which some installations leave out whether a pull request can be merged. */
 const mergeInfoType = { Accept: 'application/vnd.github.merge-info-preview+json' }
 
 export function createRequesters(
@@ -76,7 +76,9 @@ export function createRequesters(
       signal,
     })
 
-    /** A request that fails as a whole says nothing of a single item, and so must not pass for a missing one. */
+    /**
+     * Throws the failure of a whole request. It says nothing about single items, so none of them may pass for missing.
+     */
     function failWhole(thrown: unknown): never {
       try {
         return frame.handleRequestError(call, thrown)

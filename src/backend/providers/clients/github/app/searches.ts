@@ -26,7 +26,7 @@ import {
 } from '../search/qualifiers.ts'
 import type { GitHubRequests } from './requesters.ts'
 
-/** `repos` are texts of owner, a slash and name. */
+/** Where and for what to search. Each of `repos` is an owner, a slash and a name. */
 export interface GitHubSearchScope<Criteria> {
   org?: string
   repos?: readonly string[]
@@ -45,7 +45,7 @@ export interface MyIssuesSearch extends Paging {
   state?: IssueStateFilter
   sort?: IssueSort
   includeAllAssignees?: boolean
-  /** All three when absent. */
+  /** The relationships to search for; all three when absent. */
   categories?: { authored?: boolean; assigned?: boolean; mentioned?: boolean }
   includeBody?: boolean
 }
@@ -88,7 +88,10 @@ const issueQualifiers = ({ criteria = {} }: GitHubSearchScope<IssueSearchCriteri
 const pullRequestQueries = ({ criteria = {} }: GitHubSearchScope<PullRequestSearchCriteria>) =>
   buildPullRequestSearchVariants(criteria).map(({ alias, qualifiers }) => ({ alias, query: qualifiers.join(' ') }))
 
-/** The count of each search. It reads no rows. Each scope is counted by itself, for the reason that `searchByAlias` tells. */
+/**
+ * Counts the results of each search without reading them. Each scope is counted separately, for the reason that
+ * `searchByAlias` explains.
+ */
 async function readCounts(
   github: GitHubRequests,
   operation: string,
@@ -150,7 +153,10 @@ export const searchOperations = {
     })
   },
 
-  /** `summary` leaves out what is costly for GitHub to work out: reviews, checks and whether it can be merged. */
+  /**
+   * Searches pull requests. `summary` leaves out what is expensive for GitHub to compute: reviews, checks and whether
+   * they can be merged.
+   */
   searchPullRequestsPage(
     github: GitHubRequests,
     options: GitHubSearchScope<PullRequestSearchCriteria> &
@@ -199,7 +205,7 @@ export const searchOperations = {
       }),
     ),
 
-  /** The variants of a scope can overlap, so its count is that of its largest. */
+  /** Counts pull requests. The variants of a scope can overlap, so the largest of their counts is taken. */
   async countPullRequests(github: GitHubRequests, scopes: readonly GitHubSearchScope<PullRequestSearchCriteria>[]) {
     const searches = scopes.flatMap((scope) =>
       pullRequestQueries(scope).map(({ query }) => ({ scope, scopes: scopeQualifiers(scope), query })),

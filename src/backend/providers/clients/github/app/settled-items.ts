@@ -1,7 +1,7 @@
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import type { GitHubItemCoordinate } from '../host/items.ts'
 
-/** A mapper that fails costs its own item only. */
+/** Maps settled items. When the mapper fails, only that item does. */
 export function mapSettled<Item, Mapped>(
   items: readonly SettledItem<Item>[],
   map: (item: Item, index: number) => Mapped | undefined,

@@ -1,4 +1,4 @@
-/** Binds the verified writes to one call's token and installation. */
+/** Connects the verified writes with the token and installation of one call. */
 import type { IssueWriteInput } from '#common/providers/issue-writes.ts'
 import type {
   PullRequestWriteIdentity,
@@ -14,7 +14,7 @@ import type { GitHubRequests } from './requesters.ts'
 /** The connection that a write goes through. */
 export interface WriteConnection {
   isSessionCurrent: () => Promise<boolean>
-  /** The host answered 401. */
+  /** Called when the host answered 401. */
   onUnauthorized: () => void
 }
 

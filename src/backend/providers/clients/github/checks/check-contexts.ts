@@ -19,9 +19,12 @@ const contextLimit = 500
 const readsPerRequest = 25
 
 export interface CheckContextRead {
-  /** `etag`: only what tells whether a check changed. */
+  /** How much of each check is read. `etag`: only what tells whether it changed. */
   kind: 'etag' | 'full'
-  /** Whether each check is required for its pull request, whose number is the variable `k` and its position. */
+  /**
+   * Whether to read if each check is required for its pull request. The pull request's number is then the variable `k`
+   * with its position.
+   */
   readsRequired?: boolean
 }
 
@@ -49,7 +52,7 @@ interface Continuation {
   after: string
 }
 
-/** Gathers the checks of each pull request's head commit, from the first page that its node carries on. */
+/** Reads all checks of each pull request's head commit. The first page came with the pull request. */
 export async function readCheckContexts(
   github: GitHubRequests,
   pullRequests: readonly Found<PullRequestEtagNode>[],

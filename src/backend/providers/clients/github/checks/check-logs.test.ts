@@ -5,7 +5,9 @@ import { inApp, outcomesOf, startGitHub, type TestGitHub } from '../testing/test
 import { tailBytes } from './check-logs.ts'
 import { readBoundedTail } from './log-tail.ts'
 
-/** Goes the way of a page: the checks of the pull request first, then their logs by the ids that those have. */
+/**
+ * Reads logs in the same way as a page does: first the checks of the pull request, then their logs by the checks' ids.
+ */
 async function readLogs({ api, call, github }: TestGitHub, checks: Partial<GitHubCheck>[], tailLines: number) {
   const found = github.addPullRequest('acme/app')
   for (const check of checks) github.addCheck(found, check)

@@ -13,7 +13,7 @@ import { readBoundedTail, toLogTail } from './log-tail.ts'
 
 const jobLogConcurrency = 4
 export const tailBytes = 256 * 1024
-/** Of a storage that ignores ranges. */
+/** The largest log that is read from a storage without support for ranges. */
 const mostLogBytes = 256 * 1024 * 1024
 
 const noLog: CheckLogAnswer = { unavailable: 'no-log' }
@@ -24,7 +24,7 @@ export interface CheckReference {
   ref: CheckRunReference
 }
 
-/** The last lines of each check's log, in order. */
+/** The last lines of each check's log, in the order of the checks. */
 export async function getCheckRunLogs(
   github: GitHubRequests,
   references: readonly CheckReference[],
@@ -45,7 +45,10 @@ export async function getCheckRunLogs(
 
 type Job = { owner: string; repo: string; job_id: number }
 
-/** A log can have hundreds of megabytes. One byte tells its size, and then only its end is fetched. */
+/**
+ * Reads the end of a log, which can have hundreds of megabytes. A request for one byte tells the size, and then only
+ * the end is fetched.
+ */
 async function readJobLog(github: GitHubRequests, job: Job, tailLines: number): Promise<CheckLogAnswer> {
   let answer
   try {
@@ -82,7 +85,7 @@ async function readJobLog(github: GitHubRequests, job: Job, tailLines: number): 
   return { log: toLogTail(new TextDecoder().decode(tail.bytes), isCut, tailLines, 'actions-job') }
 }
 
-/** Nothing when the storage has no such log. */
+/** Reads a range from the storage; undefined when it has no such log. */
 async function readStorage(github: GitHubRequests, location: string, range: string): Promise<Response | undefined> {
   const response = await github.fetch(location, { Range: `bytes=${range}` })
   if (response.status === 200 || response.status === 206) return response
@@ -91,7 +94,7 @@ async function readStorage(github: GitHubRequests, location: string, range: stri
   throw new Error(`GitHub job log storage answered ${response.status}`)
 }
 
-/** GitHub can answer a server error for the log of a job that has not written one yet. */
+/** Whether a job is still running. GitHub can answer a server error for the log of one that hasn't written any yet. */
 async function isUnfinishedJob(github: GitHubRequests, job: Job, failure: unknown): Promise<boolean> {
   if (!isTransientProviderFailure(failure)) return false
   const read = github.rest('GET /repos/{owner}/{repo}/actions/jobs/{job_id}', job, { deferFailure: true })

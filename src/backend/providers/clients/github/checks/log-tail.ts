@@ -2,11 +2,11 @@ import type { CheckLogTail } from '#common/providers/pull-request-activity.ts'
 
 export interface TailBytes {
   bytes: Buffer
-  /** Bytes before these were left out, so the first line may lack its beginning. */
+  /** Whether bytes before these were left out, so that the first line may lack its beginning. */
   skipped: boolean
 }
 
-/** The end of a stream, in bounded memory. Nothing when the stream is longer than `mostBytes`. */
+/** Reads the end of a stream in bounded memory. Undefined when the stream is longer than `mostBytes`. */
 export async function readBoundedTail(
   stream: AsyncIterable<Uint8Array> | null,
   keepBytes: number,

@@ -1,4 +1,4 @@
-/** People: who asks, who wrote a commit, and whose an address is. */
+/** Reads about people: the token's owner, the authors of commits, and the owners of e-mail addresses. */
 import type { ActorNode, PagedConnection } from '../model/nodes.ts'
 import { emailField, pageInfoFields, select, type GitHubAbilities, type Selection } from '../model/selections.ts'
 import { lookUp, lookUpAll, lookUpIn, type RepositoryName, type TypedVariables } from './read.ts'
@@ -6,7 +6,7 @@ import { lookUp, lookUpAll, lookUpIn, type RepositoryName, type TypedVariables }
 export const accountFieldNames = ['name', 'email', 'avatarUrl', 'url'] as const
 export type AccountFieldName = (typeof accountFieldNames)[number]
 
-/** The size of the picture is the variable `avatarSize`. */
+/** The fields of a user. The variable `avatarSize` sets the size of the picture. */
 function userFields(abilities: GitHubAbilities, names: readonly AccountFieldName[] = accountFieldNames): string {
   const selections = {
     name: 'name',
@@ -19,7 +19,10 @@ function userFields(abilities: GitHubAbilities, names: readonly AccountFieldName
 
 const sized = (avatarSize: number | undefined) => ({ avatarSize: ['Int', avatarSize] }) as const
 
-/** An address is anybody's text. With a qualifier in it, it would find a user of the author's choice. */
+/**
+ * A search for an e-mail address. The address may be any text, and is quoted, since a qualifier in it would find a user
+ * of the author's choice.
+ */
 const emailQuery = (email: string): string =>
   `in:email ${/[\s:"]/.test(email) ? `"${email.replace(/["\\]/g, '')}"` : email}`
 
@@ -56,7 +59,7 @@ export const readLoginsOfEmails = (emails: readonly string[]) =>
   )
 
 export interface CommitAuthorNode extends Record<'name' | 'email' | 'avatarUrl', string | null> {
-  /** Nobody's, for an address that belongs to no account. */
+  /** The account; null for an address that belongs to none. */
   user: { login: string } | null
 }
 

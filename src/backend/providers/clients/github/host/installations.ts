@@ -1,4 +1,4 @@
-/** What each installation of GitHub answers, at its version and with each token. One for all who ask it. */
+/** What each installation of GitHub supports, at its version and with each token. All clients share these facts. */
 import { isRecent } from '#common/schedules/recent.ts'
 import type { GraphQLErrorEntry, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
 import { tokenFingerprint } from '#backend/providers/clients/core/token.ts'
@@ -6,24 +6,29 @@ import { isGitHubCloud } from '../model/github-service.ts'
 import type { GitHubAbilities } from '../model/selections.ts'
 
 export interface TokenFacts {
-  /** Fields and types that were refused: `PullRequest.isDraft`, `PullRequestStack`, and `.stack` for want of a scope. */
+  /**
+   * Fields and types that were refused, such as `PullRequest.isDraft` and `PullRequestStack`, or `.stack` when a scope
+   * is missing.
+   */
   readonly refused: Set<string>
-  /** When they began to be gathered, in milliseconds since the epoch. */
+  /** When the first of them was refused, in milliseconds since the epoch. */
   refusedSince: number
-  /** Absent for a kind of token that has none. */
+  /** The token's scopes; undefined for a kind of token that has none. */
   scopes: readonly string[] | undefined
-  /** The REST API has a limit of its own. Who goes on asking once it is spent may be shut out. */
+  /** The limit of the REST API, once it is spent. A client that goes on asking then may be blocked. */
   restLimit?: { refusal: ProviderFetchError; endsAt: number }
 }
 
 export interface GitHubInstallations {
-  /** Of Enterprise Servers, by address. */
+  /** The versions of Enterprise Servers, by address. */
   readonly versions: Map<string, string>
-  /** By address and token, so that a new token starts clean. */
+  /** The facts for an address and a token. A new token starts without refusals. */
   factsOf(baseUrl: string, token: string, scopes: readonly string[] | undefined): TokenFacts
 }
 
-/** By then a server may have been upgraded, or a token been granted more. */
+/**
+ * How long refusals are remembered. Afterwards the server may have been upgraded, or the token may have more rights.
+ */
 const refusalsLastMs = 3_600_000
 
 export function createGitHubInstallations(): GitHubInstallations {

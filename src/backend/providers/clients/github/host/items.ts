@@ -1,4 +1,4 @@
-/** Issues and pull requests: one by its number, many in one request, and those of a branch or a commit. */
+/** Reads issues and pull requests: one by its number, many in one request, and those of a branch or a commit. */
 import type {
   CommentNode,
   Connection,
@@ -45,12 +45,12 @@ export const readPullRequestNode = (id: string, fields: Selection) =>
 export interface ItemsRead {
   operation: string
   what: string
-  /** Of all items. */
+  /** The fields that are read of every item. */
   fields: Selection
-  /** Of the item at a position, whose number is the variable `k` and its position. */
+  /** Further fields for the item at a position. Its number is the variable `k` with that position. */
   fieldsAt?: (i: number) => string
   variablesAt?: (i: number) => TypedVariables
-  /** Of `fieldsAt`. */
+  /** The fragments that `fieldsAt` uses. */
   fragments?: Selection
 }
 
@@ -75,7 +75,7 @@ export function readItems<Node>(
   return lookUpAll<Node[]>(operation, lookups, { what, fragment })
 }
 
-/** Ten candidates are read to choose one, so without their reviews and checks. */
+/** The fields of a candidate. Up to ten candidates are read to choose one, so their reviews and checks are left out. */
 const candidateFields =
   (mergeQueue = true): Selection =>
   (abilities) =>
@@ -130,7 +130,7 @@ export function readPullRequestComments(
   return lookUpIn<PagedConnection<CommentNode>>(repository, 'getCommentsForPullRequest', variables, steps, fields)
 }
 
-/** By its node an issue is found also after it was moved to another repository. */
+/** The newest comments of an item. By its node id, an issue is found also after it was moved to another repository. */
 export function readNewestComments(id: string, last: number) {
   type Comments = Connection<CommentNode & { createdAt: string }> & { pageInfo: { hasPreviousPage: boolean } }
   const steps = ['node(id: $id) as Issue', `comments(last: ${last})`]

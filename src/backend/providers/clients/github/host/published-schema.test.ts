@@ -1,4 +1,7 @@
-/** Every request that a client can send, held against the schema that GitHub publishes. The stand-in does the holding. */
+/**
+ * Sends every possible request of the clients to a stand-in, which checks them against the schema that GitHub
+ * publishes.
+ */
 import { expect, test } from 'vitest'
 import { labelId, milestoneId } from '#test/kit/hosts/github/github-graph.ts'
 import type { GitHubApi } from '../app/github-api.ts'
@@ -203,7 +206,7 @@ function writesOfProvider({ found, issue: { id }, github, head }: World) {
   } satisfies Omit<InputsOf<GitHubProviderApi>, keyof ReturnType<typeof readsOfProvider>>
 }
 
-/** The failures of the calls by their names. */
+/** Calls every method, and answers the failures by the method's name. */
 async function callAll(api: object, calls: object, toArguments: (given: never) => unknown[]) {
   const failures: Record<string, unknown> = {}
   for (const [name, given] of Object.entries(calls)) {

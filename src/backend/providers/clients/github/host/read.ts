@@ -7,7 +7,7 @@ import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.t
 import { GitHubGraphQLError, isErrorInChecks, isToleratedError, type GitHubAnswer } from '../model/graphql-errors.ts'
 import type { GitHubAbilities, Selection } from '../model/selections.ts'
 
-/** By the name without its `$`: the GraphQL type and the value. */
+/** GraphQL variables by their names without the `$`, each with its type and value. */
 export type TypedVariables = Record<string, readonly [type: string, value: unknown]>
 
 export interface GitHubQuery {
@@ -16,22 +16,25 @@ export interface GitHubQuery {
 }
 
 export interface GitHubRead<Value> {
-  /** For the failure of an answer that holds nothing: `issue batch`. */
+  /** Names the read in the failure for an answer without data, such as `issue batch`. */
   what: string
   write: (abilities: GitHubAbilities) => GitHubQuery
   read: (answer: GitHubAnswer) => Value
 }
 
-/** Only the host's own "not found" for this very item, or a plain null without any error, proves its absence. */
+/**
+ * The result for one item. It counts as absent only when the host says "not found" for this very item, or answers null
+ * without any error.
+ */
 export type Found<Value> =
   | { is: 'found'; value: Value; /** Why details are missing. */ withheld: readonly GraphQLErrorEntry[] }
   | { is: 'absent' | 'unread'; because: GitHubGraphQLError }
 
-/** An error within a list is about one of its rows. */
+/** Whether an error within a list concerns one of its rows. */
 const isAboutRow = ({ path = [] }: GraphQLErrorEntry, way: readonly string[]) =>
   path.slice(way.length).some((step) => typeof step === 'number')
 
-/** The item that a way of field names and aliases leads to. */
+/** Finds an item in an answer by a path of field names and aliases. */
 export function findAt<Item>(answer: GitHubAnswer, ...way: string[]): Found<Item> {
   const item = way.reduce<unknown>((value, name) => recordOf(value)?.[name], answer.data)
   // An error without a path can be about anything: a time-out, or a limit of GitHub's.
@@ -51,13 +54,16 @@ export function findAt<Item>(answer: GitHubAnswer, ...way: string[]): Found<Item
     : { is: 'unread', because: new GitHubGraphQLError({ ...answer, errors: others }) }
 }
 
-/** For a list whose missing rows nobody would ask for again: an error without a path may have cut it short. */
+/**
+ * Treats a list as unread when an error without a path may have cut it short. For lists whose missing rows nobody would
+ * ask for again.
+ */
 export function unlessCutShort<Item>(found: Found<Item>): Found<Item> {
   const errors = found.is === 'found' ? found.withheld.filter(({ path }) => !path) : []
   return errors.length > 0 ? { is: 'unread', because: new GitHubGraphQLError({ errors }) } : found
 }
 
-/** `head` is the kind of the operation with its name, and `fragment` stands behind it. */
+/** Writes a GraphQL document. `head` is the operation's kind and name, and `fragment` stands behind the operation. */
 export function writeDocument(head: string, typed: TypedVariables, selection: string, fragment = ''): GitHubQuery {
   const entries = Object.entries(typed)
   const declarations = entries.map(([name, [type]]) => `$${name}: ${type}`).join(', ')
@@ -68,8 +74,8 @@ export function writeDocument(head: string, typed: TypedVariables, selection: st
 }
 
 /**
- * From the outside in, each a field with its arguments: `object(oid: $oid) as Commit` is narrowed to that type. The last may
- * be what is read itself.
+ * Nested fields from the outside in, each with its arguments. `object(oid: $oid) as Commit` is narrowed to that type.
+ * The last step may be the requested field itself.
  */
 type Steps = readonly string[]
 
@@ -85,7 +91,10 @@ interface Lookup {
   fields?: Selection
 }
 
-/** Several items in one request, answered in order. Fields of one name need an alias: `p0: repository(…)`. */
+/**
+ * A read of several items in one request, answered in order. Fields with the same name need an alias: `p0:
+ * repository(…)`.
+ */
 export const lookUpAll = <Items extends readonly unknown[]>(
   operation: string,
   lookups: readonly Lookup[],
@@ -123,7 +132,7 @@ export const repositoryVariables = ({ owner, repo }: RepositoryName): TypedVaria
   repo: ['String!', repo],
 })
 
-/** One item of one repository, which is the item itself when there are no steps. */
+/** A read of one item in one repository. Without steps, the repository itself is the item. */
 export const lookUpIn = <Item>(
   name: RepositoryName,
   operation: string,
@@ -132,5 +141,5 @@ export const lookUpIn = <Item>(
   fields?: Selection,
 ) => lookUp<Item>(operation, { ...repositoryVariables(name), ...variables }, [inRepository, ...steps], fields)
 
-/** The item of a batch that wasn't asked for, as its id can't exist. */
+/** The result for an item of a batch that wasn't requested, because its id can't exist. */
 export const neverAsked: Found<never> = { is: 'absent', because: new GitHubGraphQLError({ errors: [] }) }

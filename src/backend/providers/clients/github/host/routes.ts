@@ -1,8 +1,8 @@
-/** GitHub's REST API as it is published: the compiler holds each path, parameter and answer against it. */
+/** The routes of GitHub's REST API as it is published. The compiler checks each path, parameter and answer. */
 import type { paths } from '@octokit/openapi-types'
 import { encodePathSegment, withQuery } from '#backend/providers/clients/core/addresses.ts'
 
-/** A method, a blank and a path template. */
+/** A route: a method, a blank and the template of a path. */
 export type GitHubRoute = { [Path in keyof paths]: `${Uppercase<keyof paths[Path] & string>} ${Path}` }[keyof paths]
 
 type Operation<Route extends GitHubRoute> = Route extends `${infer Method} ${infer Path extends keyof paths}`
@@ -15,7 +15,7 @@ type BodyOf<Asked> = Asked extends { requestBody?: { content: { 'application/jso
   ? NonNullable<Body>
   : unknown
 
-/** What the template names, and beside it the query, or the body of a write. */
+/** The parameters of a route: those of the template, and the query or the body of a write. */
 export type ParametersOf<Route extends GitHubRoute> = PathOf<Operation<Route>> &
   QueryOf<Operation<Route>> &
   BodyOf<Operation<Route>>
@@ -34,7 +34,7 @@ export interface RestRequest {
   body?: string
 }
 
-/** Fills the template. What it doesn't take is the query, or the body of a write. */
+/** Fills in a route's template. The remaining parameters are the query, or the body of a write. */
 export function writeRequest<Route extends GitHubRoute>(route: Route, parameters: ParametersOf<Route>): RestRequest {
   const [method = '', template = ''] = route.split(' ')
   const others = new Map(Object.entries(parameters as object) as [string, string | number | undefined][])

@@ -6,7 +6,7 @@ export interface RunningMerge {
   details: { uuid?: string; expected_head_sha?: string }
 }
 
-/** GitHub refuses a second merge while one runs, and names the one that does. */
+/** The merge that is already running. GitHub refuses a second one meanwhile, and names the first in its error. */
 export function runningMergeOf(error: unknown): RunningMerge | undefined {
   const refusal = ProviderClientError.is(error) ? error.original : error
   const body = refusal instanceof ProviderFetchError && refusal.status === 409 ? recordOf(refusal.response.body) : {}

@@ -1,4 +1,7 @@
-/** The one way to GitHub: addresses, headers, retries, and queries without what the installation or the token refuses. */
+/**
+ * Sends all requests to GitHub. It knows addresses, headers and retries, and leaves out of queries what the
+ * installation or the token refuses.
+ */
 import { setTimeout as delay } from 'node:timers/promises'
 import { getLogScope, Logger, startLogScope } from '#backend/foundation/logging/log-scope.ts'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
@@ -20,9 +23,9 @@ export interface GitHubTarget {
   /** The API root of an Enterprise Server; absent for GitHub's own service. */
   baseUrl?: string
   token?: string
-  /** Of the token, as far as they are known before it was used. */
+  /** The token's scopes, as far as they are known before it was used. */
   scopes?: readonly string[]
-  /** With the authorization. */
+  /** Headers for every request, with the authorization. */
   headers: Record<string, string>
   signal?: AbortSignal
 }
@@ -40,17 +43,20 @@ export interface GitHubHost {
     parameters: ParametersOf<Route>,
     options?: SendOptions,
   ): Promise<ProviderResponse<AnswerOf<Route>>>
-  /** Its errors don't make it fail. A query is written anew, and sent once more, without the fields that were refused. */
+  /**
+   * Sends a query. Errors in the answer don't make it fail. When fields were refused, the query is written anew without
+   * them and sent once more.
+   */
   graphql<Data>(
     this: void,
     write: (abilities: GitHubAbilities) => GitHubQuery,
     options?: SendOptions,
   ): Promise<GitHubAnswer<Data>>
-  /** Nothing for GitHub's own service, and for a server that doesn't tell. */
+  /** The server's version; undefined for GitHub's own service, and for a server that doesn't tell it. */
   getEnterpriseVersion(this: void): Promise<string | undefined>
 }
 
-/** `request` is the client's own: it decides about certificates. */
+/** Connects to GitHub. `request` is the client's own function, which decides about certificates. */
 export function reachGitHub(
   installations: GitHubInstallations,
   request: ProviderRequestFunction,
@@ -136,11 +142,14 @@ function restLimitOf(refusal: ProviderFetchError): TokenFacts['restLimit'] {
   return endsAt <= Date.now() + longestLimitMs ? { refusal, endsAt } : undefined
 }
 
-/** GitHub's limits are those of an hour. */
+/** The longest time for which a rate limit is believed. GitHub's limits last an hour. */
 const longestLimitMs = 3_600_000
 const retryDelaysMs = [200, 600]
 
-/** A plain 500 and a time-out come back the same a moment later, and the time-out has cost enough already. */
+/**
+ * Whether to send a failed request again. A plain 500 and a time-out would come back the same a moment later, and the
+ * time-out has taken long enough already.
+ */
 function isWorthRetrying(error: unknown): boolean {
   const status = statusOfFailure(error)
   if (status !== undefined) return status >= 502 && status <= 504 && !String(error).includes('timeout')

@@ -1,13 +1,13 @@
 import type { CheckRunConclusion, CheckRunRecord } from '#common/providers/models/pull-request.ts'
 import type { CheckContexts, CheckNode } from './nodes.ts'
 
-/** Where the log of a check is found. */
+/** Identifies a check whose log can be read. */
 export type CheckRunReference =
   | { kind: 'actions-job'; jobId: string }
   | { kind: 'check-run'; nodeId: string }
   | { kind: 'status' }
 
-/** Nothing for an id that `toGitHubCheckRun` did not write. */
+/** Reads a check's id; undefined for one that `toGitHubCheckRun` did not write. */
 export function parseCheckRunId(id: string): CheckRunReference | undefined {
   const [, jobId, nodeId, status] = /^(?:job:(\d+)|run:(\S+)|status:(\S+))$/.exec(id) ?? []
   if (jobId) return { kind: 'actions-job', jobId }

@@ -4,14 +4,17 @@ export const gitHubApiUrl = 'https://api.github.com'
 export const isGitHubCloud = (baseUrl: string | undefined): boolean =>
   baseUrl === undefined || URL.parse(baseUrl)?.origin === gitHubApiUrl
 
-/** The stack and asynchronous-merge endpoints answer only to a request that names a version. */
+/**
+ * Headers with the version of the REST API. The endpoints for stacks and for asynchronous merges answer only to
+ * requests that name one.
+ */
 export const versionedRestHeaders = { accept: 'application/vnd.github+json', 'x-github-api-version': '2022-11-28' }
 
 /** Makes GitHub answer node ids in their current format. */
 export const nextGlobalIdHeader = { 'x-github-next-global-id': '1' }
 
 export interface NoReplyEmail {
-  /** The host of the installation. */
+  /** The host name of the installation. */
   authority: string
   login: string
   userId?: string
@@ -23,5 +26,5 @@ export function parseNoReplyEmail(email: string): NoReplyEmail | undefined {
   return login && authority ? { authority: authority.toLowerCase(), login, userId } : undefined
 }
 
-/** All zeros stand for changes that are not committed yet. */
+/** Whether a revision is the id of a commit. All zeros stand for changes that aren't committed yet. */
 export const isCommitId = (revision: string): boolean => /^(?!0+$)[\da-f]{40}$/i.test(revision)

@@ -1,4 +1,4 @@
-/** GitHub's issue and pull-request nodes as the models of all providers. */
+/** Makes issues and pull requests of Orvane's models from GitHub's nodes. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import {
   sharedProviderReference,
@@ -39,7 +39,7 @@ const gitHubStates = { opened: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as c
 export const mapGitHubState = <State extends GitHubPullRequestState>(state: State) => modelStates[state]
 export const toGitHubPullRequestState = (state: PullRequestState): GitHubPullRequestState => gitHubStates[state]
 
-/** On an issue a person goes by their login alone. */
+/** A person on an issue, who is identified by their login alone. */
 export const toIssueAccount = ({ login, avatarUrl, url }: ActorNode): ItemAccount => ({
   id: login,
   name: login,
@@ -48,7 +48,7 @@ export const toIssueAccount = ({ login, avatarUrl, url }: ActorNode): ItemAccoun
   url,
 })
 
-/** On a pull request a person has the id that `getCurrentAccount` gives them. */
+/** A person on a pull request, who has the same id as in `getCurrentAccount`. */
 export const toPullRequestAccount = ({ databaseId, login, avatarUrl, url }: ActorNode): ItemAccount => ({
   id: String(databaseId ?? login),
   name: login,
@@ -129,7 +129,10 @@ const rollupStates: Partial<Record<string, StatusCheckRollupState>> = {
   ERROR: 'failed',
 }
 
-/** What changes of a pull request, from its full read or its cheap one. What the read left out stays absent. */
+/**
+ * The facts of a pull request that can change, from its full read or its cheap one. Those that the read left out are
+ * absent.
+ */
 export function toChangingFacts(node: PullRequestEtagNode) {
   const { removedAt, reason } = nodesOf(node.mergeQueueEvents).at(-1) ?? {}
   return {
@@ -147,7 +150,7 @@ export function toChangingFacts(node: PullRequestEtagNode) {
   } satisfies Partial<PullRequest>
 }
 
-/** Fills in whatever the read asked for. */
+/** Makes a pull request with everything that was read of it. */
 export function toGitHubPullRequestModel(
   node: PullRequestNode,
   provider: ProviderReference,
@@ -217,7 +220,7 @@ export function toGitHubPullRequestModel(
 
 export const isActor = (node: Partial<ActorNode> | null): node is ActorNode => node?.login !== undefined
 
-/** To GitHub, an author who answers a reviewer has reviewed their own pull request. */
+/** Reviews without the author's own. GitHub counts an author's answer to a reviewer as a review. */
 export const reviewsByOthers = ({ author, latestReviews }: PullRequestNode) =>
   nodesOf(latestReviews).filter((review) => !author || review.author?.login !== author.login)
 

@@ -1,11 +1,14 @@
-/** GitHub's GraphQL nodes, as far as `selections.ts` asks for them. What a read may leave out is optional. */
+/**
+ * Types of GitHub's GraphQL nodes, with the fields that `selections.ts` requests. Fields that some reads leave out are
+ * optional.
+ */
 
 export interface PageInfo {
   hasNextPage: boolean
   endCursor: string | null
 }
 
-/** A node is null when the token may not read it. */
+/** A list in an answer. A node is null when the token may not read it. */
 export interface Connection<Node> {
   nodes: (Node | null)[] | null
 }
@@ -21,7 +24,7 @@ export interface ActorNode {
   login: string
   avatarUrl: string
   url: string
-  /** The remaining fields are known of users only. */
+  /** The node's id. This and the fields below exist for users only. */
   id?: string
   databaseId?: number | null
   name?: string | null
@@ -60,7 +63,7 @@ export interface RepositoryNode {
 
 export type GitHubPullRequestState = 'OPEN' | 'CLOSED' | 'MERGED'
 
-/** One of both, as the installation has them. */
+/** A node with a numeric id, in one or both of its forms, depending on the installation. */
 interface NumberedNode {
   id: string
   databaseId?: number | null
@@ -127,7 +130,7 @@ export type CheckNode =
 
 export interface CheckContexts {
   contexts: CheckNode[]
-  /** Not all of them could be read. */
+  /** Whether some checks could not be read. */
   truncated: boolean
 }
 
@@ -136,7 +139,7 @@ export interface HeadCommitNode {
   statusCheckRollup: { state?: string; contexts?: PagedConnection<CheckNode> } | null
 }
 
-/** All that tells whether a pull request changed. */
+/** The fields that tell whether a pull request has changed. */
 export interface PullRequestEtagNode {
   number: number
   state: GitHubPullRequestState
@@ -149,7 +152,7 @@ export interface PullRequestEtagNode {
   isMergeQueueEnabled?: boolean
   mergeQueueEntry?: MergeQueueEntryNode | null
   mergeQueueEvents?: Connection<{ removedAt?: string; reason?: string | null }>
-  /** Not GitHub's: the checks of the head commit, gathered over their pages. */
+  /** The checks of the head commit from all their pages. GitHub has no such field. */
   checkRuns?: CheckContexts
 }
 
@@ -180,7 +183,7 @@ export interface PullRequestNode extends ItemNode, PullRequestEtagNode {
   reactions?: { totalCount: number }
   viewerCanUpdate?: boolean
   latestReviews?: Connection<ReviewNode> | null
-  /** A team has no login. */
+  /** The requested reviewers. A team has no login. */
   reviewRequests?: Connection<{ asCodeOwner: boolean; requestedReviewer: Partial<ActorNode> | null }> | null
   stack?: { id: string; number: number; size: number; baseRefName: string } | null
   stackEntry?: { position: number } | null
@@ -193,7 +196,7 @@ export interface CommentNode extends NumberedNode {
   author: ActorNode | null
 }
 
-/** The id that the REST API knows, else the node's. */
+/** The id with which the REST API knows the item, or else the node's id. */
 export const databaseIdOf = ({ id, databaseId, fullDatabaseId }: NumberedNode): string =>
   fullDatabaseId ?? String(databaseId ?? id)
 

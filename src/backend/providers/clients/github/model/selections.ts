@@ -1,9 +1,9 @@
-/** The fields that are read of GitHub's issues and pull requests. `nodes.ts` has their types. */
+/** The fields that are read of GitHub's issues and pull requests. Their types are in `nodes.ts`. */
 
 export const pageInfoFields = 'pageInfo { hasNextPage endCursor }'
 
 const actorFields = 'login avatarUrl url'
-/** With the ids by which a person is known as the current user and named in a mutation. */
+/** The fields of an account, with the ids by which the current user is recognised and which mutations need. */
 export const accountFields = `${actorFields} ... on User { id databaseId name }`
 export const labelFields = 'id name color description'
 export const milestoneFields = 'id number title state dueOn url'
@@ -14,27 +14,32 @@ export const repositoryFields = `${issueRepositoryFields} sshUrl isFork`
 
 const thumbsUp = 'reactions(content: THUMBS_UP) { totalCount }'
 
-/** Leaves out the selections that are switched off. */
+/** Joins selections, without those that are switched off. */
 export const select = (...selections: (string | false | undefined)[]): string => selections.filter(Boolean).join(' ')
 
-/** What an installation answers, at its version and with one token. */
+/** What an installation supports, at its version and with one token. */
 export interface GitHubAbilities {
   readonly isCloud: boolean
-  /** Whether the schema has the field or type, and the token may read it: `PullRequest.stack`. */
+  /** Whether the schema has a field or type, such as `PullRequest.stack`, and the token may read it. */
   readonly has: (name: string) => boolean
 }
 
-/** Fields of a type, as far as they can be answered. */
+/** The fields of a type that can be requested from an installation. */
 export type Selection = (abilities: GitHubAbilities) => string
 
-/** Those of a type's fields that the installation has. */
+/** Those of the fields that the installation has. */
 export const knownFields = ({ has }: GitHubAbilities, type: string, ...names: string[]): string =>
   names.filter((name) => has(`${type}.${name}`)).join(' ')
 
-/** Asking for it without one of the scopes fails the whole request. */
+/**
+ * The e-mail address. It is requested only with one of the needed scopes, because otherwise the whole request would
+ * fail.
+ */
 export const emailField: Selection = ({ has }) => (has('User.email') ? 'email' : '')
 
-/** The id under which the REST API knows an item. The older field ends at 32 bits, and leaves the schema. */
+/**
+ * The id with which the REST API knows an item. The older field ends at 32 bits, and will be removed from the schema.
+ */
 export const databaseIdField = (type: 'Issue' | 'PullRequest' | 'IssueComment', { has }: GitHubAbilities): string =>
   has(`${type}.fullDatabaseId`) ? 'fullDatabaseId' : 'databaseId'
 
@@ -64,7 +69,10 @@ const mergeQueueFields = `isMergeQueueEnabled mergeQueueEntry { ${mergeQueueEntr
     nodes { ... on RemovedFromMergeQueueEvent { removedAt: createdAt reason } }
   }`
 
-/** Every full read holds these too, which is why both reads of an unchanged pull request agree. */
+/**
+ * The fields that tell whether a pull request has changed. Every full read requests them, too, so that both reads agree
+ * about an unchanged one.
+ */
 export function pullRequestEtagSelection(
   { groups, mergeQueue }: PullRequestSelection,
   { isCloud, has }: GitHubAbilities,

@@ -1,4 +1,4 @@
-/** Writes that go by a repository's name: the asynchronous merge, stacks, a description, a commit. */
+/** Writes that name a repository: the asynchronous merge, stacks, a description, and a commit. */
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { ProviderArgumentError, ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
 import { assertPositiveInteger, isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
@@ -130,7 +130,7 @@ export const branchWrites = {
     return { data: toStackRecord(body) }
   },
 
-  /** Null when nothing is left of the stack. */
+  /** Dissolves a stack. Answers what is left of it, or null when nothing is. */
   async unstackPullRequestStack(
     github: GitHubConnection,
     { repo, stackNumber }: { repo: RepositoryInput; stackNumber: number },
@@ -153,7 +153,7 @@ export const branchWrites = {
     return { data: { description: body.body ?? description, descriptionHtml: htmlOf(body) } }
   },
 
-  /** GitHub refuses it when the branch has moved on from the target's commit. */
+  /** Creates a commit on a branch. GitHub refuses it when the branch has moved on from the target's commit. */
   async createCommit(
     github: GitHubConnection,
     input: {
@@ -161,7 +161,7 @@ export const branchWrites = {
       target: { name: string; oid: string }
       summary: string
       description?: string
-      /** A file without contents is deleted. */
+      /** The changed files. One without contents is deleted. */
       files: { path: string; contents?: string | Uint8Array }[]
     },
   ) {

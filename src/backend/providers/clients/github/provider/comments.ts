@@ -29,7 +29,7 @@ export function toPullRequestComment(node: CommentNode) {
   }
 }
 
-/** Nothing for a thread whose comments are gone. */
+/** Makes a review thread; undefined for one whose comments are gone. */
 export function toReviewThread(thread: ReviewThreadNode) {
   const [first] = thread.comments.nodes ?? []
   if (!first) return undefined
@@ -58,7 +58,7 @@ export interface DiffLine {
   newLineNumber: number | null
 }
 
-/** The lines of a hunk, cut to the range that a comment on several lines is about. */
+/** The lines of a hunk, limited to the range that a comment on several lines is about. */
 export function parseDiffHunkLines(
   hunk: string,
   line: number | null,

@@ -19,7 +19,7 @@ export const graphQLPageSize = 100
 /** One installation with one token, for one method of `GitHubProviderApi`. */
 export interface GitHubConnection extends Pick<GitHubHost, 'rest' | 'getEnterpriseVersion'> {
   ask<Value>(read: GitHubRead<Value>): Promise<Value>
-  /** Errors beside what was changed don't make it fail. */
+  /** Sends a mutation. Errors that only concern other data than the changed ones don't make it fail. */
   mutate<Data>(mutation: GitHubQuery): Promise<GitHubAnswer<Data>>
 }
 
@@ -42,7 +42,7 @@ export function createConnections(
 
 export const nameOf = ({ namespace, name }: RepositoryInput): RepositoryName => ({ owner: namespace, repo: name })
 
-/** The part of an answer that a method needs, or its failure. The errors travel with it, for the facade to judge. */
+/** The requested part of an answer, or its failure. The errors come with it, so that the facade can judge them. */
 export function required<Value>(found: Found<Value>, message: string): Value {
   if (found.is === 'found') return found.value
   const { errors, data, response, message: reason } = found.because
@@ -51,7 +51,7 @@ export function required<Value>(found: Found<Value>, message: string): Value {
   throw new GitHubGraphQLError({ errors, data, ...response }, isMisleading ? reason : message)
 }
 
-/** Nothing for a list that GitHub leaves out without a word. */
+/** A list in an answer; undefined for one that GitHub leaves out without an error. */
 export const requiredList = <Value>(found: Found<Value>, message: string): Value | undefined =>
   found.is === 'absent' && found.because.errors.length === 0 ? undefined : required(found, message)
 
@@ -63,7 +63,7 @@ export const toPage = <Node, Item>(
   pageInfo: checkGraphQLPageInfo(list?.pageInfo),
 })
 
-/** Reads `count` pages at the same time. */
+/** Reads `count` pages at once. */
 export async function fetchMultipleRESTPages<Row, Item>(
   first: number,
   count: number,

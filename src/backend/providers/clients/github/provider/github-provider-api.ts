@@ -25,7 +25,7 @@ export type GitHubRequestOptions = ProviderRequestOptions
 
 /** GitHub and GitHub Enterprise Server for the facade. Every method takes an input record and the request options. */
 export type GitHubProviderApi = BoundMethods<typeof methods> & {
-  /** Major, minor and patch. */
+  /** The server's version as major, minor and patch. */
   getEnterpriseVersion(options?: GitHubRequestOptions): Promise<number[] | null>
 }
 

@@ -1,4 +1,4 @@
-/** Direct writes to pull requests and issues: one request with the ids that the caller holds, and no read before it. */
+/** Writes to pull requests and issues directly: one request with the ids that the caller has, and no read before it. */
 import type { ProviderReviewState } from '#common/providers/provider-records.ts'
 import type { TypedVariables } from '../host/read.ts'
 import type { GitHubConnection } from './connection.ts'
@@ -12,7 +12,9 @@ type Reviewed = { pullRequest: Identified & { reviews: { reviewer: Identified; s
 export const mergeStrategies = { MERGE_COMMIT: 'merge', REBASE: 'rebase', SQUASH: 'squash' } as const
 export type MergeStrategy = keyof typeof mergeStrategies
 
-/** A method that changes a pull request. `inputOf` answers the members of the mutation's input beside its id. */
+/**
+ * Makes a method that changes a pull request. `inputOf` answers the members of the mutation's input, apart from the id.
+ */
 const changePullRequest =
   <Given extends OfPullRequest = OfPullRequest>(
     [operation, field, failure]: [string, string, string],
@@ -38,7 +40,7 @@ const idsOf = (nodes: readonly Identified[], what: string) =>
   ['[ID!]', nodes.map((node) => nodeIdOf(node, what))] as const
 
 type Marked = { milestone?: Identified | null }
-/** No milestone clears it. */
+/** The milestone to set. Without one, the present milestone is removed. */
 const milestoneOf = ({ milestone }: Marked): TypedVariables => ({
   milestoneId: ['ID', milestone ? nodeIdOf(milestone, 'milestone') : null],
 })
@@ -84,7 +86,7 @@ export const itemWrites = {
   convertPullRequestToDraft: (github: GitHubConnection, graphQLId: string) =>
     convertToDraft(github, { pullRequest: { graphQLId } }),
 
-  /** Replaces the requested reviewers. Whoever has reviewed already is not asked again. */
+  /** Replaces the requested reviewers. People who have reviewed already are not asked again. */
   setPullRequestReviewers: changePullRequest<Reviewed & { reviewers: Identified[] }>(
     ['SetPullRequestReviewers', 'requestReviews', 'Could not set pull request reviewers'],
     ({ reviewers, ...given }) => {

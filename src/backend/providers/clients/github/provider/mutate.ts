@@ -6,14 +6,14 @@ import type { GitHubConnection } from './connection.ts'
 interface Mutation {
   operation: string
   field: string
-  /** Each member of the mutation's input travels as a variable of its own name. */
+  /** The input of the mutation. Each member becomes a variable with the same name. */
   input: TypedVariables
-  /** The way from the payload to the changed node, whose id proves success: `commentEdge.node`. */
+  /** The path from the payload to the changed node, such as `commentEdge.node`. The node's id proves success. */
   changed: string
   failure: string
 }
 
-/** Answers the id of the changed node. */
+/** Runs a mutation, and answers the id of the changed node. */
 export async function mutate(
   github: GitHubConnection,
   { operation, field, input, changed, failure }: Mutation,
@@ -30,7 +30,10 @@ export async function mutate(
   return id
 }
 
-/** `what` names whose id it is, for the refusal: `reviewer`. */
+/**
+ * The node id of something that the caller has. `what` names it in the refusal when the id is missing, such as
+ * `reviewer`.
+ */
 export function nodeIdOf({ graphQLId }: { graphQLId?: string }, what?: string): string {
   if (!graphQLId) throw new Error(`GitHub requires ${what ? `${what} ` : ''}"graphQLId" for this function.`)
   return graphQLId

@@ -29,7 +29,7 @@ export const pullRequestRecordFields =
   (abilities) =>
     `${pullRequestFields({ groups }, abilities)} ${databaseIdField('PullRequest', abilities)}`
 
-/** Null for a pull request that doesn't exist; one that was refused is a failure. */
+/** Makes a single pull request; null when it doesn't exist. One that was refused is a failure. */
 const toSingle = (found: Found<Partial<PullRequestNode>>, message: string) => ({
   data: found.is === 'absent' ? null : toPullRequestRecord(required(found, message) as PullRequestNode),
 })
@@ -51,7 +51,7 @@ export const pullRequestReads = {
     return toSingle(found, 'Could not fetch pull request by id')
   },
 
-  /** Both null when it can't be read. */
+  /** The description as text and HTML; both are null when it can't be read. */
   async getPullRequestDescription(
     github: GitHubConnection,
     { repo, number }: { repo: RepositoryInput; number: number },

@@ -1,4 +1,4 @@
-/** GitHub's nodes as the records that the API classes of all hosts answer. */
+/** Makes the records that the API classes of all hosts share from GitHub's nodes. */
 import { recordOf, textOf } from '#common/json/read.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
@@ -28,7 +28,7 @@ import {
 } from '../model/nodes.ts'
 import { repositoryFields } from '../model/selections.ts'
 
-/** GitHub's own stand-in for a person whose account is gone. */
+/** The account that GitHub itself shows for a person whose account is gone. */
 const ghost: ProviderAccountRecord = {
   id: 'ghost',
   name: 'Deleted user',
@@ -242,7 +242,9 @@ export function toPullRequestRecord(node: PullRequestNode): GitHubPullRequestRec
   return carryReadProvenance(record, node)
 }
 
-/** It comes with the media type that asks for it, and the published schema leaves it out. */
+/**
+ * The description as HTML. It comes only with a media type that requests it, and the published schema leaves it out.
+ */
 export const htmlOf = (pullRequest: object): string | null => textOf(recordOf(pullRequest)?.body_html) ?? null
 
 export function toStackRecord(stack: StackResource) {

@@ -48,7 +48,7 @@ async function listRepositories(
   return fetchMultipleRESTPages(page, simultaneousPagesToFetch, readPage, fromRestRepository)
 }
 
-/** One page of a list that a repository holds. */
+/** Reads one page of a list that belongs to a repository. */
 function readList<Node>(
   github: GitHubConnection,
   { repo, cursor }: ListInput,

@@ -27,7 +27,7 @@ const reviews = {
   },
 }
 
-/** Another event does nothing. */
+/** Reviews a pull request with a verdict. An unknown event does nothing. */
 async function reviewPullRequest(
   github: GitHubConnection,
   { pullRequest, comment, event }: Commented & { event: string },
@@ -58,7 +58,7 @@ async function addReplyToReviewThread(
   return threadId
 }
 
-/** Answers the id of the thread's comment. */
+/** Creates a review thread, and answers the id of its comment. */
 function createReviewThread(
   github: GitHubConnection,
   { pullRequestId, ...thread }: { pullRequestId: string; path: string; body: string; line: number; side: string },

@@ -1,20 +1,20 @@
 /**
- * GitHub serves a search up to its limit of results, and its newer search none of several repositories at once. What is
- * missing is fetched repository by repository.
+ * Completes searches of several repositories. GitHub serves a search only up to a limit of results, and its newer
+ * search finds nothing in several repositories at once. What is missing is fetched from one repository after the other.
  */
 import type { ProviderPage } from '#common/providers/provider-records.ts'
 import type { ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { scopeQualifiers } from '../search/qualifiers.ts'
 
-/** In requests of cost 1. */
+/** How many requests may be spent on that. Each costs GitHub 1 of its limit. */
 const recoveryBudget = 30
 
 export interface RepositoriesSearch<Item> {
   repos: readonly RepositoryInput[]
   cursor: string | undefined
   costPerRequest?: number
-  /** Searches with these qualifiers after its own. */
+  /** Searches with these qualifiers in front of the search's own. */
   search: (scope: string[], cursor: string | undefined) => Promise<ProviderPage<Item[]>>
   compare: (a: Item, b: Item) => number
 }
@@ -43,7 +43,7 @@ async function searchReposOneByOne<Item extends { id: string }>(
   const spend = () => spent + cost <= recoveryBudget && Boolean((spent += cost))
   const items = new Map(firstItems.map((item) => [item.id, item]))
 
-  /** Answers what was left out of the repository, if anything. */
+  /** Reads the repository's further pages. Answers what had to be left out, if anything. */
   async function continueSearchPages(repo: RepositoryInput): Promise<ProviderReadOmission | undefined> {
     for (let cursor: string | undefined; spend();) {
       const page = await search(qualifiersOf([repo]), cursor)

@@ -52,7 +52,7 @@ interface IssueSearch extends SearchOptions {
 
 interface RepositoryFilters {
   repos: RepositoryInput[]
-  /** Qualifiers of the caller's own making. */
+  /** Qualifiers that the caller has written. */
   startQuery?: string
   assigneeLogins?: string[]
   updatedBefore?: string
@@ -68,7 +68,7 @@ type Results<Node> = PagedConnection<Node> & { issueCount: number }
 const queryText = (kind: string, state: string, { includeFromArchivedRepos }: SearchOptions, ...rest: string[]) =>
   [`is:${kind}`, state, includeFromArchivedRepos ? '' : 'archived:false', ...rest].filter(Boolean).join(' ')
 
-/** `query` may depend on what the installation knows. */
+/** Makes a search. `query` may depend on what the installation supports. */
 const readSearch = <Node>(
   type: 'Issue' | 'PullRequest',
   { query, cursor, first }: { query: Selection; cursor: string | undefined; first: number },
@@ -165,7 +165,7 @@ function searchPullRequestsIn(
   })
 }
 
-/** Without a repository, the search would be one of all of GitHub. */
+/** The answer for a search without repositories, which would otherwise search all of GitHub. */
 const emptyPage = <Item>(): ProviderPage<Item[]> => ({ data: [], pageInfo: { hasNextPage: false, endCursor: null } })
 
 export const searchReads = {
@@ -202,7 +202,10 @@ export const searchReads = {
     })
   },
 
-  /** Its cursor is those of two searches with `;` between, each `null` once it has ended. */
+  /**
+   * Searches the issues that concern the user, with two searches. The cursor joins theirs by `;`, each of them `null`
+   * once its search has ended.
+   */
   async getIssuesAssociatedWithUser(
     github: GitHubConnection,
     input: IssueSearch & { username: string; labelNames?: string[]; sort?: IssueSort },

@@ -1,4 +1,7 @@
-/** Several searches in one request, read as one list: in order, each row once, and past GitHub's limit of results. */
+/**
+ * Runs several searches in one request, and reads their results as one list: sorted, each row once, and beyond GitHub's
+ * limit of results.
+ */
 import { chunk } from '#common/collections/iterators.ts'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderReadMetadata, ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
@@ -12,7 +15,7 @@ import { applySlide, parseSlidesFromCursor, searchKeyOf, type AliasPosition } fr
 
 /** The most results that GitHub serves for one search. */
 export const searchResultLimit = 1000
-/** GitHub gives up on a request after ten seconds. */
+/** How many searches one request holds. GitHub gives up on a request after ten seconds. */
 const mostSearchesPerRequest = 20
 
 export interface SearchedNode {
@@ -32,15 +35,15 @@ export interface AliasedSearch {
   operation: string
   type: 'Issue' | 'PullRequest'
   fields: Selection
-  /** The qualifiers of repositories or owners. What lies in any of them is wanted. */
+  /** The qualifiers of repositories or owners. An item must lie in one of them. */
   scopes: readonly string[]
-  /** Every one ends with the qualifier of `sort`. */
+  /** The queries, each of which ends with the qualifier of `sort`. */
   queries: readonly AliasedQuery[]
   sort: IssueSort
   cursor: string | undefined
-  /** Of each query. */
+  /** The size of a page of each query. */
   pageSize: number | undefined
-  /** Of all queries together. GitHub gives up on a request after ten seconds. */
+  /** How many rows one request reads for all queries together. GitHub gives up on a request after ten seconds. */
   mostRows: number
 }
 
@@ -50,7 +53,7 @@ export interface AliasedSearchPage<Item> {
   cursor?: string
   page: number
   truncated: boolean
-  /** On the first page: the matches of the query that has most. */
+  /** The number of matches of the query that has the most; on the first page only. */
   totalCount?: number
   providerLimit?: number
   metadata?: ProviderReadMetadata
@@ -62,7 +65,7 @@ interface SearchResult<Node> {
   edges: ({ cursor: string; node: Node | null } | null)[] | null
 }
 
-/** A rank is smaller for the row that comes first. */
+/** Ranks rows for a sort. The row that comes first has the smallest rank. */
 function rankingBy(sort: IssueSort): (node: SearchedNode) => number {
   const [field, direction] = sort.split(':')
   return (node) => {
@@ -72,21 +75,27 @@ function rankingBy(sort: IssueSort): (node: SearchedNode) => number {
   }
 }
 
-/** Only a date can be a bound. */
+/**
+ * The qualifier that continues a search behind a row. Undefined for a sort that isn't by date, because only a date can
+ * be a bound.
+ */
 function slideBeyond(node: SearchedNode | undefined, sort: IssueSort): string | undefined {
   const [field, direction] = sort.split(':')
   if (!node || (field !== 'created' && field !== 'updated')) return undefined
   return `${field}:${direction === 'asc' ? '>=' : '<='}${field === 'created' ? node.createdAt : node.updatedAt}`
 }
 
-/** `aliases` are those of the queries that have found the row, with more behind them where scopes are searched apart. */
+/**
+ * Makes an item of a row. `aliases` name the queries that have found it, each followed by its scope's position where
+ * scopes are searched separately.
+ */
 type MapRow<Node, Item> = (node: Node, viewer: ActorNode, aliases: readonly string[]) => Item
 
 const keyOf = (queries: readonly AliasedQuery[]) => searchKeyOf(queries.map(({ query }) => query))
 
 /**
- * A GitHub with the newer search finds nothing in several scopes at once: an item would have to lie in all of them. There
- * each is searched by itself.
+ * Searches with several queries. A GitHub with the newer search finds nothing in several scopes at once, because an
+ * item would have to lie in all of them; there each scope is searched separately.
  */
 export async function searchByAlias<Node extends SearchedNode, Item>(
   github: GitHubRequests,
@@ -183,7 +192,7 @@ async function searchTogether<Node extends SearchedNode, Item>(
   }
 }
 
-/** Where a lane goes on once its whole page is taken, or why it ends. */
+/** Where a query continues once its whole page is used, or why it ends. */
 function positionAfter(
   position: AliasPosition,
   { pageInfo, issueCount }: SearchResult<unknown>,

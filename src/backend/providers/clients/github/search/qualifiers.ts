@@ -1,4 +1,4 @@
-/** Search criteria in the words of GitHub's issue search. No value can end its qualifier or add another. */
+/** Writes search criteria as qualifiers of GitHub's issue search. No value can end its qualifier or add another one. */
 import type { PullRequestState } from '#common/providers/models/pull-request.ts'
 import {
   defaultSort,
@@ -54,7 +54,7 @@ const pullRequestStates: Record<PullRequestStateFilter, { suffix: string; states
   all: { suffix: 'All', states: ['opened', 'closed', 'merged'] },
 }
 
-/** Empty when every state is wanted. */
+/** The qualifier for states; empty when every state is wanted. */
 export function pullRequestStateQualifier(states: readonly PullRequestState[] = []): string {
   const [opened, closed, merged] = (['opened', 'closed', 'merged'] as const).map((state) => states.includes(state))
   if (opened && merged) {
@@ -65,20 +65,23 @@ export function pullRequestStateQualifier(states: readonly PullRequestState[] = 
   return merged ? 'is:merged' : 'is:open'
 }
 
-/** GitHub's search knows no escape for a quote. */
+/** Makes a value safe for quotes. GitHub's search has no way to write a quote within them, so quotes become blanks. */
 const normalizeValue = (value: string) =>
   value
     .replace(/["\\\p{Cc}]/gu, ' ')
     .replace(/\s+/g, ' ')
     .trim()
 
-/** `label:"good first issue"`; nothing for a value that is empty once it is safe. */
+/** A qualifier such as `label:"good first issue"`; none when nothing is left of the value after it was made safe. */
 export function quotedQualifier(key: string, value: string | undefined): string[] {
   const text = normalizeValue(value ?? '')
   return text ? [`${key}:"${text}"`] : []
 }
 
-/** For a login, an owner or a repository. Leaving a bad one out would widen the search, so it is refused. */
+/**
+ * The qualifier for a login, an owner or a repository. An invalid name is refused, because leaving it out would widen
+ * the search.
+ */
 export function nameQualifier(key: string, name: string): string {
   if (!/^@?[\w./[\]-]+$/.test(name)) {
     throw new ProviderArgumentError('github', `GitHub cannot search by the name ${JSON.stringify(name)}`)
@@ -86,14 +89,14 @@ export function nameQualifier(key: string, name: string): string {
   return `${key}:${name}`
 }
 
-/** `condition` is the key with its comparison: `updated:>=`. */
+/** The qualifier for a time. `condition` is the key with its comparison, such as `updated:>=`. */
 export function timeQualifier(condition: string, time: string | undefined): string[] {
   // GitHub reads no fractions of a second.
   const text = time?.trim().replace(/\.\d+(?=Z|[+-])/, '') ?? ''
   return /^\d{4}-\d\d-\d\d(T[\d:+Z-]+)?$/.test(text) ? [`${condition}${text}`] : []
 }
 
-/** A word that GitHub would read as a qualifier or an operator is quoted. */
+/** The text to search for. A word that GitHub would read as a qualifier or an operator is quoted. */
 function searchText(text: string | undefined): string[] {
   const words = normalizeValue(text ?? '')
     .split(' ')
@@ -107,7 +110,10 @@ const timeQualifiers = ({ updatedAfter, createdAfter }: { updatedAfter?: string;
   ...timeQualifier('created:>=', createdAfter),
 ]
 
-/** `repos` are texts of owner, a slash and name. They stand alone: what lies in any of the scopes is wanted. */
+/**
+ * The qualifiers for where to search. Each of `repos` is an owner, a slash and a name. An item must lie in one of the
+ * scopes, so each has a text of its own.
+ */
 export function scopeQualifiers({ org, repos }: { org?: string; repos?: readonly string[] }): string[] {
   if (repos?.length) return [...new Set(repos)].map((repo) => nameQualifier('repo', repo))
   return org?.trim() ? [nameQualifier('org', org.trim())] : []

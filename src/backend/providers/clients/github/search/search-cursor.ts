@@ -5,28 +5,28 @@ import { ForeignCursorError } from '#backend/providers/clients/facade/search-cur
 
 const position = z.object({
   after: z.string().optional(),
-  /** The qualifier that narrows the search to what lies beyond the most results that GitHub serves for one. */
+  /** A qualifier that narrows the search to results beyond the most that GitHub serves for one search. */
   slide: z
     .string()
     .regex(/^(created|updated):[<>]=[\dT:Z-]+$/)
     .optional(),
-  /** How many results of this slide were passed. */
+  /** How many results with this qualifier were read. */
   read: z.number(),
 })
 
 const cursorShape = z.object({
   key: z.string(),
   page: z.number(),
-  /** An alias that is not named here has no more results. */
+  /** The positions of the queries. One that isn't named here has no more results. */
   aliases: z.record(z.string(), position),
-  /** The delivered rows that tie with the last of them, and so can come once more. */
+  /** The ids of delivered rows with the same time as the last one, which can be found once more. */
   seen: z.array(z.string()),
 })
 
 export type AliasPosition = z.infer<typeof position>
 export type SearchCursor = z.infer<typeof cursorShape>
 
-/** Leaves out the time bounds, which a caller may work out anew from the clock for each page. */
+/** Identifies a search by its queries without their time bounds, which a caller may compute anew for each page. */
 export const searchKeyOf = (queries: readonly string[]): string =>
   createHash('sha256')
     .update(queries.join('\n').replace(/(created|updated):>=\S+/g, ''))
@@ -40,7 +40,10 @@ export function parseSlidesFromCursor(text: string | undefined, key: string, lab
   return cursor
 }
 
-/** GitHub doesn't intersect two conditions on one date, so a lower bound and the slide become one qualifier. */
+/**
+ * Adds the slide to a query. GitHub doesn't combine two conditions on one date, so a lower bound and the slide become
+ * one qualifier.
+ */
 export function applySlide(query: string, slide: string | undefined): string {
   const [, field, comparison, time] = /^(\w+):([<>])=(.+)$/.exec(slide ?? '') ?? []
   if (!slide || !field) return query

@@ -11,7 +11,10 @@ import { createGitHubProviderApi } from '../provider/github-provider-api.ts'
 export const adasToken = 'ghp_adasMarkedToken'
 export const enterprise = 'https://git.acme.example'
 
-/** Both clients, signed in as ada at a stand-in. Disposing fails when a document was not one that GitHub takes. */
+/**
+ * Starts a stand-in for GitHub with both clients, signed in as ada. Disposing fails when a client has sent a document
+ * that GitHub would refuse.
+ */
 export async function startGitHub({ origin, timeoutMs }: { origin?: string; timeoutMs?: number } = {}) {
   const github = new GitHubStandIn(origin)
   github.addToken(adasToken, 'ada')

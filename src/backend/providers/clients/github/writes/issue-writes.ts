@@ -1,4 +1,4 @@
-/** A write to an issue goes the way of one to a pull request: a fresh read, one mutation, a check of its answer. */
+/** Writes to issues in the same way as to pull requests: a fresh read, one mutation, and a check of its answer. */
 import type { IssueWriteInput, IssueWriteRecord, IssueWriteResult } from '#common/providers/issue-writes.ts'
 import { GitHubGraphQLError, isErrorBeneath } from '../model/graphql-errors.ts'
 import { knownFields } from '../model/selections.ts'
@@ -28,18 +28,21 @@ interface WrittenIssueNode {
 }
 
 type TargetIssueNode = WrittenIssueNode & { __typename: string; viewerCanUpdate: boolean } & {
-  /** Absent where an older Enterprise Server doesn't tell; it refuses by itself. */
+  /**
+   * Whether the user may do this; absent where an older Enterprise Server doesn't tell. It refuses a forbidden write
+   * itself.
+   */
   [Right in `viewerCan${'Close' | 'Reopen' | 'Delete'}`]?: boolean
 }
 
 interface IssueMutation {
   field: string
   input: object
-  /** Whether the answered issue is what the mutation should have made. */
+  /** Whether the answered issue looks as it should after the mutation. */
   isDone: (issue: WrittenIssueNode) => boolean
 }
 
-/** The input has passed `isValidIssueWriteInput`. Never throws. */
+/** Changes an issue. The input must have passed `isValidIssueWriteInput`. Never throws. */
 export async function mutateIssue(input: IssueWriteInput, context: WriteContext): Promise<IssueWriteResult> {
   let plan
   try {
@@ -92,7 +95,7 @@ async function planCreation(
   return { field: 'createIssue', input: { repositoryId: repository.id, title, body }, isDone }
 }
 
-/** Answers the result where nothing is to be sent, else the mutation, or the issue to delete. */
+/** Decides what to do. Answers the result where nothing must be sent, or else the mutation, or the issue to delete. */
 async function planChange(
   input: Exclude<IssueWriteInput, { action: 'create' | 'read' }>,
   { graphql }: WriteContext,

@@ -15,7 +15,7 @@ interface BranchRule {
 
 const unavailable = (reason: PullRequestWriteFailure): PullRequestMergeCapability => ({ kind: 'unavailable', reason })
 
-/** How the viewer can merge the pull request now, by the host's own answers. */
+/** The ways in which the user can merge the pull request now, as GitHub reports them. */
 export async function readPullRequestMergeCapability(
   { repository, node }: PullRequestWriteTarget,
   host: WriteGraphql,
@@ -56,8 +56,8 @@ export async function readPullRequestMergeCapability(
 }
 
 /**
- * Whether checks or reviews are missing that the base branch requires. GitHub merges it all the same for whoever may bypass that.
- * An older Enterprise Server can't tell, which keeps nobody from a merge.
+ * Whether checks or reviews are missing that the base branch requires. GitHub still merges for somebody who may bypass
+ * the rules. An older Enterprise Server can't tell, and then nobody is kept from merging.
  */
 export async function lacksMergeRequirements(id: string, { graphql }: WriteGraphql): Promise<boolean> {
   const { node } = await graphql<{ node: { mergeStateStatus?: string } | null }>(
@@ -87,7 +87,7 @@ function selectBranchRules(abilities: GitHubAbilities): string {
   }`
 }
 
-/** Nothing unless every rule was read: one that was missed could be the one that forbids a method. */
+/** The rules of the base branch. Undefined unless all were read, because a missing one could forbid a way to merge. */
 async function readPullRequestBranchRules(id: string, { graphql }: WriteGraphql) {
   const rules: BranchRule[] = []
   const usedCursors = new Set<string>()

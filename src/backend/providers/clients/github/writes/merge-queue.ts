@@ -17,7 +17,10 @@ export type EnqueueAnswer = { status: 'queued'; entry?: MergeQueueEntry } | Merg
 type EnqueueData = { enqueuePullRequest?: { mergeQueueEntry?: MergeQueueEntryNode | null } | null } | null | undefined
 type Runner = <Data>(mutation: GitHubQuery) => Promise<Data | null | undefined>
 
-/** Nothing for a failure that is no answer of the queue: a lost connection, a rate limit, a missing pull request. */
+/**
+ * Why the merge queue refused a pull request. Undefined for other failures, such as a lost connection, a rate limit or
+ * a missing pull request.
+ */
 export function classifyMergeQueueRefusal(error: unknown): MergeQueueRefusal | undefined {
   const first = graphQLFailureOf(error)?.errors[0]
   if (!first) return undefined
@@ -44,7 +47,10 @@ export async function enqueuePullRequestCore(id: string, expectedHeadOid: string
   return { status: 'queued', entry: entry ? mapGitHubMergeQueueEntry(entry) : undefined }
 }
 
-/** Tells an enqueue that took place from one that was refused, also when the answer holds errors. */
+/**
+ * Adds a pull request to the merge queue. The result is right also when the answer holds errors although the pull
+ * request was added.
+ */
 export async function enqueuePullRequestForWrite(
   id: string,
   expectedHeadOid: string,

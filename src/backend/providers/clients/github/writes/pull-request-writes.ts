@@ -1,6 +1,6 @@
 /**
- * Every write reads its target afresh, refuses what is not as the person saw it, sends one mutation and checks the
- * answer. None of them throws.
+ * Changes pull requests. Every write first reads its target, refuses one that isn't as the person saw it, sends one
+ * mutation and checks the answer. None of them throws.
  */
 import type {
   PullRequestCreateCapabilityResult,

@@ -40,11 +40,14 @@ export function issueWriteFailureOf(error: unknown): IssueWriteRefusal {
   return refuse(reasonsByStatus[error.status] ?? 'unknown')
 }
 
-/** The second wording is that of a direct merge. */
+/** Whether a message says that the head of a pull request has changed. The second wording is that of a direct merge. */
 export const saysHeadChanged = (message: string): boolean =>
   /\b(?:expected head oid|head sha) does not match\b|\bhead branch was modified\b/i.test(message)
 
-/** `kind` names the mutation that was sent. With one, a failure that says nothing may have applied it. */
+/**
+ * Describes a failed write. `kind` names the mutation that was sent, if any: after that, a failure without an
+ * explanation may mean that the change was made.
+ */
 export function pullRequestWriteFailureOf(
   error: unknown,
   kind?: 'write' | 'merge' | 'enqueue',

@@ -1,23 +1,25 @@
-/** What a write reads afresh before it changes anything. */
+/** Reads the target of a write before anything is changed. */
 import type { PullRequestWriteIdentity, WriteRepository } from '#common/providers/pull-request-writes.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import type { GitHubPullRequestState, RepositoryPermission } from '../model/nodes.ts'
 import { knownFields, knowsStacks, type Selection } from '../model/selections.ts'
 
-/** One connection's way to GitHub for a write. */
+/** Sends the queries of a write through one connection. */
 export interface WriteGraphql {
-  /** Answers `data`. Fails with the HTTP error, or with the GraphQL errors and the partial data. */
+  /**
+   * Sends a query and answers its `data`. Fails with the HTTP error, or with the GraphQL errors and the partial data.
+   */
   graphql: <Data>(query: string | Selection, variables: Record<string, unknown>) => Promise<Data>
 }
 
 export interface WriteContext extends WriteGraphql {
-  /** Whether the credential that the context was built from is still the connection's. */
+  /** Whether the connection still has the credential from which this context was built. */
   isSessionCurrent(): Promise<boolean>
 }
 
 export const writeRepositoryFields = 'id name owner { login } viewerPermission isArchived isLocked isDisabled'
 
-/** A renamed repository is not the one that the person named. */
+/** The fields of the target's repository, by which a renamed one is noticed: it isn't the one that the person named. */
 export const selectWriteRepository = (fields = '') =>
   `repository(owner: $owner, name: $repo, followRenames: false) { ${writeRepositoryFields} ${fields} }`
 
@@ -77,7 +79,7 @@ export interface PullRequestWriteTarget {
   }
 }
 
-/** Nothing unless the node is the pull request with that number in that repository. */
+/** Reads the pull request; undefined unless it has that number in that repository. */
 export async function readPullRequestWriteTarget(
   identity: PullRequestWriteIdentity,
   { graphql }: WriteGraphql,

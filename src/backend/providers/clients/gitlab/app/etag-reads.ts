@@ -10,7 +10,7 @@ import type { GitLabRequests } from './requests.ts'
 
 export const mostIidsPerRequest = 100
 
-/** One node, or nothing, for each iid in order. */
+/** Reads nodes by their iids. Answers one for each in the same order, or undefined. */
 async function getEtagFieldsByIid<Node extends { iid: string }>(
   gitlab: GitLabRequests,
   { operation, kind, fields }: { operation: string; kind: 'mergeRequests' | 'issues'; fields: string },

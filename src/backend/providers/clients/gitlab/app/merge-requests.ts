@@ -16,11 +16,11 @@ import {
 } from '../model/selections.ts'
 import { fullPathOf, type GitLabRequests, type ProjectName } from './requests.ts'
 
-/** Also the size of its pages. */
+/** The most rows that a search answers, and the size of its pages. */
 export const searchLimit = 20
 const mostSearchPages = 20
 
-/** With `strict`, only an answer that says so makes a merge request missing. */
+/** Reads a merge request. With `strict`, it counts as missing only when GitLab says so; any other failure is thrown. */
 export async function getPullRequest(
   gitlab: GitLabRequests,
   project: ProjectName,
@@ -34,7 +34,10 @@ export async function getPullRequest(
   return data ? mergeRequestOf(data) : undefined
 }
 
-/** The open one, else the latest. A branch of the same name in somebody's fork is another branch. */
+/**
+ * The merge request of a branch: the open one, or else the latest. A branch with the same name in somebody's fork
+ * doesn't count.
+ */
 export async function getPullRequestForBranch(
   gitlab: GitLabRequests,
   project: ProjectName & { branch: string },
@@ -130,7 +133,10 @@ export async function getPullRequestNumbersForBranch(
   return { numbers, truncated }
 }
 
-/** `address` is a list of merge requests with its query. GitLab filters by one state only; several are filtered here. */
+/**
+ * Searches merge requests. `address` is a list with its query. GitLab filters by one state only, so several are
+ * filtered here.
+ */
 export async function searchMergeRequests(
   gitlab: GitLabRequests,
   address: string,
@@ -147,7 +153,9 @@ export async function searchMergeRequests(
   return kept.slice(0, searchLimit)
 }
 
-/** The best of each list first, so that no list crowds out the others. */
+/**
+ * Joins lists by taking the best row of each, then the second best, and so on, so that no list crowds out the others.
+ */
 export function interleave<Row extends { id: number }>(lists: readonly (readonly Row[])[], limit: number): Row[] {
   const longest = Math.max(0, ...lists.map(({ length }) => length))
   const rows = Array.from({ length: longest }, (_, position) => lists.flatMap((list) => list[position] ?? [])).flat()

@@ -14,34 +14,37 @@ import { takeDeferredFailureNotice } from '#backend/providers/clients/frame/fail
 import { createRequests, fullPathOf, type GitLabCall, type ProjectName } from './requests.ts'
 
 export interface ProjectLookupOptions {
-  /** On by default: a lookup that failed a moment ago is not sent again. */
+  /** Whether a lookup that has just failed is answered without a request. On by default. */
   backoff?: boolean
-  /** A failure rejects, where it would answer nothing. */
+  /** Whether a failure is thrown, in place of being answered with undefined. */
   strict?: boolean
 }
 
 interface Lookup {
   id: Promise<string | undefined>
-  /** What any of its callers wants. */
+  /** What the callers of the lookup want, joined. */
   callers: { backoff: boolean; reportFailure: boolean }
-  /** Absent once the lookup has settled. */
+  /** Ends the request when all callers have left; absent once it has settled. */
   aborts?: AbortAggregate
 }
 
 const isAbort = (error: unknown) => isCancellation(error) && (error as CancellationError).reason !== 'timeout'
 
-/** The numeric ids of projects, which GitLab's REST API wants. Callers at the same time share one request. */
+/** Finds the numeric ids of projects, which GitLab's REST API needs. Callers at the same time share one request. */
 export class ProjectIds {
   readonly #frame: ClientFrame
   readonly #lookups = new Map<string, Lookup>()
-  /** By integration. `refused` holds the lookups whose credential was refused, which a strict caller still tries. */
+  /**
+   * Failures by integration, after which lookups aren't sent again at once. `refused` holds those whose credential was
+   * refused, which a strict caller still tries.
+   */
   readonly #backoffs = new WeakMap<object, { failed: FailureBackoff; refused: FailureBackoff }>()
 
   constructor(frame: ClientFrame) {
     this.#frame = frame
   }
 
-  /** Nothing for a project that doesn't exist. */
+  /** The id of a project; undefined when it doesn't exist. */
   async getProjectId(
     call: GitLabCall,
     project: ProjectName,

@@ -20,7 +20,7 @@ export async function readRepositoryMetadata(gitlab: GitLabRequests, projectId: 
   return { ...nameOf(project), isFork: parent !== undefined, parent }
 }
 
-/** A failure is never taken for an answer. */
+/** Whether the project has the issue. A failure is thrown, and never taken for an answer. */
 export async function hasIssue(gitlab: GitLabRequests, project: ProjectName, iid: number): Promise<boolean> {
   const data = await gitlab.graphql<{ project: { issue: { iid: string } | null } | null }>(
     'query hasIssue($fullPath: ID!, $iid: String!) { project(fullPath: $fullPath) { issue(iid: $iid) { iid } } }',

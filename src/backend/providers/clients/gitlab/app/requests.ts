@@ -19,12 +19,12 @@ export interface ProjectName {
 
 export const fullPathOf = ({ owner, repo }: ProjectName): string => `${owner}/${repo}`
 
-/** The ways to GitLab for one call. Nothing is retried. */
+/** Sends requests to GitLab for one call. Nothing is retried. */
 export interface GitLabRequests {
   readonly call: GitLabCall
-  /** `path` begins with `v4/`. */
+  /** Sends a request to the REST API. `path` begins with `v4/`. */
   request<Body>(path: string, query?: Parameters<typeof withQuery>[1]): Promise<ProviderResponse<Body>>
-  /** Answers `data`. An answer with errors fails. */
+  /** Sends a query and answers its `data`. An answer with errors fails. */
   graphql<Data>(query: string, variables: Record<string, unknown>): Promise<Data | null | undefined>
 }
 

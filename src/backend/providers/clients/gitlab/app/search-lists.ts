@@ -1,4 +1,7 @@
-/** A filtered search as lists of GitLab's REST API: one for each project, relationship and state, since it has no "or". */
+/**
+ * Runs a filtered search as lists of GitLab's REST API: one for each project, relationship and state, since it has no
+ * "or".
+ */
 import type { ProviderPage } from '#common/providers/provider-records.ts'
 import {
   defaultSort,
@@ -18,9 +21,9 @@ import type { GitLabRequests } from './requests.ts'
 type Query = Record<string, string | boolean | undefined>
 
 export interface SearchList {
-  /** The same on every page of the search, whatever its dates. */
+  /** Identifies the list. It is the same on every page of the search, whatever its dates. */
   key: string
-  /** The project's path, for a list of one project. */
+  /** The project's path, for a list of a single project. */
   repositoryId?: string
   address: string
   query: Query
@@ -100,7 +103,7 @@ export function issueSearchLists(scope: Scope<IssueSearchCriteria>): SearchList[
   return listsOf('issues', scope, shared, variants)
 }
 
-/** `username` is the current user's; only `review-requested` needs it. */
+/** The lists that answer a search. `username` is the current user's, and needed only for `review-requested`. */
 export function mergeRequestSearchLists(
   scope: Scope<PullRequestSearchCriteria>,
   username: string | undefined,
@@ -117,7 +120,7 @@ export function mergeRequestSearchLists(
   return listsOf('merge_requests', scope, shared, variants)
 }
 
-/** GitLab tells no total for a list of more than 10,000. */
+/** Reads one page of a list. GitLab gives no total for a list of more than 10,000. */
 export async function readSearchList(
   gitlab: GitLabRequests,
   { address, query }: SearchList,

@@ -8,10 +8,10 @@ import { toAccountRecord } from '../model/records.ts'
 import { accountFields, nodesOf, type Connection, type UserNode } from '../model/selections.ts'
 import type { GitLabRequests } from './requests.ts'
 
-/** `email` is the public one. */
+/** A person whom a search has found. `email` is the public address. */
 export type FoundUser = ProviderAccountRecord & { state: string }
 
-/** A search that fails finds nobody. */
+/** Searches for people. When that fails, nobody is found. */
 export async function findUser(gitlab: GitLabRequests, search: string): Promise<FoundUser[]> {
   try {
     const data = await gitlab.graphql<{ users: Connection<UserNode & { state: string }> | null }>(
@@ -28,7 +28,7 @@ export async function findUser(gitlab: GitLabRequests, search: string): Promise<
   }
 }
 
-/** By the address; else by the name, where only one active user has it. */
+/** Finds a person by the address, or else by the name when only one active user has it. */
 export function matchGitLabUser(
   users: readonly FoundUser[],
   name: string,

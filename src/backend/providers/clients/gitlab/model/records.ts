@@ -1,4 +1,4 @@
-/** GitLab's GraphQL nodes as the records that the API classes of all hosts answer. */
+/** Makes the records that the API classes of all hosts share from GitLab's GraphQL nodes. */
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
   ProviderAccountRecord,
@@ -39,21 +39,27 @@ export const globalId = (
   id: string | number,
 ): string => `${globalIdPrefix}${type}/${id}`
 
-/** The number at the end of a global id. Any other value is its own text. */
+/** The number at the end of a global id. Any other value stays as it is. */
 export const localIdOf = (id: string): string =>
   id.startsWith(globalIdPrefix) ? id.slice(id.indexOf('/', globalIdPrefix.length) + 1) : id
 
-/** The owner is everything before the last segment, since groups nest. */
+/** Splits a project's path. The owner is everything before the last segment, because groups can contain groups. */
 export function splitFullPath(fullPath: string): { namespace: string; name: string } {
   const slash = fullPath.lastIndexOf('/')
   return { namespace: fullPath.slice(0, Math.max(0, slash)), name: fullPath.slice(slash + 1) }
 }
 
-/** GraphQL gives whole seconds and REST milliseconds. Cut alike, an unchanged item has one time from both. */
+/**
+ * Reads a time and cuts it to whole seconds. GraphQL gives seconds and REST milliseconds, so an unchanged item has the
+ * same time from both.
+ */
 export const toDate = (time: string): Date => new Date(Math.floor(Date.parse(time) / 1000) * 1000)
 export const toDateOrNull = (time: string | null | undefined): Date | null => (time ? toDate(time) : null)
 
-/** An installation names the pictures that it keeps itself by their path. Each row has one, so the usual form is read fast. */
+/**
+ * Completes an address. An installation names pictures that it stores itself by their path only. Every row has a
+ * picture, so the usual form is recognised fast.
+ */
 export function absoluteAddress(address: string | null | undefined, base: string): string | null {
   if (!address) return null
   if (address.startsWith('https://')) return address
@@ -127,7 +133,7 @@ function toItemRepository({ id, fullPath, httpUrlToRepo, sshUrlToRepo }: Project
   return { id: localIdOf(id), graphQLId: id, name, owner: { login: namespace }, remoteInfo }
 }
 
-/** An issue that was reopened can keep the time of its closing. */
+/** When an item was closed. An issue that was reopened can keep its old time, which doesn't count. */
 export const closingOf = (state: string, closedAt: string | null | undefined, updatedAt: string): Date | null =>
   state === 'closed' ? toDate(closedAt ?? updatedAt) : null
 
@@ -155,14 +161,14 @@ export function toIssueRecord(node: IssueNode, project: ProjectNode): ProviderIs
   return carryReadProvenance(record, node)
 }
 
-/** A locked merge request is one that is being merged. */
+/** The state of a merge request. A locked one is just being merged. */
 export const mapGitLabState = (state: string): ProviderPullRequestState =>
   state === 'merged' ? 'MERGED' : state === 'closed' ? 'CLOSED' : 'OPEN'
 
 export const toGitLabState = (state: ProviderPullRequestState): string =>
   state === 'OPEN' ? 'opened' : state.toLowerCase()
 
-/** What GitLab's detailed status says while nothing keeps it from merging. Each other word is a reason to refuse. */
+/** The detailed statuses with which GitLab may merge. Any other one is a reason to refuse. */
 const unrefusedStates: Partial<Record<string, ProviderMergeableState>> = {
   MERGEABLE: 'MERGEABLE',
   DRAFT_STATUS: 'MERGEABLE',
@@ -174,7 +180,10 @@ const unrefusedStates: Partial<Record<string, ProviderMergeableState>> = {
   UNCHECKED: 'UNKNOWN',
 }
 
-/** For GraphQL's words and for REST's. Older installations have no detailed status. */
+/**
+ * Whether a merge request can be merged, from the words of GraphQL or REST. Older installations have no detailed
+ * status.
+ */
 export function toMergeableState(
   status: string | null | undefined,
   detailedStatus: string | null | undefined,
@@ -208,7 +217,10 @@ const notesOfReviews: Partial<Record<ProviderReviewState, RegExp>> = {
   COMMENTED: /^left review comments\b/i,
 }
 
-/** The review itself has neither an id nor a time, and one after a push looks like the one before. */
+/**
+ * When somebody reviewed, from GitLab's note about it. The review itself has neither an id nor a time, so one after a
+ * push would look like the one before.
+ */
 function whenReviewed({ notes }: MergeRequestNode, reviewerId: string, state: ProviderReviewState) {
   const ofReview = nodesOf(notes).filter(
     ({ system, author, body }) => system && author?.id === reviewerId && notesOfReviews[state]?.test(body),
@@ -238,7 +250,7 @@ function reviewsOf(node: MergeRequestNode): ProviderReviewRecord[] {
   ]
 }
 
-/** The second of a pair is for a job that may fail. */
+/** States of jobs. The second one of a pair is for a job that is allowed to fail. */
 const buildStates: Partial<Record<string, [ProviderBuildState, ProviderBuildState?]>> = {
   SUCCESS: ['SUCCESS'],
   FAILED: ['FAILED', 'WARNING'],
@@ -254,13 +266,13 @@ function toBuildStatus({ name = null, status, allowFailure }: JobNode): Provider
   return { name, state: told, description: null, stage: null, url: null, startedAt: null, completedAt: null }
 }
 
-/** One status for each job; where the jobs were not read, one for the whole pipeline. */
+/** The checks of a merge request: one for each job, or one for the whole pipeline where the jobs weren't read. */
 export function buildStatusesOf({ headPipeline }: MergeRequestEtagNode): ProviderBuildStatus[] {
   if (headPipeline?.status) return [toBuildStatus({ status: headPipeline.status })]
   return nodesOf(headPipeline?.stages).flatMap(({ jobs }) => nodesOf(jobs).map(toBuildStatus))
 }
 
-/** The rows of a list name few authors and projects, each of them many times. */
+/** Records that the rows of one list share. The rows name few authors and projects, each of them many times. */
 export interface SharedRecords {
   authors: Map<string, ProviderAccountRecord>
   projects: Map<string, ProviderPullRequestRepository>

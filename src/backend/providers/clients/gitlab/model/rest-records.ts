@@ -1,4 +1,4 @@
-/** The issues and merge requests of GitLab's REST API as the records that the API classes of all hosts answer. */
+/** Makes the records that the API classes of all hosts share from the items of GitLab's REST API. */
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
   ProviderAccountRecord,
@@ -43,7 +43,7 @@ interface RestItem {
   milestone?: { id: number; iid: number; title: string; state: string; due_date: string | null; web_url: string } | null
   upvotes: number
   user_notes_count: number
-  /** `full` is the project's path and the item's number: `acme/app#7`. */
+  /** References to the item. `full` is the project's path with the item's number, such as `acme/app#7`. */
   references?: { full?: string }
 }
 
@@ -54,14 +54,14 @@ export interface RestMergeRequest extends RestItem {
   merged_at: string | null
   source_branch: string
   target_branch: string
-  /** Null when the fork is gone. */
+  /** The project of the source branch; null when the fork is gone. */
   source_project_id: number | null
   sha: string | null
   merge_status: string
   detailed_merge_status?: string
 }
 
-/** GitLab's `order_by` and `sort`. */
+/** GitLab's `order_by` and `sort` for each sort of issues. */
 export const restIssueSorts: Partial<Record<IssueSort, [string, string]>> = {
   'updated:desc': ['updated_at', 'desc'],
   'updated:asc': ['updated_at', 'asc'],
@@ -95,7 +95,10 @@ export const fromRestUser = ({ id, name, username, avatar_url, web_url }: RestUs
     webUrl: web_url,
   })
 
-/** The path is taken from the reference. The address would also hold an installation's context path. */
+/**
+ * The fields that all items have. The project's path is taken from the reference, because the address would also hold
+ * an installation's context path.
+ */
 function toItemFields(
   item: RestItem,
   type: 'Issue' | 'MergeRequest',
@@ -147,7 +150,9 @@ export function fromRestIssue(issue: RestIssue): ProviderIssueRecord {
   return carryReadProvenance(record, issue)
 }
 
-/** A list of the REST API tells neither reviews nor checks, nor the name of a fork. */
+/**
+ * Makes a pull request's record. A list of the REST API contains neither reviews nor checks, nor the name of a fork.
+ */
 export function fromRestMergeRequest(found: RestMergeRequest, fullPath?: string): ProviderPullRequestRecord {
   const fields = toItemFields(found, 'MergeRequest', fullPath)
   const cloneUrlHTTPS = found.web_url.replace(/(\/-)?\/merge_requests\/\d+$/, '.git')

@@ -1,4 +1,7 @@
-/** Every field that is read of GitLab's GraphQL API, with its type. No schema checks them, so they stand in one place. */
+/**
+ * All fields that are read of GitLab's GraphQL API, with their types. No schema checks them, so they stand in one
+ * place.
+ */
 
 export const pageInfoFields = 'pageInfo { hasNextPage endCursor }'
 
@@ -7,7 +10,10 @@ export interface Connection<Node> {
   pageInfo?: { hasNextPage: boolean; endCursor?: string | null }
 }
 
-/** A long list of merge requests asks this several times a row, so what needs no filter is not copied. */
+/**
+ * The nodes of a list without nulls. It is called several times for each row of a long list, so a list without nulls
+ * isn't copied.
+ */
 export function nodesOf<Node>(connection: Connection<Node> | null | undefined): readonly Node[] {
   const nodes = connection?.nodes
   if (!nodes) return []
@@ -37,7 +43,7 @@ export interface ProjectNode {
 }
 
 export const repositoryFields = `${projectFields} lastActivityAt repository { rootRef } userPermissions { pushCode adminProject }`
-/** Older installations lack these. */
+/** The fields about forks, which older installations lack. */
 export const forkFields = 'isForked forkedFrom { fullPath }'
 
 export interface RepositoryNode extends ProjectNode {
@@ -136,7 +142,7 @@ export interface MergeRequestEtagNode {
   mergeStatusEnum?: string | null
   detailedMergeStatus?: string | null
   reviewers?: Connection<ReviewNode> | null
-  /** Also of people whom nobody has asked for a review. */
+  /** Everybody who has approved, also people who weren't asked for a review. */
   approvedBy?: Connection<{ id: string }> | null
   headPipeline?: { status?: string; stages?: Connection<{ jobs: Connection<JobNode> | null }> | null } | null
 }
@@ -145,13 +151,16 @@ const mergeRequestBaseFields = `${itemFields} draft mergedAt sourceBranch target
   ${mergeStatusFields} reviewers { nodes { ${accountFields} ${reviewFields} } }
   approvedBy { nodes { ${accountFields} } } sourceProject { ${projectFields} }`
 
-/** The jobs and sizes of a whole page would pass GitLab's limit on the cost of a query. */
+/**
+ * The fields of a merge request in a list. The jobs and sizes of a whole page would exceed GitLab's limit on the cost
+ * of a query.
+ */
 export const listedMergeRequestFields = `${mergeRequestBaseFields} headPipeline { status }`
 
 export const mergeRequestFields = `${mergeRequestBaseFields} ${pipelineJobs('name status allowFailure')}
   notes(last: 100) { nodes { id system body createdAt author { id } } } commitCount diffStatsSummary { additions deletions fileCount }`
 
-/** GitLab tells of each review by a note of its own. */
+/** A note in the conversation. GitLab also reports each review by a note of its own. */
 export interface NoteNode {
   id: string
   system: boolean
@@ -166,7 +175,7 @@ export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
   targetBranch: string
   reviewers: Connection<UserNode & ReviewNode> | null
   approvedBy: Connection<UserNode> | null
-  /** Null when the fork is gone. */
+  /** The project of the source branch; null when the fork is gone. */
   sourceProject: ProjectNode | null
   notes?: Connection<NoteNode> | null
   commitCount?: number | null

@@ -1,4 +1,4 @@
-/** One changed file, as GitLab's lists of changes give it. */
+/** A changed file in GitLab's lists of changes. */
 export interface DiffEntry {
   old_path?: string | null
   new_path?: string | null
@@ -10,7 +10,7 @@ export interface DiffEntry {
   diff?: string | null
 }
 
-/** The entry as git would print it. */
+/** The changes of a file as git would print them. */
 export function toUnifiedDiff(entry: DiffEntry): string {
   const { a_mode: oldMode, b_mode: newMode, diff } = entry
   const [oldPath, newPath] = [entry.old_path || entry.new_path, entry.new_path || entry.old_path]

@@ -20,7 +20,7 @@ export const accountReads = {
     return toAccountPage(currentUser)
   },
 
-  /** An author who is no user has no picture. */
+  /** The author of a commit. One who is no user has no picture. */
   async getUserForCommit(gitlab: GitLabConnection, { repo, oid }: { repo: RepositoryInput; oid: string }) {
     type Commit = { author: { avatarUrl: string | null } | null; authorName: string | null; authorEmail: string | null }
     const answer = await gitlab.graphql<{

@@ -26,11 +26,11 @@ type Query = Parameters<typeof withQuery>[1]
 
 export type GitLabAnswer<Data> = GraphQLAnswer<Data> & { statusText: string }
 
-/** One installation with one token, for one method of `GitLabProviderApi`. */
+/** The connection to one installation with one token, for one method of `GitLabProviderApi`. */
 export interface GitLabConnection {
   readonly baseUrl: string
   readonly restRoot: string
-  /** `address` lies below the REST root. */
+  /** Sends a request to the REST API. `address` lies below its root. */
   rest<Body>(
     address: string,
     request?: { method?: string; query?: Query; json?: unknown },
@@ -68,10 +68,13 @@ export function connect(config: ProviderApiConfig, options?: ProviderRequestOpti
 
 export const pathOf = ({ namespace, name }: RepositoryInput): string => `${namespace}/${name}`
 
-/** The project below the REST root. */
+/** The address of a project below the root of the REST API. */
 export const projectAddress = (repo: RepositoryInput): string => path`/projects/${pathOf(repo)}`
 
-/** The data of an answer without errors. GitLab nulls what failed, which must not pass for something that is missing. */
+/**
+ * The data of an answer without errors; an answer with errors fails. GitLab answers null for what has failed, which
+ * must not pass for something missing.
+ */
 export function dataOf<Data>({ data, errors, statusText }: GitLabAnswer<Data>): Data {
   if (data && !errors?.length) return data
   throw new ProviderGraphQLError(graphQLErrorText(errors) || statusText || 'Unknown error', errors)

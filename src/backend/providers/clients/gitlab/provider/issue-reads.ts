@@ -96,7 +96,7 @@ export const issueReads = {
     return { data: toIssueRecord(project.issue, project) }
   },
 
-  /** Every page of every project, named by its id or by its path. */
+  /** Reads every page of every project. A project is named by its id or its path. */
   async getIssuesForRepos(
     gitlab: GitLabConnection,
     { repoIds = [], repos = [], ...input }: ListInput & { repoIds?: (string | number)[]; repos?: RepositoryInput[] },

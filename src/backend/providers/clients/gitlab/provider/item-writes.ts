@@ -1,4 +1,4 @@
-/** Writes to merge requests and issues through GitLab's mutations. Each is one request and answers nothing. */
+/** Writes to merge requests and issues with GitLab's mutations. Each write is one request and answers nothing. */
 import { ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
 import type { GitLabConnection } from './connection.ts'
 
@@ -50,7 +50,10 @@ export async function sendMutation(
   return { answer, payload: answer.data?.[field] }
 }
 
-/** GitLab answers a refused change with the unchanged item and the reasons in `errors`. */
+/**
+ * Runs a mutation. GitLab answers a refused change with the unchanged item and the reasons in `errors`, which makes
+ * this fail.
+ */
 async function mutate(
   gitlab: GitLabConnection,
   item: NumberedItem,
@@ -74,7 +77,7 @@ export const itemWrites = {
       state: ['MergeRequestNewState', 'CLOSED'],
     }),
 
-  /** With the head that was shown, so that GitLab merges no other. */
+  /** Merges a merge request. The head that was shown is sent along, so that GitLab merges no other one. */
   mergePullRequest: (
     gitlab: GitLabConnection,
     {

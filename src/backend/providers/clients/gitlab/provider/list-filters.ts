@@ -1,6 +1,6 @@
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
 
-/** More would pass GitLab's limit on the cost of a query. */
+/** The longest page. More rows would exceed GitLab's limit on the cost of a query. */
 const mostPerList = 50
 
 export const listPageSize = (requested: number | undefined): number =>
@@ -22,7 +22,7 @@ export interface PullRequestFilters extends IssueFilters {
 
 type Filter = [name: string, type: string, value: unknown]
 
-/** The filters that are given, as variables, their declarations and the list's arguments. */
+/** Writes the given filters as variables, their declarations, and arguments of the list. */
 function toVariables(filters: Filter[]) {
   const given = filters.filter(
     ([, , value]) => value !== undefined && value !== '' && !(Array.isArray(value) && value.length === 0),

@@ -46,7 +46,9 @@ const connections: Record<GitLabAssociation, string> = {
   reviewRequested: 'reviewRequestedMergeRequests',
 }
 
-/** GitLab filters by one state. For several it lists all, and `keeps` drops the others. */
+/**
+ * The filter for states. GitLab filters by one state only; for several, all are listed and `keeps` drops the others.
+ */
 function stateFilter({ states }: States) {
   const wanted = new Set<ProviderPullRequestState>(states?.length ? states : ['OPEN'])
   const [only = 'OPEN'] = wanted
@@ -127,7 +129,7 @@ export const mergeRequestReads = {
     )
   },
 
-  /** Every page of every repository. */
+  /** Reads every page of every repository. */
   async getPullRequestsForRepos(
     gitlab: GitLabConnection,
     { repos, ...input }: ListInput & { repos: RepositoryInput[] },
@@ -147,7 +149,7 @@ export const mergeRequestReads = {
     return { data: mergeRequestOf(dataOf(answer)) ?? null }
   },
 
-  /** What people wrote in the conversation: neither GitLab's own notes nor those on lines of the diff. */
+  /** Reads what people wrote in the conversation, without GitLab's own notes and those on lines of the diff. */
   async getCommentsForPullRequest(
     gitlab: GitLabConnection,
     { repo, pullRequestNumber, cursor }: { repo: RepositoryInput; pullRequestNumber: number; cursor?: string },

@@ -35,7 +35,10 @@ interface RestCommit {
   committer_email: string
 }
 
-/** The cursor of a tree is an address, and gets the token: it must be one of this installation's REST API. */
+/**
+ * Checks the cursor of a tree, which is an address and gets the token. So it must belong to this installation's REST
+ * API.
+ */
 function treeAddressOf({ restRoot }: GitLabConnection, cursor: string): string {
   const url = URL.parse(cursor)
   if (!url?.href.startsWith(`${new URL(restRoot).href}/`)) {
@@ -83,7 +86,7 @@ export const repositoryReads = {
     return toPage(dataOf(answer).projects, toRepositoryRecord)
   },
 
-  /** Of a group with its subgroups, or of a person. */
+  /** Lists the repositories of a group with its subgroups, or of a person. */
   async getReposForOrg(gitlab: GitLabConnection, { org, cursor }: { org: string; cursor?: string }) {
     const answer = await gitlab.graphql<{ namespace: { projects: Connection<RepositoryNode> } | null }>(
       `query getReposForOrg($fullPath: ID!, $after: String) {

@@ -23,7 +23,7 @@ async function addCommentToPullRequest(gitlab: GitLabConnection, { pullRequest, 
   if (!body?.id) throw new Error('Could not add comment to pull request')
 }
 
-/** False when the installation doesn't know the mutation. */
+/** Requests changes with GitLab's mutation for that. False when the installation doesn't know it. */
 async function tryRequestChangesMutation(gitlab: GitLabConnection, pullRequest: NumberedItem): Promise<boolean> {
   const field = 'mergeRequestRequestChanges'
   const { answer, payload } = await sendMutation(gitlab, pullRequest, 'MergeRequestRequestChanges', field)
@@ -71,7 +71,7 @@ export const reviewWrites = {
     if (input.comment?.trim()) await addCommentToPullRequest(gitlab, input)
   },
 
-  /** Where an installation can't record the request, the person's approval is at least withdrawn. */
+  /** Requests changes. Where an installation can't record that, at least the person's approval is withdrawn. */
   async requestPullRequestChanges(gitlab: GitLabConnection, input: Commented): Promise<void> {
     if (!input.comment?.trim()) throw new Error('GitLab requires a comment when requesting changes on a pull request.')
     if (!(await tryRequestChangesMutation(gitlab, input.pullRequest))) {

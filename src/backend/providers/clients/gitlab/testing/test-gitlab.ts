@@ -6,7 +6,7 @@ import { startHosts } from '#test/kit/hosts/hosts.ts'
 import { createGitLabApi } from '../app/gitlab-api.ts'
 import { createGitLabProviderApi } from '../provider/gitlab-provider-api.ts'
 
-/** Both clients, signed in as ada at an installation under a context path. */
+/** Starts a stand-in for GitLab under a context path, with both clients signed in as ada. */
 export async function startGitLab() {
   const gitlab = new GitLabStandIn('https://git.acme.example/lab')
   const accessToken = gitlab.addToken('glpat-ada', 'ada')

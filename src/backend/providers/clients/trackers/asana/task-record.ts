@@ -50,7 +50,7 @@ function stateOf(section: Named | null | undefined, completed: boolean | undefin
   return completed ? { name: 'Completed', color: null, category: 'DONE' } : null
 }
 
-/** A task can be in several projects, and its section in the chosen one is its state. */
+/** Makes an issue of a task. A task can be in several projects, and its section in the chosen one is its state. */
 export function toAsanaTaskIssue(task: AsanaTask, projectId?: string): AsanaIssueRecord {
   const { memberships = [] } = task
   const chosen = projectId === undefined ? undefined : memberships.find(({ project }) => project?.gid === projectId)

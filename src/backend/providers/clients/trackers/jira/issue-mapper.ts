@@ -16,7 +16,7 @@ export interface JiraIssueRecord extends ProviderIssueRecord {
   fixVersions: { id: string; name: string; released: boolean }[]
 }
 
-/** The custom fields of a site that have a meaning here. */
+/** The ids of a site's custom fields that have a meaning here. */
 export interface JiraFieldMapping {
   sprint?: string
 }
@@ -24,7 +24,7 @@ export interface JiraFieldMapping {
 export interface JiraIssueContext {
   fields: JiraFieldMapping
   siteUrl: string | undefined
-  /** Absent on a server. */
+  /** The id of the cloud site; undefined on a server. */
   resourceId: string | undefined
 }
 
@@ -87,7 +87,7 @@ export function toJiraState(status: JiraStatus | null | undefined): ProviderIssu
   return { id: status.id, name: status.name, color: colorName, category: categories[key] ?? 'TO_DO' }
 }
 
-/** Older servers answer a sprint as text: `…Sprint@1f[id=7,state=ACTIVE,name=Sprint 7,startDate=…]`. */
+/** Reads a sprint. Older servers answer it as text: `…Sprint@1f[id=7,state=ACTIVE,name=Sprint 7,startDate=…]`. */
 function toSprint(sprint: unknown): ProviderIteration | undefined {
   const member = (name: string) =>
     isRecord(sprint) ? sprint[name] : new RegExp(`[[,]${name}=(.*?)(?=,\\w+=|]$)`).exec(String(sprint))?.[1]

@@ -19,13 +19,13 @@ import { toJiraAccount, toJiraIssueRecord, type JiraFieldMapping } from './issue
 import { jqlOrder, projectClause, stateClauses, userClauses, type JiraUserFilter } from './jql.ts'
 import type { JiraField, JiraIssue, JiraProject, JiraSearchAnswer, JiraUser } from './wire.ts'
 
-/** A cloud site by its id. Without one, the call goes to the server at the `baseUrl` of its options. */
+/** Names a cloud site by its id. Without one, the call goes to the server at the `baseUrl` of its options. */
 interface SiteInput {
   resourceId?: string
 }
 
 interface LinkedSiteInput extends SiteInput {
-  /** For the addresses of issues. A server's is its `baseUrl`. */
+  /** The site's address, from which those of issues are made. A server's is its `baseUrl`. */
   siteUrl?: string
 }
 
@@ -70,7 +70,9 @@ const issueFields = [
   'fixVersions',
 ]
 
-/** Jira Cloud and Jira Server. Version 2 of the API, since version 3 answers descriptions in another markup. */
+/**
+ * The API of Jira Cloud and Jira Server. It uses version 2, because version 3 answers descriptions in another markup.
+ */
 export class JiraProviderApi {
   readonly #config: ProviderApiConfig
   readonly #fieldMappings = new PromiseCache<string, JiraFieldMapping>({ createTTL: fieldMappingTtlMs, capacity: 50 })
@@ -79,13 +81,13 @@ export class JiraProviderApi {
     this.#config = config
   }
 
-  /** The sites that an OAuth token reaches. A personal token cannot ask. */
+  /** The sites that an OAuth token may use. A personal token can't ask for them. */
   async getSites(_input: object, options: ProviderRequestOptions): Promise<ProviderPage<JiraSite[]>> {
     const sites = await this.#send<JiraSite[]>('jira', `${cloudApi}/oauth/token/accessible-resources`, options)
     return { data: sites.map(({ id, name, url }) => ({ id, name, url })) }
   }
 
-  /** A site tells its id to anybody, so the token is not sent. */
+  /** Finds a site by its address. A site tells its id to anybody, so the token isn't sent. */
   async getSite({ siteUrl }: { siteUrl: string }, { signal }: ProviderRequestOptions): Promise<ProviderPage<JiraSite>> {
     const { origin, hostname } = new URL(siteUrl)
     const { body } = await this.#config.request<{ cloudId?: string }>({ url: `${origin}/_edge/tenant_info`, signal })
@@ -115,7 +117,7 @@ export class JiraProviderApi {
     }
   }
 
-  /** Every project of several cloud sites. A site that fails is named in the metadata. */
+  /** All projects of several cloud sites. A site that fails is named in the metadata. */
   async getProjectsForResources({ resourceIds }: { resourceIds: string[] }, options: ProviderRequestOptions) {
     const { results, metadata } = await fanOutScopes<string, JiraProject, string>(resourceIds, {
       openScope: (resourceId) => (cursor) => this.getProjects({ resourceId, cursor }, options),
@@ -127,7 +129,7 @@ export class JiraProviderApi {
     }
   }
 
-  /** Projects by key or by id. */
+  /** The issues of projects, which are named by key or id. */
   getIssuesForProjects(input: JiraIssueListInput & { projectKeys: string[] }, options: ProviderRequestOptions) {
     const jql = [projectClause(input.projectKeys), ...userClauses(input.user), ...stateClauses(input.states)]
     return this.search({ ...input, jql }, options)
@@ -169,7 +171,10 @@ export class JiraProviderApi {
     return { data: toJiraIssueRecord(issue, context) }
   }
 
-  /** Cloud only. An issue that does not exist is left out without an error. */
+  /**
+   * The fields by which changes are noticed; for the cloud only. An issue that does not exist is left out without an
+   * error.
+   */
   async getIssuesEtagFields(input: { resourceId: string; keys: string[] }, options: ProviderRequestOptions) {
     const body = { issueIdsOrKeys: input.keys, fields: ['status', 'updated', 'votes'] }
     type Answer = { issues?: JiraIssue[]; issueErrors?: unknown[] }
@@ -193,7 +198,7 @@ export class JiraProviderApi {
     await this.#call(siteOf(issue), path`issue/${issue.id}`, options, 'PUT', { fields })
   }
 
-  /** `status` is one of the issue's `statusTransitions`. */
+  /** Sets the status of an issue. `status` must be one of its `statusTransitions`. */
   async setIssueStatus(
     { issue, status }: { issue: WrittenIssue; status: { id?: string } },
     options: ProviderRequestOptions,

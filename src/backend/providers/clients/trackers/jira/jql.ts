@@ -2,7 +2,7 @@ import { defaultSort, type IssueSort, type IssueSortField } from '#common/provid
 import { lookupSortTable } from '#backend/providers/clients/core/paging.ts'
 import type { IssueListInput } from '#backend/providers/clients/facade/descriptor.ts'
 
-/** Issues that concern a user in any of the named ways. */
+/** Finds issues that concern a user in any of the named ways. */
 export interface JiraUserFilter {
   assignee?: string
   author?: string
@@ -30,7 +30,7 @@ const orderClauses = Object.fromEntries(
 
 export const jqlOrder = (sort: IssueSort = defaultSort): string => lookupSortTable('jira', orderClauses, sort)
 
-/** Whatever it holds, a value stays one value. */
+/** Quotes a value, so that whatever it holds stays within the quotes. */
 const quote = (value: string) => `"${value.replace(/[\\"]/g, '\\$&').replace(/\p{Cc}/gu, ' ')}"`
 
 export const projectClause = (projects: readonly string[]): string => `project in (${projects.map(quote).join(', ')})`

@@ -1,9 +1,12 @@
-/** What Jira's REST API (version 2) answers, as far as it is read. Cloud and Server differ only in their users. */
+/**
+ * Types for what Jira's REST API (version 2) answers, as far as it is read. Cloud and Server differ only in their
+ * users.
+ */
 
 export interface JiraUser {
-  /** Cloud only. */
+  /** The user's id; in the cloud only. */
   accountId?: string
-  /** Server only, as is `key`. */
+  /** The user's name; on a server only, like `key`. */
   name?: string
   key?: string
   displayName?: string

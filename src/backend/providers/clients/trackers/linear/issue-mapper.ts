@@ -13,7 +13,7 @@ export interface LinearIssueRecord extends ProviderIssueRecord {
   team?: LinearTeam
 }
 
-/** A team names its states freely; their types are Linear's. */
+/** The types of closed states. A team names its states freely, but their types are Linear's. */
 export const closedStateTypes = ['completed', 'canceled', 'duplicate']
 
 export function toLinearIssueRecord(node: LinearIssueNode): LinearIssueRecord {
@@ -44,7 +44,10 @@ export function toLinearIssueRecord(node: LinearIssueNode): LinearIssueRecord {
   return carryReadProvenance(record, node)
 }
 
-/** What the full read and the change-detection read must agree on. */
+/**
+ * The fields by which changes are noticed. The full read has the same ones, so that both agree about an unchanged
+ * issue.
+ */
 export function toLinearChangeFields(node: LinearEtagNode) {
   return {
     updatedDate: requireDate(node.updatedAt),

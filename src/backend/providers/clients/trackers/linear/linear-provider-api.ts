@@ -29,12 +29,18 @@ import {
   type LinearUser,
 } from './queries.ts'
 
-/** All by id. An issue passes when it is assigned to one of `assignees` or created by one of `githubSyncedCreators`. */
+/**
+ * Filters for issues, all by id. An issue matches when it is assigned to one of `assignees` or was created by one of
+ * `githubSyncedCreators`.
+ */
 export interface LinearIssueQuery extends Pick<IssueListInput, 'states'> {
   teams: string[]
   projects?: string[]
   assignees?: string[]
-  /** Linear cannot filter by sync, so the caller drops those of their issues that are not synced. */
+  /**
+   * People whose issues count only when they are synchronised with GitHub. Linear can't filter by that, so the caller
+   * drops the others.
+   */
   githubSyncedCreators?: string[]
 }
 
@@ -50,7 +56,10 @@ const sortInputs = Object.fromEntries(
   ]),
 )
 
-/** The sync of an issue can be closed to a key that may read the issue itself. */
+/**
+ * Whether errors only concern the synchronisation of issues, which a key may not read although it can read the issue
+ * itself.
+ */
 const concernsOnlySync = (errors: readonly GraphQLErrorEntry[]) =>
   errors.every(({ path }) => path?.includes('syncedWith'))
 
@@ -87,7 +96,7 @@ export class LinearProviderApi {
     return toPage(projects, ({ id, name, url, status }) => ({ id, name, url, state: status.type }))
   }
 
-  /** By its identifier, such as `ENG-12`, or its id. */
+  /** Reads an issue by its identifier, such as `ENG-12`, or its id. */
   async getIssue({ identifier }: { identifier: string }, options: ProviderRequestOptions) {
     const { issue } = await this.#request<{ issue: LinearIssueNode }>(
       options,
@@ -166,7 +175,7 @@ export class LinearProviderApi {
   }
 }
 
-/** A sync that could not be read arrives as null, like that of an issue which has none. */
+/** Removes a synchronisation that could not be read. It arrives as null, like that of an issue without one. */
 function forgetSync(data: unknown, path: readonly (string | number)[]): void {
   const owner = path.slice(0, path.indexOf('syncedWith')).reduce((node, key) => Object(node)[key], data)
   delete Object(owner).syncedWith

@@ -1,4 +1,4 @@
-/** Every GraphQL document that goes to Linear, each with the shape of its answer. */
+/** All GraphQL documents that are sent to Linear, each with the type of its answer. */
 
 export interface LinearUser {
   id: string

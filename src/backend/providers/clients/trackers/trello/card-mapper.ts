@@ -11,7 +11,7 @@ export interface TrelloMember {
   username?: string
   fullName?: string
   email?: string | null
-  /** A folder that holds the picture in several sizes. */
+  /** The address of a folder with the picture in several sizes. */
   avatarUrl?: string | null
 }
 
@@ -63,7 +63,7 @@ export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}
   return carryReadProvenance(record, card)
 }
 
-/** A list's name is free and it has no kind, so only a card that was archived counts as done. */
+/** The state of a card. Lists have free names and no kind, so only an archived card counts as done. */
 export function toTrelloState(
   { listId, isArchived }: Pick<TrelloCardRecord, 'listId' | 'isArchived'>,
   lists: TrelloListsById,

@@ -27,7 +27,7 @@ interface CardListInput extends AppInput {
 
 export interface TrelloCardOptions {
   trelloBoardListsById?: TrelloListsById
-  /** Given, the card is named by its number on this board. */
+  /** The board on which the card is looked for by its number. Without it, the card is named by its id. */
   boardId?: string
 }
 
@@ -79,7 +79,7 @@ export class TrelloProviderApi {
     return { data: toTrelloCardRecord(card, input.trelloBoardListsById) }
   }
 
-  /** Open cards, newest first. */
+  /** Reads open cards, the newest first. */
   async #readCards(
     route: string,
     scope: CollectionScope,

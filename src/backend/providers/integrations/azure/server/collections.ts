@@ -23,12 +23,15 @@ const refusesToken = (err: unknown): err is AuthenticationError =>
 
 const collectionAddress = (access: AzureAccess, name: string) => collectionApiBaseUrl(access, name) + path`/${name}`
 
-/** A personal token can be limited to one collection. The server's root then refuses it, and won't say which it is. */
+/**
+ * Finds the collections of a server. A personal token can be limited to one collection; the server's root then refuses
+ * it, and doesn't say which collection that is.
+ */
 export class ServerCollections {
   readonly #hints: CollectionHints
-  /** By discovery key. */
+  /** The collection that each token is limited to, by discovery key. */
   readonly #tokenCollections = new Map<string, string>()
-  /** Failures that showed the configured address to be a collection's. */
+  /** Failures that showed that the configured address is that of a collection. */
   readonly #listRefusals = new WeakSet<object>()
 
   constructor(hints: CollectionHints) {
@@ -86,7 +89,10 @@ export class ServerCollections {
     this.#tokenCollections.clear()
   }
 
-  /** Only a server's root lists collections. */
+  /**
+   * The collection that the configured address names. It is found by the server's refusal, because only a server's root
+   * lists collections.
+   */
   async #getCollectionAddressedBy(access: AzureAccess, listFailure: Error): Promise<AzureOrganizationRecord> {
     try {
       const collection = await access.client.getAddressedCollection(callAt(access, access.apiBaseUrl))

@@ -26,11 +26,11 @@ import { resolvePullRequestSearchFacets } from './search-scopes.ts'
 
 const defaultPageSize = 50
 const maxPageSize = 100
-/** Of one list of one project or repository. */
+/** The most rows that are read of one list, which belongs to one project or repository. */
 const maxRowsPerList = 1000
 const idleLifetimeMs = 300_000
 const maxLifetimeMs = 1_800_000
-/** How long a search may answer a count of the same query. */
+/** How long the result of a search is used for counting the same query. */
 const countLifetimeMs = 60_000
 
 type Query = SearchScope<PullRequestSearchCriteria>
@@ -66,7 +66,10 @@ function comparePositions({ criteria }: Query) {
     sign * (a.time - b.time || Number(a.identity > b.identity) - Number(a.identity < b.identity))
 }
 
-/** The server can neither search nor order pull requests, so all rows are collected once, and pages are cut from them. */
+/**
+ * Searches pull requests on a server. The server can neither search nor sort them, so all rows are read once, and pages
+ * are cut from them.
+ */
 export class PullRequestSearches {
   readonly #directory: AzureDirectory
   readonly #searches = new PromiseCache<string, CollectedSearch>({

@@ -30,11 +30,11 @@ function findProject(access: AzureAccess, projects: readonly ItemProject[], repo
 export interface WorkItemSearchScope {
   collection: string
   projects: ProjectList
-  /** Of the repositories, when some were given. */
+  /** The projects of the repositories, if some were given. */
   projectNames: string[] | undefined
 }
 
-/** WIQL searches one collection at a time. */
+/** Finds where to search for work items. WIQL searches one collection at a time. */
 export async function resolveWorkItemSearchScope(
   access: AzureAccess,
   directory: AzureDirectory,

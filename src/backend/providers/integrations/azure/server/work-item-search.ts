@@ -37,7 +37,7 @@ async function prepare(
     projects,
     call: callAt(access, collectionApiBaseUrl(access, collection)),
     search: { criteria: query.criteria, projectNames, workflowProjectNames: projects.values.map(({ name }) => name) },
-    /** Projects that could not be listed were not searched. */
+    /** The projects that could not be listed, and so weren't searched. */
     gap: projectNames ? undefined : projects.metadata,
   }
 }

@@ -15,17 +15,20 @@ export type JiraPageReader = (cursor: string | undefined) => Promise<PagedResult
 export interface JiraDrain {
   issues: ProviderIssueRecord[]
   metadata?: ProviderReadMetadata
-  /** `backstop` when it stopped at the page budget. */
+  /** How the read ended. `backstop`: it stopped at the limit of pages. */
   status: 'complete' | 'backstop' | 'incomplete'
 }
 
-/** Who the user is in the user fields of issues, and in mentions. */
+/** The user as they appear in the user fields of issues, and in mentions. */
 export interface JiraUserScope {
   userField: string
   mention: string
 }
 
-/** One search finds the issues of all filters. Without filters, a person's issues are those assigned to them. */
+/**
+ * The filter for a search that finds the issues of all given relationships. Without any, a person's issues are those
+ * assigned to them.
+ */
 export function toJiraUserFilter(
   filters: readonly IssueFilter[] | undefined,
   { userField, mention }: JiraUserScope,
@@ -38,12 +41,12 @@ export function toJiraUserFilter(
   }
 }
 
-/** Jira refuses a search in a project that is gone, or hidden, as a mistake in the query. */
+/** Whether a search failed because its project is gone or hidden, which Jira reports as a mistake in the query. */
 export const isMissingProjectFailure = (error: unknown): boolean =>
   (ProviderClientError.is(error) || ProviderNotFoundError.is(error)) &&
   /does not exist for the field 'project'|No project could be found/i.test(error.message)
 
-/** The issues of one project. A project that is gone has none, and `onGone` is told. */
+/** Reads all issues of one project. A project that is gone has none, and `onGone` is called. */
 export async function drainProjectIssues(
   readPage: JiraPageReader,
   failureScope: CollectionScope,
@@ -62,7 +65,10 @@ export async function drainProjectIssues(
   return { issues: [], status: 'complete' }
 }
 
-/** One list per project, in order, out of one search. Nothing when that did not bring everything. */
+/**
+ * Reads the issues of several projects with one search, and answers one list per project in the same order. Undefined
+ * when the search was incomplete.
+ */
 export async function searchProjectsIssues(
   readPage: JiraPageReader,
   projectIds: readonly string[],

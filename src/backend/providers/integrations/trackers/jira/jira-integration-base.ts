@@ -16,16 +16,16 @@ import {
 import { drainProjectIssues, searchProjectsIssues, toJiraUserFilter, type JiraPageReader } from './issue-drains.ts'
 import { toJiraAutolinks } from './jira-projects.ts'
 
-/** What Jira Cloud and Jira Server do alike. */
+/** The common part of the integrations for Jira Cloud and Jira Server. */
 export abstract class JiraIntegrationBase extends IssuesIntegration {
-  /** The projects are of one site, and at least one. */
+  /** Reads a page of issues. There is at least one project, and all are of one site. */
   protected abstract readIssuePage(
     session: ProviderSession,
     projects: readonly [TrackerProject, ...TrackerProject[]],
     input: JiraIssueListInput,
   ): Promise<PagedResult<ProviderIssueRecord>>
 
-  /** What a query calls the user in the user fields of issues. */
+  /** The value for the user in a query's user fields. */
   protected abstract userFieldOf(user: string, userId: string | undefined): string
 
   protected abstract describeProject(project: TrackerProject): string

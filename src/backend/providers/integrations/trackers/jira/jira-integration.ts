@@ -26,9 +26,14 @@ import { toJiraProject } from './jira-projects.ts'
 const keysPerEtagRead = 100
 const noResourceUrl = 'Jira direct issue reads require a resource URL'
 
-/** Jira Cloud. An OAuth token reaches several sites, a personal token the one that it was connected for. */
+/**
+ * The integration for Jira Cloud. An OAuth token can read several sites, and a personal token the one for which it was
+ * connected.
+ */
 export class JiraIntegration extends JiraIntegrationBase {
-  /** A person names the site by its address. Requests need its id, which only the site can tell. */
+  /**
+   * Checks a token. A person names the site by its address, while requests need its id, which only the site can tell.
+   */
   override async checkToken(session: ProviderSession): Promise<CheckedToken> {
     const siteUrl = session.resource?.id ? undefined : session.resource?.url
     const { api, token } = await this.connection(session)

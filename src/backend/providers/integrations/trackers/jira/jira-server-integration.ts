@@ -17,7 +17,7 @@ import { jiraPageBudget } from './issue-drains.ts'
 import { JiraIntegrationBase } from './jira-integration-base.ts'
 import { toJiraProject } from './jira-projects.ts'
 
-/** Jira Server and Data Center: one site at one address, which may have a context path. */
+/** The integration for Jira Server and Data Center: one site at one address, which may have a context path. */
 export class JiraServerIntegration extends JiraIntegrationBase {
   protected async getProviderUncachedResourcesForUser(session: ProviderSession): Promise<TrackerResource[]> {
     const url = this.apiBaseUrlFor(session)
@@ -65,7 +65,7 @@ export class JiraServerIntegration extends JiraIntegrationBase {
     return `'${name}' (${id})`
   }
 
-  /** The token goes to the session's own server, whatever resource the target names. */
+  /** Reads an issue. The token is sent to the session's own server, whatever resource the target names. */
   protected async getProviderIssueByResourceId(session: ProviderSession, _resourceId: string, key: string) {
     const { api, token } = await this.connection(session)
     const record = await api.readIfExists(token, 'getJiraIssueFn', { key, baseUrl: this.apiBaseUrlFor(session) })

@@ -9,7 +9,7 @@ import type { TrackerIssueTarget } from '../tracker-types.ts'
 const numbersPerRead = 50
 const identifierPattern = /^([A-Za-z0-9]+)-(\d+)$/
 
-/** A team key holds no colon, so it can be taken from the end of a group's name. */
+/** The team's key in a group's name, which is the part behind the last colon. A key contains no colon. */
 const teamKeyOf = (group: string) => group.slice(group.lastIndexOf(':') + 1)
 
 function toSlot({ resourceId, identifier }: TrackerIssueTarget): EtagSlot {

@@ -37,7 +37,10 @@ export interface LinearWorkspaceProject {
 const teamIssuePageBudget = 10
 const ownIssuePageBudget = 50
 
-/** One credential reaches one workspace. Its teams play the part of projects; its own projects are a second list. */
+/**
+ * The integration for Linear. One credential can read one workspace. Linear's teams are the projects here, and its own
+ * projects a second list.
+ */
 export class LinearIntegration extends IssuesIntegration {
   readonly #workspaceProjects = new DiscoveryCache<Discovered<LinearWorkspaceProject>>()
 
@@ -83,7 +86,7 @@ export class LinearIntegration extends IssuesIntegration {
     })
   }
 
-  /** People with several workspaces tell their connections apart by these. */
+  /** Checks a token, and answers the workspace as well, by which people tell their connections apart. */
   override async checkToken(session: ProviderSession): Promise<CheckedToken> {
     const checked = await super.checkToken(session)
     // A token that works is taken, whether or not its workspace can be told.
@@ -169,7 +172,9 @@ export class LinearIntegration extends IssuesIntegration {
     return { values: this.toIssues(values, 'account'), truncated }
   }
 
-  /** A failure of the first page fails the read; that of a later one cuts it short. */
+  /**
+   * Reads all pages of issues. When the first one fails, the read fails; when a later one does, the list is cut short.
+   */
   protected async drainIssues(
     session: ProviderSession,
     query: LinearIssueQuery,
@@ -188,7 +193,7 @@ export class LinearIntegration extends IssuesIntegration {
     }
   }
 
-  /** Nothing when the read is for the current user, and it cannot be told who that is. */
+  /** Makes a query. Undefined when it is for the current user, and that can't be found out. */
   async #toIssueQuery(
     session: ProviderSession,
     teams: TrackerProject[],

@@ -18,10 +18,13 @@ import {
   type TrackerResource,
 } from '../tracker-types.ts'
 
-/** Cards name their list only by id, and people rename and add lists often. */
+/** How long a board's lists are cached. Cards name their list only by its id, and people often rename and add lists. */
 const listsTtlMs = 60_000
 
-/** A board is both a resource and its one project, a card is an issue, and the card's list is its state. */
+/**
+ * The integration for Trello. A board is both a resource and its only project, a card is an issue, and the card's list
+ * is its state.
+ */
 export class TrelloIntegration extends IssuesIntegration {
   readonly #lists = new DiscoveryCache<TrelloListsById>(listsTtlMs)
 
@@ -50,12 +53,12 @@ export class TrelloIntegration extends IssuesIntegration {
     return this.toAccount(await this.readAccount(session))
   }
 
-  /** Cards have no keys that a text could name. */
+  /** The references for links, of which there are none: cards have no keys that a text could name. */
   protected toAutolinks() {
     return []
   }
 
-  /** By the card's id, the short link in its address, or its number on the board. */
+  /** Reads a card by its id, the short link in its address, or its number on the board. */
   protected async getProviderIssueByResourceId(session: ProviderSession, boardId: string, identifier: string) {
     const { api, token, appKey } = await this.#connection(session)
     const card = await api.getTrelloCard(token, appKey, identifier, /^\d{1,7}$/.test(identifier) ? { boardId } : {})
@@ -83,7 +86,10 @@ export class TrelloIntegration extends IssuesIntegration {
     }
   }
 
-  /** A person's cards on all boards come in one read, which their many boards would otherwise cost two each. */
+  /**
+   * Groups requests for one search. A person's cards on all boards are read at once, which would otherwise cost two
+   * requests for each board.
+   */
   protected override getProjectIssuesSearches(requests: readonly ProjectRequest[]): ProjectRequest[][] {
     const personal = requests.filter(({ options }) => options.user !== undefined)
     return personal.length > 1 ? [personal] : []
