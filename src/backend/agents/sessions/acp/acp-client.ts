@@ -25,7 +25,7 @@ import {
 } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '#common/json/read.ts'
 
-/** A session's only handle on its agent, whichever road leads there. */
+/** A session's only handle on its agent, whether that is a child process or runs in an Orbiter. */
 export interface AcpClient {
   initialize(params: InitializeRequest): Promise<InitializeResponse>
   authenticate(params: AuthenticateRequest): Promise<AuthenticateResponse>
@@ -38,15 +38,15 @@ export interface AcpClient {
   cancel(params: CancelNotification): Promise<void>
   setSessionMode(params: SetSessionModeRequest): Promise<SetSessionModeResponse>
   setSessionConfigOption(params: SetSessionConfigOptionRequest): Promise<SetSessionConfigOptionResponse>
-  /** Any request. An Orbiter's agent is not told of a cancellation. */
+  /** Sends any request. An agent in an Orbiter is not told when the request is cancelled. */
   request(method: string, params: unknown, options?: SendRequestOptions): Promise<unknown>
   /** Aborted when the link ends. */
   readonly signal: AbortSignal
-  /** Completes when the link has closed. */
+  /** Resolves when the link has closed. */
   readonly closed: Promise<unknown>
 }
 
-/** A road to an agent. */
+/** A connection that carries requests and notifications to an agent. */
 export interface AgentLink {
   request(method: string, params: unknown, options?: SendRequestOptions): Promise<unknown>
   notify(method: string, params: unknown): Promise<void>
@@ -88,7 +88,7 @@ export function durableAcpClient(rpc: AgentLink): AcpClient {
   })
 }
 
-/** Without the new conversation's id a fork is of no use, so such an answer fails. */
+/** Reads the answer to a fork. Fails without the new conversation's id, since the fork is of no use then. */
 export function readForkResult(answer: unknown): ForkSessionResponse {
   if (isRecord(answer) && typeof answer.sessionId === 'string' && answer.sessionId !== '') {
     return answer as unknown as ForkSessionResponse

@@ -26,20 +26,23 @@ export interface AgentTransport<Entry = unknown> {
   runSettlement<T>(settle: () => T): T
   /** Stores what the next back end needs to take the session up again. */
   persistRecovery(): void
-  /** The same after a queued prompt became the next one. */
+  /** Like `persistRecovery`, after a queued prompt has become the running turn. */
   persistPromotion(): void
   /** Whether a request is too large to be sent. */
   oversizeRequest(method: string, params: unknown): boolean
   /** Stores the answer to a question of the agent, then runs what follows from it. */
   commitDecision(requestId: string, response: unknown, apply: () => void): void
   openPromptDispatch(): PromptDispatch<Entry>
-  /** Lets go of the agent without stopping it. */
+  /** Ends the connection without stopping the agent. */
   detach(): void
 }
 
 /** Hands one prompt to the agent. */
 export interface PromptDispatch<Entry> {
-  /** The agent takes the prompt: its context counts as told. Answers what is left to do for that. */
+  /**
+   * Notes that the agent gets the prompt: its context counts as told. The result finishes that once the prompt is
+   * stored.
+   */
   handOver(entry: Entry): () => void
   send<T>(run: () => T): T
   /** The prompt was stored and never reached the agent. */

@@ -5,7 +5,7 @@ import { paramsOf } from '#common/agents/rpc-envelope.ts'
 type Answer = unknown
 
 /**
- * What an agent may ask of Orvane, and tell it. Handlers get what the agent sent, as it was sent: agents use kinds and
+ * What an agent may ask of Orvane, and tell it. Handlers get the params as the agent sent them: agents use kinds and
  * members that the protocol's library doesn't know.
  */
 export interface AcpClientHandlers {
@@ -15,15 +15,15 @@ export interface AcpClientHandlers {
   readTextFile?(params: JsonRecord): Promise<Answer>
   createElicitation?(params: JsonRecord): Promise<Answer>
   completeElicitation?(params: JsonRecord): void | Promise<void>
-  /** Every other request. */
+  /** Handles every other request. */
   extMethod?(method: string, params: JsonRecord): Promise<Answer>
-  /** Every other notification. */
+  /** Handles every other notification. */
   extNotification?(method: string, params: JsonRecord): void | Promise<void>
 }
 
 const { session, fs, elicitation } = methods.client
 
-/** Completes with the answer to a request of the agent. What nobody serves fails as "method not found". */
+/** Answers a request of the agent. What nobody handles fails as "method not found". */
 export async function serveAgentRequest(handlers: AcpClientHandlers, method: string, params: unknown): Promise<Answer> {
   const given = paramsOf(params)
   switch (method) {

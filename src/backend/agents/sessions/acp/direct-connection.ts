@@ -29,8 +29,8 @@ const updateMethod = methods.client.session.update
 const ownUpdateMethod = `orvane/${updateMethod}`
 
 /**
- * The library drops session updates of kinds that it doesn't know, and it looks at every one. Under another name they
- * pass it untouched, and still in order with the answers around them.
+ * Passes session updates by the protocol's library, which drops kinds that it doesn't know and validates each. Under
+ * another name the updates pass untouched, and still in order with the answers around them.
  */
 function withOwnUpdates({ readable, writable }: Stream): Stream {
   const rename = new TransformStream<AnyMessage, AnyMessage>({

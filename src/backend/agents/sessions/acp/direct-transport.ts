@@ -3,12 +3,14 @@ import type { AgentTransport, PromptDispatch } from './agent-transport.ts'
 
 /** The session, as its transport calls back into it. */
 export interface TransportHost<Entry> extends RecoveryHost {
-  /** The prompt's context blocks reached the agent. Answers what their sources still have to do. */
+  /** Notes that the prompt's context blocks reached the agent. The result runs what their sources still have to do. */
   commitInjectedBlocks(entry: Entry, options: { mark: boolean; report: boolean }): () => void
   settleAbsorbed(entry: Entry): void
 }
 
-/** For an agent that runs as a child of the back end: nothing outlives it, so nothing is staged. */
+/**
+ * The transport for an agent that runs as a child of the back end. Nothing outlives that agent, so nothing is staged.
+ */
 export class DirectTransport<Entry> implements AgentTransport<Entry> {
   readonly ledgered = false
   readonly ledger = undefined
@@ -38,12 +40,12 @@ export class DirectTransport<Entry> implements AgentTransport<Entry> {
     this.persistRecovery()
   }
 
-  /** A pipe takes lines of any length. */
+  /** False: a pipe takes lines of any length. */
   oversizeRequest(): boolean {
     return false
   }
 
-  /** The answer reaches the agent as the result of the handler that waits for it. */
+  /** Only applies the answer, which reaches the agent as the result of the handler that waits for it. */
   commitDecision(_requestId: string, _response: unknown, apply: () => void): void {
     apply()
   }

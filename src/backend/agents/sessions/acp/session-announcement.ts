@@ -1,6 +1,6 @@
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 
-/** An agent tells of a session that it started beside the one it was asked in. */
+/** A session that an agent has started beside the one it was asked in. */
 export interface SubagentLinkBeat {
   type: 'subagent-link'
   /** The session that the announcement came through. */
@@ -26,7 +26,7 @@ export interface AnnouncedChild {
   state?: { state: unknown; stopReason: unknown }
 }
 
-/** Reads the params of an announcement; none when it names no child. */
+/** Reads the params of an announcement. The list is empty when it names no child. */
 export function parseSessionAnnouncement(params: unknown): SubagentLinkBeat[] {
   if (!isRecord(params) || typeof params.sessionId !== 'string' || !isRecord(params.update)) return []
   const { sessionId, update } = params

@@ -6,9 +6,11 @@ import type { ApprovalChoice, ApprovalKind } from '#common/approvals/approval.ts
  */
 export interface ApprovalExecutor {
   kind: ApprovalKind
-  /** One sentence on why the action may no longer run; null when it may. */
+  /**
+   * Looks at the action again before it runs. Answers one sentence on why it may no longer run, or null when it may.
+   */
   recheck(args: unknown, preconditions: unknown, requesterSessionId: string): Promise<string | null>
-  /** The result is told to the agent that asked. */
+  /** Carries the action out. The result is told to the agent that asked. */
   execute(args: unknown, requesterSessionId: string): Promise<unknown>
   /** Carries out what the person picked along with approving, once the action has succeeded. */
   applyChoice?(choice: ApprovalChoice, args: unknown, requesterSessionId: string): Promise<void>

@@ -9,13 +9,16 @@ import type { ApprovalGrantRecord, ApprovalRequestRecord } from '#backend/storag
 
 /** What the user has approved in advance. */
 export interface ApprovalGrants {
-  /** Approves, with a request that was just approved, those like it that wait and those to come. */
+  /**
+   * Makes a grant of a request that was just approved. The grant approves similar requests that wait, and those to
+   * come.
+   */
   make(request: ApprovalRequestRecord, scope: ApprovalGrantScope): Promise<void>
   findFor(request: ApprovalRequestRecord): ApprovalGrantRecord | undefined
-  /** Decides the requests, all at once. */
+  /** Approves requests by a grant, all at once. */
   apply(grant: ApprovalGrantRecord, requests: readonly ApprovalRequestRecord[]): Promise<void>
   listAlways: () => AlwaysGrant[]
-  /** False when there was no such grant. */
+  /** Revokes a grant. False when there was none of this id. */
   revoke: (id: string) => boolean
 }
 
@@ -69,7 +72,10 @@ export function createApprovalGrants({
     grantScopesOf(request.facts as ApprovalFacts).includes(scope) &&
     covers(severity, severityOfRequest(request))
 
-  /** Whoever archived a task wants no more of its agents, and no longer sees what they had asked for. */
+  /**
+   * Whether the request's task is archived. Whoever archives a task wants no more of its agents, and no longer sees
+   * what they had asked for.
+   */
   const isPutAway = ({ requesterTaskId }: ApprovalRequestRecord) =>
     requesterTaskId !== null && db.getTaskRow(requesterTaskId)?.status === 'archived'
 

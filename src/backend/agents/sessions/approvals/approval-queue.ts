@@ -30,7 +30,7 @@ export interface NewApproval {
   kind: ApprovalKind
   /** What the executor needs to carry the action out. */
   args: unknown
-  /** What the executor looks at again before it does. */
+  /** Facts that the executor checks again before the action runs. */
   preconditions: unknown
   facts: ApprovalFacts
 }
@@ -39,11 +39,11 @@ export interface FiledApproval {
   status: 'approved' | 'awaiting-approval'
   approvalId: string
   summary: string
-  /** The grant that approved it in advance. */
+  /** The grant that has approved the action in advance. */
   approvedBy?: ApprovalGrantScope
-  /** What ends the wait without an answer. */
+  /** `session`: the request ends without an answer when its session does. */
   expiresWith?: 'session'
-  /** The session has asked for the same before, and still waits. */
+  /** The session has asked for the same before, and still waits for an answer. */
   repeated?: true
 }
 
@@ -56,19 +56,19 @@ export type CancelledApproval =
  * two answers decide one request. The session that asked finds the outcome in its inbox.
  */
 export interface ApprovalQueue extends Pick<ApprovalGrants, 'listAlways' | 'revoke'> {
-  /** The result unregisters it. */
+  /** Registers an executor. The result unregisters it. */
   registerExecutor(executor: ApprovalExecutor): () => void
   request(request: NewApproval): FiledApproval
-  /** Fails for an answer that makes no sense, or that the request doesn't offer. */
+  /** Answers a request. Fails for an answer that makes no sense, or that the request doesn't offer. */
   resolve(id: string, decision: string, grant?: string, choice?: string): Promise<ApprovalAnswer>
   /** Takes a request back, for the session that made it. */
   cancel(id: string, requesterSessionId: string): CancelledApproval
   listPending(): PendingApproval[]
   awaitingApprovalOf(sessionId: string): ApprovalSeverity | undefined
   awaitingSessions(): Map<string, ApprovalSeverity>
-  /** Lets go of the requests and grants of sessions that are gone. */
+  /** Removes the requests and grants of sessions that are gone. */
   sweepRetired(): void
-  /** Runs what the user had approved before the last back end ended, and that had not begun. */
+  /** Runs the actions that the user had approved before the last back end ended, and that had not begun. */
   resumeCutOff(): void
   dispose(): void
 }
@@ -83,14 +83,17 @@ export interface ApprovalQueueOptions {
   background: AbortSignal
 }
 
-/** A request that pages know of and that has not ended. */
+/** A request that pages know of and that is still open. */
 interface OpenApproval {
   requesterSessionId: string
   severity: ApprovalSeverity
   isRunning: boolean
 }
 
-/** Noted from the approval until the action begins: from then on, nobody knows how far it came. */
+/**
+ * An approved action that has yet to begin, so that the next back end can run it. Once an action has begun, nobody
+ * could tell how far it came.
+ */
 interface WaitingAction {
   grant?: ApprovalGrantScope
   choice?: ApprovalChoice
@@ -112,7 +115,7 @@ export function createApprovalQueue({
   const executors = new Map<ApprovalKind, ApprovalExecutor>()
   const open = new Map<string, OpenApproval>()
   const beingDecided = new Set<string>()
-  /** By request: the grant that decided it, and what the user picked along with approving. */
+  /** For each request, by its id: the grant that decided it, and what the user picked along with approving. */
   const usedGrants = new Map<string, ApprovalGrantScope>()
   const pickedChoices = new Map<string, ApprovalChoice>()
   const runs = createKeyedRunQueue<'run'>()
@@ -190,7 +193,7 @@ export function createApprovalQueue({
     return status === 'expired' || status === 'changed' ? { status, ...(reason && { reason }) } : { status }
   }
 
-  /** The executor when the action may run; else how the request ends. */
+  /** Looks at an action again. Answers the executor when it may run, or else how the request ends. */
   async function recheck(
     request: ApprovalRequestRecord,
   ): Promise<{ executor: ApprovalExecutor } | { status: 'changed' | 'expired'; reason?: string }> {
@@ -245,7 +248,10 @@ export function createApprovalQueue({
     return { status: 'running' }
   }
 
-  /** What agents of one task are allowed to do happens one after the other. `executor`: the action was checked just now. */
+  /**
+   * Runs an approved action. The actions of one task's agents run one after the other. `executor` is given when the
+   * action was checked just now.
+   */
   async function run(request: ApprovalRequestRecord, executor?: ApprovalExecutor): Promise<void> {
     const { id, requesterSessionId, requesterTaskId } = request
     const place = requesterTaskId ?? requesterSessionId
@@ -389,7 +395,7 @@ export function createApprovalQueue({
 
   const listWaitingActions = () => db.listCutOffWork<WaitingAction>('approved-action')
 
-  /** How far an action came that ran when the last back end ended, nobody knows. */
+  /** Ends the requests whose actions ran when the last back end ended: nobody knows how far those came. */
   function settleInterrupted(): void {
     const waiting = new Set(listWaitingActions().map(({ id }) => id))
     for (const approved of db.listApprovals({ status: 'running' })) {
@@ -480,5 +486,5 @@ export function createApprovalQueue({
 const isGrantScope = (value: string): value is ApprovalGrantScope =>
   (approvalGrantScopes as readonly string[]).includes(value)
 
-/** As it comes back from the database. */
+/** The value as it comes back from the database. */
 const plain = (value: unknown): unknown => JSON.parse(JSON.stringify(value ?? null))

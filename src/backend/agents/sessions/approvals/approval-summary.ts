@@ -69,7 +69,7 @@ const plural = (items: readonly unknown[], one: string, many: string) => (items.
 const sentenceList = new Intl.ListFormat('en-GB')
 const quotedList = (named: readonly { name: string }[]) => sentenceList.format(named.map(({ name }) => quote(name)))
 
-/** The parts that apply. */
+/** The parts of a sentence that apply. */
 const present = (parts: readonly (string | false | undefined)[]) => parts.filter((part) => Boolean(part)) as string[]
 const join = (parts: readonly (string | false | undefined)[], separator: string) => present(parts).join(separator)
 

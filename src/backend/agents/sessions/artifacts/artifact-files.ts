@@ -9,12 +9,12 @@ import { isReservedOnWindows } from '#backend/storage/attachments/attachment-nam
 /** The page that an agent made, and the folder from which it takes its other files. */
 export interface ArtifactScope {
   entryPath: string
-  /** Null when the page has to do without. */
+  /** The folder of the page's other files; null when the page has to do without them. */
   assetDirectory: string | null
 }
 
 export interface ArtifactFile {
-  /** Without links on the way. */
+  /** The path of the file, without links on the way. */
   filePath: string
   mimeType: string
   identity: { dev: bigint; ino: bigint }
@@ -24,13 +24,13 @@ export interface ArtifactFile {
 export type ArtifactPolicy = 'static' | 'scripted'
 
 export interface ArtifactPreviewOptions {
-  /** The page is shown by itself. */
+  /** Shows the page without its other files. */
   withoutAssets?: boolean
 }
 
 const entryType = 'text/html'
 
-/** What a page is made of. Everything else in its folder is none of its business. */
+/** The types of files that a page may be made of. No other file in its folder is served. */
 const assetTypes: Record<string, string> = {
   '.html': entryType,
   '.htm': entryType,
@@ -57,7 +57,7 @@ const typeOf = (path: string): string | undefined => assetTypes[extname(path).to
 
 export type ResolvedArtifactEntry = { status: 'refused' | 'missing' } | ({ status: 'ok' } & ArtifactScope)
 
-/** Takes the path as the agent gave it. */
+/** Finds the page's file and folder. Takes the path as the agent gave it. */
 export async function resolveArtifactEntry(
   entryPath: unknown,
   { withoutAssets = false }: ArtifactPreviewOptions = {},
@@ -79,16 +79,19 @@ export async function resolveArtifactEntry(
   }
 }
 
-/** A share on the network, or a device. */
+/** Whether a Windows path leads to a share on the network, or to a device. */
 const isForeignWindowsPath = (path: string) => /^[\\/]{2}/.test(path)
 
-/** In these folders lies much that has nothing to do with the page. */
+/** Whether a folder holds much beside the page, as a home folder does. Nothing of it is served then. */
 async function isShared(folder: string): Promise<boolean> {
   const shared = await Promise.all([homedir(), tmpdir()].map((path) => realpath(path).catch(() => path)))
   return folder === parse(folder).root || shared.includes(folder)
 }
 
-/** Null for everything that is not of the page. `requestPath` is empty, or the page's own name, for the page itself. */
+/**
+ * Finds a file of the page; null for everything else. `requestPath` is empty, or the page's own name, for the page
+ * itself.
+ */
 export async function resolveArtifactFile(
   { entryPath, assetDirectory }: ArtifactScope,
   requestPath: string,

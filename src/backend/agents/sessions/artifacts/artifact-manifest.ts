@@ -2,15 +2,15 @@ import { isRecord, textOf } from '#common/json/read.ts'
 
 /** One file of a published page, as the page's manifest names it. */
 export interface ArtifactManifestEntry {
-  /** Under which path it is published. */
+  /** The path under which the file is published. */
   published: string
-  /** From where it was copied. */
+  /** The path from which the file was copied. */
   source: string | null
   root?: string
   contentType?: string
 }
 
-/** Answers nothing for a value that is no manifest, and passes over files whose paths lead out of the page. */
+/** Reads a manifest; a value that is none gives an empty list. Files whose paths lead out of the page are left out. */
 export function readArtifactManifest(manifest: unknown): ArtifactManifestEntry[] {
   if (!isRecord(manifest)) return []
   const root = textOf(manifest.root)

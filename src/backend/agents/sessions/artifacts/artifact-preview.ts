@@ -15,9 +15,9 @@ export type OpenedArtifact = { status: 'refused' | 'missing' } | { status: 'ok';
 
 /** Shows the pages that agents publish, from the files that they made them of. */
 export interface ArtifactPreview {
-  /** Whoever has the capability may read the page and the files beside it. */
+  /** Opens a published page. Whoever has the capability in the answer may read the page and the files beside it. */
   open(sessionId: string, toolCallId: string): Promise<OpenedArtifact>
-  /** For a file that the person opens. It may be a stranger's, so its scripts don't run. */
+  /** Opens a file that the person chose. It may be a stranger's, so its scripts don't run. */
   openHtmlFile: (path: string) => Promise<OpenedArtifact>
   resolveRequest(capability: string, relativePath: string): Promise<(ArtifactFile & { policy: ArtifactPolicy }) | null>
 }
@@ -27,7 +27,7 @@ const maxOpen = 100
 export function createArtifactPreview(
   readTranscript: (sessionId: string) => Promise<SessionHistoryPage>,
 ): ArtifactPreview {
-  /** By capability, the oldest first. */
+  /** What was opened, by its capability, the oldest first. */
   const opened = new Map<string, ArtifactScope & { policy: ArtifactPolicy }>()
 
   async function openEntry(path: unknown, policy: ArtifactPolicy): Promise<OpenedArtifact> {

@@ -21,7 +21,7 @@ type LinkStore = Pick<
 export interface ArtifactObserverOptions {
   db: LinkStore
   logger: ScopedLogger
-  /** Pages read the links of these tasks again. */
+  /** Has pages read the links of these tasks again. */
   announceLinksChanged: (taskIds: ReadonlySet<string>) => void
 }
 
@@ -34,7 +34,7 @@ export type ObserveArtifactResult = (
 export function createArtifactObserver(options: ArtifactObserverOptions): ObserveArtifactResult {
   const { db, logger, announceLinksChanged } = options
 
-  /** Of the task that the page belongs to: true when it holds the page in a new way. */
+  /** Makes the page an artifact among the links of the task. True when the link is new or has changed. */
   function holdAsArtifact(taskId: string, sessionId: string, url: string, title: string): boolean {
     const held = db.listTaskLinks(taskId).filter(({ link }) => link.url === url)
     if (held.some(({ link }) => link.kind === 'artifact')) return false

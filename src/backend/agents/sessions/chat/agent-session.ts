@@ -94,7 +94,7 @@ export class AcpAgentSession extends ChatSession {
     return resumeMcpAfterDrain(this)
   }
 
-  /** Any request of the agent's own. */
+  /** Sends any request that is the agent's own. */
   async extMethod(method: string, params: Record<string, unknown>): Promise<unknown> {
     return requireAgent(this).connection.request(method, params)
   }
@@ -125,7 +125,7 @@ export class AcpAgentSession extends ChatSession {
     return extractQueuedPrompts(this)
   }
 
-  /** False when it is no longer in the queue. */
+  /** Takes a prompt back. False when it is no longer in the queue. */
   dropPrompt(promptId: string, reason: string): boolean {
     return takeBackPrompt(this, promptId, reason)
   }
@@ -178,7 +178,7 @@ export class AcpAgentSession extends ChatSession {
     return this.permissions.size > 0
   }
 
-  /** False when the request is no longer open, or never offered the option. */
+  /** Answers a request for permission. False when it is no longer open, or never offered the option. */
   resolvePermission(requestId: string, optionId: string, options?: { forSession?: boolean }): boolean {
     return resolvePermission(this, requestId, optionId, options)
   }
@@ -227,7 +227,7 @@ export class AcpAgentSession extends ChatSession {
     return getCapabilitiesSnapshot(this)
   }
 
-  /** True when the agent has told its commands; false after this time. */
+  /** Waits until the agent has told its commands. False when this takes longer than `ms`. */
   async waitForAvailableCommandsUpdate(ms: number): Promise<boolean> {
     await within(ms, 'available commands', this.commandsReported.passed).catch(() => {})
     return this.commandsReported.isOpen
@@ -266,13 +266,16 @@ export class AcpAgentSession extends ChatSession {
     if (this.state === 'idle') this.#rest('unread')
   }
 
-  /** What somebody has seen is seen, also when the back end is killed next. */
+  /**
+   * Brings the session to rest, and stores that at once: what somebody has seen must not be unread again when the back
+   * end is killed next.
+   */
   #rest(state: 'idle' | 'unread', options?: StateChangeOptions): void {
     setState(this, state, options)
     this.transport.persistRecovery()
   }
 
-  /** A turn that waits for background agents becomes unread now, because nobody will see them end. */
+  /** Marks a turn that waits for background agents as unread, because nobody will see them end. */
   flagHeldTurnForShutdown(): void {
     if (this.tracker.endUnreadHold()) this.markUnread()
   }
@@ -313,7 +316,7 @@ export class AcpAgentSession extends ChatSession {
     return noteSubagentHook(this, child, event)
   }
 
-  /** Hook events of child agent programs are told to this session. */
+  /** Whether the session takes hook events of agent programs that its agent started. */
   followsSubagents(): boolean {
     return this.ready && !this.ephemeralProbe && !isOver(this.state)
   }
@@ -340,7 +343,7 @@ export class AcpAgentSession extends ChatSession {
     return this.updates.currentEpoch()
   }
 
-  /** The stream goes on in the numbering of the stored log. */
+  /** Whether the stream goes on in the numbering of the stored log. */
   get isDurableEpoch(): boolean {
     return this.updates.isDurable()
   }

@@ -1,4 +1,4 @@
-/** Holds back whoever waits until it opens, once. */
+/** Holds back whoever waits, until it opens. It opens once. */
 export class Gate {
   readonly passed: Promise<void>
   isOpen = false
@@ -16,7 +16,7 @@ export class Gate {
     this.#settle.resolve()
   }
 
-  /** It never opens: whoever waits fails. */
+  /** Fails for everybody who waits, because the gate will never open. */
   fail(error: Error): void {
     this.#settle.reject(error)
   }

@@ -16,37 +16,42 @@ export interface ChatSessionCallbacks {
   admitLaunch(session: ChatSession): Promise<AgentAdapter>
   /** Whether the next turn may begin, with these prompts. When it has to wait, `onTurn` is called once it may ask again. */
   mayBeginTurn(session: ChatSession, prompts: readonly QueuedPromptEntry[], onTurn: () => unknown): boolean
-  /** The state changed, or something else that the session's record shows. */
+  /** Called when the state has changed, or something else that the session's record shows. */
   onStateChange(session: ChatSession): void
-  /** Once for each entry of the stream, in order. `stored`: it stands in the stored log already. */
+  /** Called once for each entry of the stream, in order. `stored`: the entry is in the stored log already. */
   onUpdate(sessionId: string, update: SessionUpdate, stamp: UpdateStamp & { stored: boolean }): void
-  /** The agent began a new conversation. `unwritten`: there never was an earlier one. */
+  /** Called when the agent began a new conversation. `unwritten`: there never was an earlier one. */
   onFreshConversation(sessionId: string, unwritten: boolean): void
-  /** The agent goes on in a new conversation, under the same session. */
+  /** Called when the agent goes on in a new conversation, under the same session. */
   onConversationReplaced(session: ChatSession, formerId: string): void
-  /** The user has allowed something for the rest of the session. */
+  /** Called when the user has allowed something for the rest of the session. */
   onAllowed(session: ChatSession): void
-  /** An answer of the user has brought the agent into this mode. */
+  /** Called when an answer of the user has brought the agent into this mode. */
   onModeAnswered(session: ChatSession, modeId: string): void
-  /** The agent got this beside a prompt, and is told only of changes from here on. */
+  /** Called with what the agent was told beside a prompt. From here on it is told only of changes. */
   onContextDelivered(sessionId: string, delivered: ContextDelivery): void
   onAuthFailure(adapterId: string, accountId: string | null, agentMessage: string | undefined, generation: number): void
-  /** Paths relative to the worktree: of the file itself, and as the agent gave it; null outside of the worktree. */
+  /**
+   * Called when the agent writes a file. The paths are relative to the worktree, of the file itself and as the agent
+   * gave it; null outside of the worktree.
+   */
   onFileWrite(session: ChatSession, realPath: string | null, givenPath: string | null): void
   onPublishedPr(session: ChatSession, notice: PublishedCodeChange): void
   onLimitTurnSettled(session: ChatSession, cutoff: LimitCutoff, options: { continueDeclined: boolean }): void
   onModeLoweringFailed(report: ModeLoweringReport): void
   onSubagentRunEnded(session: ChatSession, run: NativeHookRun): void
   onHostProcessStarted(sessionId: string): void
-  /** What a person wrote to a sub-agent has no way to it, and stands nowhere else. */
+  /** Called with a person's message to a sub-agent that can't be delivered, and that is kept nowhere else. */
   onSubagentMessageLost(sessionId: string, text: string): void
-  /** A prompt waits for a usage limit, or no longer does. */
+  /** Called when a prompt waits for a usage limit, or no longer does. */
   onQuotaHoldChange(sessionId: string, promptId: string, change: QuotaHoldChange): void
-  /** The link to the Orbiter broke. The agent may run on, for a new object that is attached to it. */
+  /** Called when the link to the Orbiter broke. The agent may run on, for a new object that is attached to it. */
   onLinkLost(session: ChatSession): void
   /** Whether the agent is to go on by itself once a usage limit has reset. */
   continuesAfterLimit(session: ChatSession): boolean
-  /** A turn failed. `resting`: nothing else is queued, so the session waits for what the manager does. */
+  /**
+   * Called when a turn has failed. `resting`: nothing else is queued, so the session waits for what the manager does.
+   */
   onTurnFailed(session: ChatSession, failure: FailedTurn): void
 }
 
@@ -60,7 +65,7 @@ export interface PublishedCodeChange {
 
 /** A turn that ended because the account has used up its plan. */
 export interface LimitCutoff {
-  /** Milliseconds. */
+  /** When the turn ended, in milliseconds. */
   at: number
   accountId: string | null
   producedOutput: boolean
@@ -69,7 +74,7 @@ export interface LimitCutoff {
   promptText: string
   attachments?: PromptAttachment[]
   origin?: SessionOrigin
-  /** The turn itself went on after an earlier limit. */
+  /** The turn was itself the continuation after an earlier limit. */
   continuation: boolean
   resent?: true
   limitResends?: number

@@ -10,16 +10,16 @@ import type { TransferredPrompt } from './queue/queued-prompt.ts'
 export interface SessionLaunchDescriptor {
   adapterId: string
   adapterName: string
-  /** The agent's working folder. */
+  /** The folder in which the agent works. */
   worktreePath: string
   repoId: string
   repoRootPath: string
   worktreeId: string
-  /** Orvane trusts the worktree. */
+  /** Whether Orvane trusts the worktree. */
   orvaneTrusted: boolean
   taskId?: string
   scope?: 'panel'
-  /** Null: the program's own login. */
+  /** The agent's account; null for the program's own login. */
   accountId: string | null
   /** Further folders that the agent may use. */
   additionalDirectories: readonly string[]
@@ -30,7 +30,7 @@ export interface SessionLaunchDescriptor {
 /** A session that this one goes on from. */
 export interface SourceSession {
   sessionId: string
-  /** Stands in for what the agent could read itself, had it the workspace tools. */
+  /** What was said in that session, for an agent without the workspace tools by which it could read it. */
   excerpt?: string
   delivered?: boolean
 }
@@ -50,30 +50,30 @@ export interface RestoredSession {
   lastSentAt?: string
   lastReceivedAt?: string
   hasResolvedTitle?: boolean
-  /** The stored log, and its name when it has one: the stream then goes on in the same numbering. */
+  /** The stored log, and its id when it has one: the stream then goes on in the same numbering. */
   updates?: readonly LogEntry[]
   logId?: string
   queuedPrompts?: readonly RestoredPrompt[]
   allowances?: Readonly<Record<string, SessionAllowance>>
-  /** Where the account kept the conversation when it ran last. */
+  /** The store in which the account kept the conversation when it ran last. */
   conversationScope?: string
-  /** The sign-in generation with which an agent that still runs was launched. */
+  /** The `generation` of the account's sign-in with which an agent that still runs was launched. */
   launchedAtGeneration?: number
 }
 
 export interface ChatLaunchOptions {
   /** The agent's id of the conversation to go on with. */
   resumeHandle?: string
-  /** `fork` goes on with a copy. */
+  /** `fork` goes on with a copy of the conversation. */
   resumeMode?: 'load' | 'fork'
   resumeSource?: ResumeSource
-  /** Its `mcpServers` are the session's own MCP switches. */
+  /** What the launch asks for. `mcpServers` are the session's own MCP switches. */
   overrides?: LaunchOverrides
-  /** The agent runs on in its Orbiter; nothing is started. */
+  /** The agent runs on in its Orbiter, so nothing is started. */
   orbiterReattach?: boolean
-  /** The agent never wrote the conversation, so a new one begins. */
+  /** The agent never stored the conversation, so a new one begins. */
   unwrittenConversation?: boolean
-  /** Signs the agent in before it opens the conversation. `meta` holds what the user typed. */
+  /** A method by which the agent is signed in before it opens the conversation. `meta` holds what the user typed. */
   signIn?: { methodId: string; meta?: Record<string, unknown> }
 }
 
@@ -83,6 +83,6 @@ export interface AgentProcessLaunch {
   args: readonly string[]
   env: Environment
   cwd: string
-  /** The token of the workspace tools is to be in the environment. */
+  /** The agent reads the token of the workspace tools from its environment. */
   readsMcpToken?: boolean
 }

@@ -61,7 +61,9 @@ export function toRecord(session: ChatSession): SessionRecord {
   }
 }
 
-/** What a start asks for counts more than what the agent would do by itself, also when the start has failed. */
+/**
+ * The options to show. What a start asks for counts more than the agent's own defaults, also when the start has failed.
+ */
 const wantedOptions = ({ configOptions, currentModeId, wantedOverrides }: ChatSession) => ({
   currentModeId: wantedOverrides.modeId ?? currentModeId,
   configOptions: withOverrides(configOptions, wantedOverrides),

@@ -27,31 +27,31 @@ export interface ChatSessionServices extends Pick<
     AppDatabase,
     'deleteRunningProcess' | 'getSessionMetadata' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
   >
-  /** Orvane's own, as agents are told it. */
+  /** Orvane's version, as agents are told it. */
   version: string
   limits?: Partial<ChatLimits>
-  /** Undefined: agents run as children of the back end and end with it. */
+  /** Where agents run that outlive the back end. Undefined: they run as children of the back end and end with it. */
   orbiters: Pick<OrbiterLifecycle, 'open' | 'getExisting'> | undefined
-  /** Undefined: agents get no workspace tools. */
+  /** The workspace tools. Undefined: agents get none. */
   workspaceMcp: WorkspaceMcp | undefined
-  /** Undefined: agents are launched without hooks. */
+  /** Runs for hooks. Undefined: agents are launched without hooks. */
   nativeHooks: NativeHooks | undefined
   /** Variables that every agent is started with, such as those that name its session. */
   agentEnvironment(session: AgentPlace & { worktreePath: string }, baseEnv: Environment): Promise<Environment>
-  /** A pull request that a line of the agent's error output tells of. */
+  /** Finds the pull request that a line of the agent's error output tells of. */
   parseCodeChangePublished(line: string): PublishedCodeChange | undefined
   placeTrust: Pick<PlaceTrust, 'findUntrusted'>
-  /** The folder is trusted in Orvane itself. */
+  /** Whether the folder is trusted in Orvane itself. */
   preTrusts(folder: string): boolean
-  /** A file as the last commit has it. Undefined when that has none, or can't be read. */
+  /** Reads a file as the last commit has it. Undefined when that has none, or can't be read. */
   readCommitted(folder: string, path: string): Promise<string | undefined>
-  /** Where the user of a panel chat is, as a block for the prompt. */
+  /** Says where the user of a panel chat is, as a block for the prompt. */
   panelLocationBlock(sessionId: string): string | undefined
-  /** Keeps for the insights what a session's transcript doesn't tell. */
+  /** Stores for the insights what a session's transcript doesn't tell. */
   recordFact: InsightsService['recordSessionFact']
-  /** Remembers, for the inbox, how far the agent was told of it. */
+  /** Notes how far the agent was told of its inbox. */
   inboxTold(sessionId: string, throughId: number): void
-  /** The agent ended before it had read that, so it is to be told again. */
+  /** Notes that the agent ended before it had read of its inbox, so that it is told again. */
   inboxNotTold(sessionId: string): void
 }
 
@@ -67,7 +67,7 @@ export interface WorkspaceMcp {
   open(session: AgentPlace & { adapterId: string }, token: string): Promise<WorkspaceMcpServer>
   /** The name under which the server knows the session's calls. */
   callerId(sessionId: string): string
-  /** Another back end is about to take over the session's tools. */
+  /** Whether another back end is about to take over the session's tools. */
   isParkedForDrain(sessionId: string): boolean
   resumeAfterDrain(sessionId: string): Promise<void>
 }
@@ -81,9 +81,9 @@ export interface WorkspaceMcpServer {
 
 /** The runs that agent programs report on through their hooks. */
 export interface NativeHooks {
-  /** Tells apart where the agent keeps its conversations under this environment. */
+  /** Identifies the store in which the agent keeps its conversations under this environment. */
   conversationScope(session: { adapterId: string; accountId: string | null }, env: Environment): string | undefined
-  /** The environment to start with, and the run when the program can send sealed events. */
+  /** Prepares the environment of a launch, and a run when the program can send sealed events. */
   prepare(
     session: HookedChat,
     launch: AgentProcessLaunch,
@@ -108,7 +108,7 @@ export interface HookedChat {
 
 export interface PreparedNativeHookLaunch extends NativeHookLaunch {
   run: NativeHookRunRecord
-  /** As it was when the launch was prepared. */
+  /** The store of the agent's conversations when the launch was prepared. */
   conversationScope: string | undefined
   /** Whether the process that is about to start is the one that was prepared for. */
   matches(launch: AgentProcessLaunch): boolean

@@ -4,11 +4,11 @@ import type { ChatSession } from './state.ts'
 import { dropWorkOfAgent, syncShellClaims } from './work/deferred-work.ts'
 
 export interface StateChangeOptions {
-  /** Nobody is told. */
+  /** The change is not announced. */
   silent?: boolean
   /** The rest that follows is no news. */
   quietLanding?: boolean
-  /** Milliseconds, when it happened earlier than now. */
+  /** When it happened, in milliseconds; absent for now. */
   at?: number
 }
 

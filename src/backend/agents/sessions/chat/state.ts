@@ -50,13 +50,13 @@ import { publishState } from './stream.ts'
 import type { PromptUsage } from './turn/prompt-usage.ts'
 
 export interface ChatSessionOptions {
-  /** A fresh one when absent. */
+  /** The session's id; absent for a new one. */
   id?: string
   descriptor: SessionLaunchDescriptor
   services: ChatSessionServices
   callbacks: ChatSessionCallbacks
   restored?: RestoredSession
-  /** The session only tells what its agent offers, and ends. */
+  /** The session exists only to ask what its agent offers. */
   ephemeralProbe?: boolean
 }
 
@@ -85,35 +85,38 @@ export abstract class ChatSession {
   label: string
   customLabel: string | undefined
   hasResolvedTitle: boolean
-  /** ISO times; what has happened since counts more than the second. */
+  /** ISO times. After this object was made, `lastSentAt` and `lastReceivedAt` say more. */
   readonly createdAt: string
   readonly lastActiveAt: string
-  /** Orvane trusted the worktree when the agent was launched. */
+  /** Whether Orvane trusted the worktree when the agent was launched. */
   readonly orvaneTrusted: boolean
-  /** With which the agent reads which folders it trusts. */
+  /** The environment by which the agent finds its list of trusted folders. */
   folderTrustEnv: Environment | undefined
   /** The environment that the agent was launched with. */
   launchEnv: Environment = {}
-  /** Of the account's sign-in, when the agent was launched. */
+  /** The generation of the account's sign-in when the agent was launched. */
   launchedAtGeneration = 0
   launchOverrides: LaunchOverrides = {}
-  /** What the agent has to take before it is ready: the same with what was picked since. */
+  /** What the agent has to take before it is ready: the launch's overrides with what was picked since. */
   wantedOverrides: LaunchOverrides = {}
-  /** Tells apart the launches of one session. */
+  /** Identifies this launch among those of the session. */
   originRunId: string = randomUUID()
   cliVersion: string | undefined
 
   /* The link to the agent */
 
-  /** Set right after construction. */
+  /** The road to the agent; set right after construction. */
   transport!: AgentTransport<QueuedPromptEntry>
   /** Null while there is no agent, and once the session has let go of it. */
   connection: AcpClient | null = null
-  /** Under a back end of its own; an Orbiter's agent has none here. */
+  /** The agent's process when it runs as a child; null for an agent in an Orbiter. */
   agentProcess: AgentProcess | null = null
   /** The agent's id of the conversation. */
   acpSessionId: string | undefined
-  /** Where the agent's program has gone on since, when it began anew by itself and the bridge has kept `acpSessionId`. */
+  /**
+   * The id of the conversation in which the agent's program has gone on, when it began anew by itself and the bridge
+   * has kept `acpSessionId`.
+   */
   continuedIn: string | undefined
   initializedAdapter: AgentAdapter
   authMethods: AdvertisedAuthMethod[] = []
@@ -124,11 +127,14 @@ export abstract class ChatSession {
   agentSupportsLoad = false
   agentListsSessions = false
   agentTakesDirectories = false
-  /** As the agent said first, and as it is believed since a refusal. */
+  /**
+   * Whether the agent said that it can take prompts into a running turn. `agentSupportsSteering` turns false when it
+   * has begun a new turn for one instead.
+   */
   agentAdvertisedSteering = false
   agentSupportsSteering = false
   readonly unhandledExtensionMethods = new Set<string>()
-  /** Distinct notices of the agent's error output that the user saw. */
+  /** The notices of the agent's error output that the user has seen, each once. */
   readonly stderrNotices = new Set<string>()
   /** The end of the agent's error output. */
   stderrTail = ''
@@ -140,9 +146,9 @@ export abstract class ChatSession {
   state: SessionState = 'spawning'
   lastStateChangeAt = Date.now()
   ready = false
-  /** Passed once the session can take prompts. */
+  /** Opens once the session can take prompts. */
   readonly readyGate = new Gate()
-  /** Passed once the transport reaches the agent. */
+  /** Opens once the transport reaches the agent. */
   readonly attachedGate = new Gate()
   stopRequested = false
   recoveryPhase: 'reconnecting' | undefined
@@ -151,31 +157,31 @@ export abstract class ChatSession {
   historyPersistenceReady = true
   /** The stored log, until the conversation is open. */
   persistedUpdates: readonly LogEntry[]
-  /** The agent repeats the conversation, which changes nothing. */
+  /** The agent repeats the conversation now, which changes nothing. */
   suppressLoadReplay = false
   lastError: SessionFailure | undefined
-  /** An `error` update told of it. */
+  /** An `error` update has told of `lastError`. */
   lastErrorEmitted = false
-  /** `errored` because a turn failed; the agent is still there. */
+  /** The session is `errored` because a turn failed, and its agent is still there. */
   restingOnFailedTurn = false
   lastStopReason: string | undefined
-  /** Who cancelled the last turn, when it was another session. */
+  /** The session that has cancelled the last turn, when it was another one. */
   stoppedBy: string | undefined
   lastSentAt: number | undefined
   lastReceivedAt: number | undefined
   /** The next end of a turn is no news. */
   quietLanding = false
 
-  /** The agent tries a failed request of its model again. */
+  /** Set while the agent tries a failed request of its model again. */
   retrying: AgentRetry | undefined
 
   /* Hosting by an Orbiter */
 
-  /** What the session knows is incomplete, so nothing of it is stored for the next back end. */
+  /** What the session knows is still incomplete, so nothing of it is stored for the next back end. */
   holdsRecoveryWrites = true
 
   orbiterBinding: OrbiterAgentBinding | undefined
-  /** The agent runs on without this object, which must not change what is stored any more. */
+  /** The agent runs on without this object, which must no longer change what is stored. */
   isLetGo = false
   orbiterStatus: { status: 'attached' | 'paused' } | undefined
   orbiterPauseReason: string | null = null
@@ -188,7 +194,7 @@ export abstract class ChatSession {
   /** What the agent did while it was being stopped; told only when the stop fails. */
   orbiterHeldDuringStop: HeldDuringStop = {}
   reportedAgentProcess: ProcessIdentity | null = null
-  /** A lost connection is taken up again while the agent starts. */
+  /** Whether a lost connection is opened again: it is while the agent starts. */
   startupDropTolerant = false
   startupDropped: Error | undefined
   startupRecoveryEpoch = 0
@@ -199,24 +205,24 @@ export abstract class ChatSession {
 
   /* The prompt queue */
 
-  /** Oldest first. */
+  /** The prompts in the queue, the oldest first. */
   pendingPrompts: QueuedPromptEntry[] = []
   inFlightPrompt: InFlightPrompt | null = null
-  /** A turn that was cut off, until it is known which of its prompts the agent had read. */
+  /** A turn that was cut off; kept until it is known which of its prompts the agent had read. */
   unreviewedTurn: InFlightPrompt | null = null
-  /** All prompts that went into the running turn. */
+  /** The ids of all prompts that went into the running turn. */
   turnPromptIds = new Set<string>()
-  /** Prompts and MCP changes wait for each other here. */
+  /** The end of the chain on which prompts and MCP changes wait for each other. */
   promptChain: Promise<unknown> = Promise.resolve()
-  /** Closed as long as a failed batch waits for the user. */
+  /** Set while a failed batch waits for the user, who opens the gate. */
   heldGate: Gate | undefined
   heldRestoreId: string | undefined
   handOverInFlight = false
   handOver: Promise<void> | undefined
-  /** The agent took no prompt into this turn. */
+  /** The agent has refused to take a prompt into this turn. */
   handOverDeclined = false
   orbiterSteeringOperations: SteeringOperation[] = []
-  /** Set only while a steering request is stored. */
+  /** The prompt of a steering request, only while that request is being stored. */
   orbiterOutgoingSteeringPromptId: string | undefined
   orbiterSteeringRecovery: Gate | undefined
   /** What the agent says while a prompt is handed over; null when none is. */
@@ -227,7 +233,7 @@ export abstract class ChatSession {
 
   /* Turns and usage */
 
-  /** Rises with every cancellation. */
+  /** The number of cancellations so far. */
   cancelEpoch = 0
   cancelFinalizedEpoch = 0
   cancelForceIdleTimer: NodeJS.Timeout | undefined
@@ -239,7 +245,7 @@ export abstract class ChatSession {
   planUsageUnsupported = false
   /** How full the model's context is, as the agent told last. */
   usage: unknown
-  /** The transcript has something that a turn can be closed after. */
+  /** Whether the transcript has something after which a turn can be closed. */
   hasTranscriptWork = false
   streamTurnOpen = false
   streamProcessClosed = false
@@ -247,9 +253,9 @@ export abstract class ChatSession {
   titleFetchedAt: number | null = null
   titleFetchGaveUp = false
   titleRetryTimer: NodeJS.Timeout | undefined
-  /** Tool calls that the agent has not finished: id to title. */
+  /** The titles of tool calls that the agent has not finished, by their ids. */
   readonly toolCallsInFlight = new Map<string, string>()
-  /** What was told last of each call of the turn. */
+  /** What was last told of each call of the turn. */
   readonly toldCalls = new Map<string, ToldCall>()
 
   /* Modes, models and options */
@@ -258,10 +264,10 @@ export abstract class ChatSession {
   availableModes: AgentMode[] = []
   currentModeId: string | undefined
   currentModelId: string | undefined
-  /** The option that carries the model. */
+  /** The id of the option that carries the model. */
   modelConfigId: string | undefined
   availableCommands: AvailableCommand[] = []
-  /** Passed once the agent has told its commands. */
+  /** Opens once the agent has told its commands. */
   readonly commandsReported = new Gate()
   agentDefaultModelId: string | undefined
   agentDefaultModeId: string | undefined
@@ -274,20 +280,23 @@ export abstract class ChatSession {
   turnStartModelPickGeneration = 0
   turnStartModeId: string | undefined
   agentReportedCapabilities = false
-  /** Undefined for a probe, and for an agent that an earlier back end started: nobody knows from which program. */
+  /**
+   * Tells the capability cache what the agent says. Undefined for a probe, and for an agent that an earlier back end
+   * started: nobody knows from which program.
+   */
   capabilityObserver: SessionObserver | undefined
 
   /* Work beside the turn */
 
   readonly hostTurn = new HostTurnHold()
-  /** A turn of the host's own that the session follows, and the rest that it came from. */
+  /** A turn that the host began by itself, and the state of rest that it began from. */
   quietHostTurn: { rest: SessionState; compacted: boolean } | null = null
   hostPushesRateLimits = false
   readonly tracker: BackgroundWorkTracker
   readonly backgroundWork: BackgroundToolCalls = new Map()
-  /** Sub-agents that hold the turn: the agent's id of the task to the tool call that stands for it. */
+  /** Sub-agents that hold the turn: the tool call that stands for each, by the agent's id of the task. */
   readonly heldSubagentTasks = new Map<string, string>()
-  /** By tool call id. */
+  /** When each sub-agent last gave a sign of life, by its tool call's id. */
   readonly subagentLastSeenAt = new Map<string, number>()
   unprobableWorkReported = false
   subagentLinks: SubagentLinkRegistry
@@ -295,11 +304,11 @@ export abstract class ChatSession {
   /* Questions to the user */
 
   readonly pendingAttention = new PendingAttention()
-  /** Open permission requests. */
+  /** The permission requests that are open. */
   readonly permissions = new Map<string, OpenPermission>()
-  /** What the user has allowed for the rest of the session, by what names it: which kind of answer they gave. */
+  /** What the user has allowed for the rest of the session: the kind of answer, by its `allowanceKeyOf`. */
   readonly allowances: Map<string, SessionAllowance>
-  /** The last answer of this turn that goes beyond the call it was for. It may bring another mode. */
+  /** The last answer of this turn that allows more than one call. It may bring the agent into another mode. */
   wideAnswer: { allowanceKey: string | undefined } | null = null
   readonly elicitations = new ElicitationGate()
   readonly elicitationRequests = new Map<string, OpenElicitation>()
@@ -308,7 +317,7 @@ export abstract class ChatSession {
   readonly questionTracer = new AskUserQuestionTracer()
   /** The request of the agent that is being handled, as the ledger knows it. */
   orbiterRequestId: string | undefined
-  /** When that request came first, if an earlier back end had it already. */
+  /** When that request first came, if an earlier back end had it already. */
   orbiterRestoredReceivedAt: number | undefined
 
   /* The workspace tools */
@@ -316,13 +325,13 @@ export abstract class ChatSession {
   mcpServer: WorkspaceMcpServer | null = null
   mcpPort = 0
   mcpToken = ''
-  /** The agent was started with the token in its environment. */
+  /** The agent was started with the workspace tools' token in its environment. */
   readsMcpToken = false
   mcpRevision = 0
   mcpReapplyQueued = false
   /** The Orbiter's forwarder waits for another back end. */
   mcpKeptParked = false
-  /** Picks that were made while the agent takes the MCP servers again. */
+  /** Picks that are made while the agent takes the MCP servers again. */
   mcpReapplyPicks: LaunchOverrides | null | undefined
   mcpSwitches: Readonly<Record<string, boolean>> = {}
   artifactsOn = false
@@ -332,9 +341,9 @@ export abstract class ChatSession {
   /* The stream */
 
   readonly updates: SessionUpdateLog
-  /** The entry that is being published stands in the stored log. */
+  /** The entry that is being published is in the stored log already. */
   publishesStored = false
-  /** One and the same function, so that a batch of changes is announced once. */
+  /** Announces the session. It is always the same function, so that a batch of changes is announced once. */
   readonly announceState = () => this.callbacks.onStateChange(this)
 
   constructor({ id, descriptor, services, callbacks, restored = {}, ephemeralProbe = false }: ChatSessionOptions) {
@@ -378,22 +387,28 @@ export abstract class ChatSession {
 
   /* Where the work of a session leads back to its own beginning. The files below call these and don't import them. */
 
-  /** A turn that a usage limit ends queues its own continuation. */
+  /** Queues a prompt. Declared here for turns that a usage limit ends, which queue their own continuation. */
   abstract sendPrompt(text: string, options?: SendPromptOptions): SentPrompt
-  /** An update that ends the last tool call lets the queue into the running turn, which applies updates itself. */
+  /**
+   * Hands prompts over into the running turn. Declared here for updates, since the end of the last tool call lets the
+   * queue in.
+   */
   abstract handOverParkedQueue(): void
-  /** A pick may raise the agent above the organisation's cap, which another pick takes back. */
+  /**
+   * Sets the mode. Declared here for picks that raise the agent above the organisation's cap, which another pick takes
+   * back.
+   */
   abstract setMode(modeId: string): Promise<void>
   abstract setConfigOption(optionId: string, value: string | boolean): Promise<void>
 
-  /** Prompts that keep the session from coming to rest; those that wait for the user or for a usage limit don't. */
+  /** How many prompts keep the session from coming to rest. Those that wait for the user or for a usage limit don't. */
   get pendingPromptCount(): number {
     const waits = this.heldGate !== undefined || this.quotaHoldState !== null
     const queued = waits ? 0 : this.pendingPrompts.filter(({ status }) => status === 'pending').length
     return queued + (this.inFlightPrompt ? 1 : 0)
   }
 
-  /** Under which the agent's program stores the conversation. */
+  /** The id under which the agent's program stores the conversation. */
   get conversationId(): string | undefined {
     return this.continuedIn ?? this.acpSessionId
   }

@@ -1,7 +1,7 @@
 import type { SessionUpdate, TurnOutcome } from '#common/session/updates.ts'
 import type { ChatSession } from './state.ts'
 
-/** All that a session adds to its stream goes through here, and all that it makes others do. */
+/** Adds an update to the stream; everything that a session tells goes through here. */
 
 export function emitUpdate(session: ChatSession, update: SessionUpdate, at = Date.now()): void {
   if (session.isLetGo) return
@@ -10,23 +10,23 @@ export function emitUpdate(session: ChatSession, update: SessionUpdate, at = Dat
   session.updates.emit(update, new Date(at).toISOString())
 }
 
-/** The same for what comes from the agent or tells of it. */
+/** Adds an update that comes from the agent or tells of it. */
 export function emitAgentOutput(session: ChatSession, update: SessionUpdate, at = Date.now()): void {
   session.lastReceivedAt = at
   emitUpdate(session, update, at)
 }
 
-/** Runs what reaches beyond the session's own memory, as soon as that is stored. */
+/** Runs an effect that reaches beyond the session's own memory, as soon as what led to it is stored. */
 export function runEffect(session: ChatSession, effect: () => void): void {
   if (!session.transport.captureEffect(effect)) effect()
 }
 
-/** Completes when what the session has changed so far is stored. */
+/** Resolves when what the session has changed so far is stored. */
 export function afterCommit(session: ChatSession): Promise<void> {
   return new Promise((resolve) => runEffect(session, resolve))
 }
 
-/** The session's record shows something new. */
+/** Announces that the session's record has changed. */
 export function publishState(session: ChatSession): void {
   runEffect(session, session.announceState)
 }
@@ -73,7 +73,7 @@ export function observeStreamBoundary(session: ChatSession, update: SessionUpdat
   }
 }
 
-/** Ends a turn, or all that the process left open, that the agent has not ended itself. */
+/** Closes a turn, or all that a process has left open, when the agent has not done so itself. */
 export function closeStream(session: ChatSession, scope: 'turn' | 'process', at = Date.now()): void {
   const { historyPersistenceReady, ready, historyEpochPending, hasTranscriptWork } = session
   if (!(historyPersistenceReady || ready) || historyEpochPending || !hasTranscriptWork) return

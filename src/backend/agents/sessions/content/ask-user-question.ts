@@ -1,7 +1,7 @@
 import { recordOf } from '#common/json/read.ts'
 import type { ToolCall, ToolCallUpdate } from '#common/session/acp.ts'
 
-/** How a question ended that the agent put through its own tool and that never reached the user. */
+/** A question that the agent asked through its own tool and that never reached the user, with how it ended. */
 export interface LostQuestion {
   toolCallId: string
   status: string
@@ -30,13 +30,13 @@ export class AskUserQuestionTracer {
     return { toolCallId, subagent }
   }
 
-  /** The question was put to the user. */
+  /** Notes that the question was put to the user. */
   noteElicitation(toolCallId: string): void {
     const call = this.#tracked.get(toolCallId)
     if (call) call.elicited = true
   }
 
-  /** Answers only for a question that has ended without having reached the user. */
+  /** Answers a question that has ended without having reached the user; undefined otherwise. */
   noteToolCallUpdate({ toolCallId, status, _meta: meta }: ToolCallUpdate): LostQuestion | undefined {
     const call = this.#tracked.get(toolCallId)
     if (!call || !finalStatuses.has(status)) return undefined

@@ -5,14 +5,14 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 
 const maxImageBytes = 5_242_880
 const maxTextBytes = 32_768
-/** For all attachments of one prompt together. */
+/** How much the pictures of one prompt may take together. */
 const imageBudgetBytes = 4 * maxImageBytes
 const textBudgetBytes = 8 * maxTextBytes
 
-/** The pictures that models take. */
+/** The types of pictures that models take. */
 const inlineImageTypes = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
-/** What an agent says it takes. Only an explicit no turns a kind off. */
+/** What an agent says that its prompts may hold. Only an explicit no turns a kind off. */
 export interface AgentPromptSupport {
   image?: boolean
   embeddedContext?: boolean
@@ -76,7 +76,7 @@ function linkBlock({ name, mimeType, path }: PromptAttachment, size: number): Co
 
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 
-/** Null when the bytes are no text. */
+/** The bytes as text; null when they are none. */
 function decodeText(bytes: Uint8Array): string | null {
   if (bytes.includes(0)) return null
   try {

@@ -11,12 +11,12 @@ import { isAtOrBelow } from '#backend/git/paths.ts'
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
 type OnDisk = { is: 'missing' } | { is: 'text'; text: string } | { is: 'unknown' }
 
-/** A larger text takes the log longer to compare than anybody would read in it. */
+/** The largest text that is compared. A larger one takes longer than anybody would read in the result. */
 export const maxComparedBytes = 256 * 1024
 
 interface ReadingOptions {
   maxBytes?: number
-  /** The tool doesn't wait for anybody, and may have written its files already. */
+  /** The tool doesn't wait for an answer, and may have written its files already. */
   isRunning?: boolean
 }
 
@@ -76,7 +76,7 @@ function compare(
   }
 }
 
-/** Also to a file that isn't there yet. */
+/** The path that a link leads to, also when no file is there yet. */
 function followLinks(path: string, mostLinks = 10): string {
   const real = realPathSoFar(path)
   try {
@@ -97,7 +97,7 @@ function readNow(path: string, maxBytes: number): OnDisk {
   }
 }
 
-/** Whether it is there at all. */
+/** What is known of a file that is not read: only whether it is missing. */
 function unread(path: string): OnDisk {
   const now = readNow(path, 0)
   return now.is === 'missing' ? now : { is: 'unknown' }

@@ -5,7 +5,7 @@ import type { ElicitationResponse } from './elicitation.ts'
 export class ElicitationGate {
   readonly #pending = new Map<string, (response: ElicitationResponse) => void>()
 
-  /** The oldest one. */
+  /** The id of the oldest question. */
   get pendingRequestId(): string | undefined {
     return this.#pending.keys().next().value
   }
@@ -22,7 +22,7 @@ export class ElicitationGate {
     return this.#pending.has(requestId)
   }
 
-  /** False when nobody waits for this answer. */
+  /** Answers a question. False when nobody waits for this answer. */
   resolve(requestId: string, response: ElicitationResponse): boolean {
     const complete = this.#pending.get(requestId)
     this.#pending.delete(requestId)
@@ -30,7 +30,7 @@ export class ElicitationGate {
     return complete !== undefined
   }
 
-  /** Answers which requests were pending. */
+  /** Cancels all questions, and answers their ids. */
   cancelAll(): string[] {
     const requestIds = [...this.#pending.keys()]
     for (const requestId of requestIds) this.resolve(requestId, { action: 'cancel' })

@@ -26,11 +26,11 @@ export interface ElicitationQuestion extends AnswerLimits {
   options: QuestionOption[]
   multiSelect: boolean
   optional?: true
-  /** Only such an answer fits. */
+  /** The limits of a number; any other answer doesn't fit. */
   number?: NumberKind
 }
 
-/** By the question's text. */
+/** The answers, by the questions' texts. */
 export type ElicitationAnswers = Record<string, string | string[]>
 
 export type ElicitationValue = string | number | boolean | string[]
@@ -52,7 +52,10 @@ export function elicitationQuestions(schema: ElicitationSchema, message: string)
   }))
 }
 
-/** One answer that doesn't fit declines the whole: an agent must not act on half of a form. */
+/**
+ * Turns the user's answers into the agent's form. One answer that doesn't fit declines the whole: an agent must not act
+ * on half of a form.
+ */
 export function elicitationAnswerContent(
   schema: ElicitationSchema,
   message: string,
@@ -118,7 +121,7 @@ interface ShownField {
   property: ElicitationProperty
   question: string
   options: QuestionOption[]
-  /** The field that takes the user's own words when none of the options fits. */
+  /** The field that takes the user's own words, when none of the options fits. */
   companion: string | undefined
   required: boolean
 }
@@ -152,7 +155,7 @@ function isField(entry: [string, unknown]): entry is [string, ElicitationPropert
   return isRecord(entry[1])
 }
 
-/** Answers come back by the question's text, so no two may be the same. */
+/** Makes a question's text unique, because answers come back by it. */
 function uniqueText(text: string, taken: Set<string>): string {
   let unique = text
   for (let count = 2; taken.has(unique); count++) unique = `${text} (${count})`
@@ -163,8 +166,8 @@ function uniqueText(text: string, taken: Set<string>): string {
 const companionSuffix = /[_-](other|custom|free_?text|note)$/i
 
 /**
- * A text field named after a field with options belongs to it: `colour` and `colour_other`. A note may also be a question of
- * its own, unless one of the options leads to it.
+ * Pairs a field with the text field that takes the user's own words for it, which is named after it: `colour` and
+ * `colour_other`. A field for a note may also be a question of its own, unless one of the options leads to it.
  */
 function companionPair(key: string, properties: [string, ElicitationProperty][]): [field: string, companion: string][] {
   const field = key.replace(companionSuffix, '')

@@ -5,7 +5,7 @@ export interface LegacyModelState {
   currentModelId: string
 }
 
-/** The models as agents list them that know no configuration options yet. */
+/** Reads the models of agents that know no configuration options yet. */
 export function readLegacyModelState(value: unknown): LegacyModelState | undefined {
   if (!isRecord(value) || !Array.isArray(value.availableModels)) return undefined
   const availableModels = value.availableModels.flatMap((model: unknown) => {

@@ -2,21 +2,24 @@ import { isRecord, recordsOf, textOf, type JsonRecord } from '#common/json/read.
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { AgentMode } from '#common/session/record.ts'
 
-/** What an agent says of its modes and options, so that whoever stores or lists them can trust their form. */
+/** Reads what an agent says of its modes and options, so that whoever stores or lists them can trust their form. */
 
 interface ModeState {
   availableModes: AgentMode[]
-  /** Undefined when the agent doesn't say. */
+  /** The current mode; undefined when the agent doesn't say. */
   currentModeId: string | undefined
 }
 
-/** Without modes that nobody could choose. Undefined when the agent says nothing of modes. */
+/** Reads the agent's modes, without those that have no id. Undefined when the agent says nothing of modes. */
 export function readModeState(value: unknown): ModeState | undefined {
   if (!isRecord(value)) return undefined
   return { availableModes: namedById(value.availableModes), currentModeId: textOf(value.currentModeId) }
 }
 
-/** Undefined when the agent says nothing of options. One of a type that the protocol doesn't know passes. */
+/**
+ * Reads the agent's options. Undefined when the agent says nothing of any. One of a type that the protocol doesn't know
+ * passes.
+ */
 export function readConfigOptions(value: unknown): SessionConfigOption[] | undefined {
   if (!Array.isArray(value)) return undefined
   const options = namedById(value).map((option) => {
@@ -32,7 +35,7 @@ const namedById = (list: unknown) =>
     return id === undefined ? [] : [{ ...entry, id, name: textOf(entry.name) ?? id } as JsonRecord & AgentMode]
   })
 
-/** Values, and groups of them. */
+/** The values in a list that may also hold groups of them. */
 const readSelectValues = (list: unknown): JsonRecord[] =>
   recordsOf(list).flatMap((entry): JsonRecord[] => {
     if ('options' in entry) return [{ ...entry, options: readSelectValues(entry.options) }]

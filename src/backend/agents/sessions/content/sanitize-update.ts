@@ -4,7 +4,10 @@ import { isRecord, recordOf, recordsOf, type JsonRecord } from '#common/json/rea
 import { withoutPasteMarks } from '#common/prompts/paste-marks.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Kinds of updates that an agent sends as such, but that are served as notifications of their own: kind to method. */
+/**
+ * The methods of updates that an agent sends as such, but that are served as notifications of their own; by the kind of
+ * update.
+ */
 export type UpdateReroutes = ReadonlyMap<unknown, string>
 
 /**
@@ -33,7 +36,7 @@ export function sanitizeSessionUpdate<Message extends { method?: string; params?
   return message
 }
 
-/** The same for a tool call, which also comes with a permission request. */
+/** Cleans a tool call, which comes in updates and with requests for permission. */
 export function sanitizeToolCall(call: JsonRecord, logger: ScopedLogger): void {
   for (const member of ['content', 'locations']) {
     if (call[member] == null || Array.isArray(call[member])) continue
@@ -54,7 +57,10 @@ function cleanChunk(update: JsonRecord, logger: ScopedLogger) {
   update.content = { type: 'text', text: typeof update.content === 'string' ? update.content : '' }
 }
 
-/** A conversation that is told anew may have been held in a terminal. */
+/**
+ * Takes the marks of a terminal's paste out of a prompt: a conversation that is told anew may have been held in a
+ * terminal.
+ */
 function cleanPrompt({ content }: JsonRecord) {
   if (isRecord(content) && typeof content.text === 'string') content.text = withoutPasteMarks(content.text)
 }
@@ -80,7 +86,7 @@ function cleanLocations(update: JsonRecord, logger: ScopedLogger) {
   if (kept.length < given.length || kept.some((location, index) => location !== given[index])) update.locations = kept
 }
 
-/** Null when it names no line. */
+/** The number of a line; null when the value is none. */
 function lineNumberOf(line: unknown): number | null {
   const number = typeof line === 'string' && line.trim() !== '' ? Number(line) : line
   return typeof number === 'number' && Number.isFinite(number) && number >= 0 ? Math.floor(number) : null

@@ -2,7 +2,7 @@ import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { WorkspaceTarget } from '#common/records/workspace-target.ts'
 import { escapeContextBlockBody } from './context-block.ts'
 
-/** What an agent must know of an automation's run, and can't see in its folder. */
+/** Tells an agent what it must know of an automation's run, and can't see in its folder. */
 export function automationContext({ phase, sourceKind, workspace }: Extract<SessionOrigin, { kind: 'automation' }>) {
   const cause = sourceKind === 'schedule' ? 'The schedule has come round again' : 'The item has changed'
   const sentences = [

@@ -19,7 +19,7 @@ export function contextBlock(
 
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
-/** Stays on one line, and closes neither the value nor its tag. */
+/** Escapes a text for an attribute, so that it stays on one line, and can't end the value or its tag. */
 export function escapeContextAttribute(value: string): string {
   return value.replace(/\s+/g, ' ').replace(/[&<>"]/g, (character) => entities[character]!)
 }

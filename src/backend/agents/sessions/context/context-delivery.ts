@@ -19,7 +19,7 @@ export interface ToldChange<Told> {
 /** Keeps what each session was told of its task's items. */
 export interface ToldItemsStore {
   markNotified(sessionId: string, items: readonly { id: string; version: number }[]): void
-  /** Puts `before` back where `after` still stands; answers whether anything changed. */
+  /** Puts `before` back where `after` still holds. Answers whether anything changed. */
   revertNotified(sessionId: string, before: ToldItems, after: ToldItems): boolean
 }
 
@@ -28,7 +28,7 @@ export interface ContextDelivery {
   taskResources?: { fingerprint: string; sections: Record<string, unknown> }
   /** The agent began a new conversation, so it knows nothing of what it was told before. */
   freshConversation?: boolean
-  /** Completes with false when the prompt never reached the agent. */
+  /** Resolves with false when the prompt never reached the agent. */
   written?: () => Promise<boolean>
 }
 
@@ -89,7 +89,7 @@ export async function recordContextDelivery(
   }
 }
 
-/** The agent never got it. What was delivered since stays as it is. */
+/** Takes back the record of a delivery that the agent never got. What was delivered since stays as it is. */
 export function takeBackContextDelivery(
   { database, taskContext, events }: Omit<ContextDeliveryServices, 'logger'>,
   sessionId: string,

@@ -5,7 +5,7 @@ import { contextBlock, escapeContextBlockBody } from './context-block.ts'
 export interface ContextItem {
   id: string
   type: 'markdown' | (string & {})
-  /** Rises with every change. */
+  /** A number that rises with every change. */
   version: number
   title?: string | null
   content?: string
@@ -23,7 +23,7 @@ const preface = `Each <${itemTag}> block below has an id, type and version. A la
 const referencePreface =
   ' A markdown block without a body is a note; read it with task_note_read and its noteId when you need it.'
 
-/** Empty when there is nothing to say. */
+/** The block that tells an agent of its task's items; empty when there is nothing to say. */
 export function renderContextItemsBlock(
   items: readonly ContextItem[],
   removedIds: readonly string[],
@@ -48,7 +48,7 @@ function renderItem({ id, type, version, title, content = '', origin }: ContextI
   return contextBlock(itemTag, { ...attributes, kind }, escapeContextBlockBody(kind ? ownWordsOf(content) : content))
 }
 
-/** Texts that were once sent to an agent may still carry what was put in front of them then. */
+/** The person's own words of a prompt, without the context that was once sent in front of them. */
 export function ownWordsOf(prompt: string): string {
   return stripInjectedContext(prompt).trim()
 }

@@ -1,7 +1,7 @@
 export interface NoteHeading {
-  /** Of its line. */
+  /** The index of the heading's line. */
   index: number
-  /** 1 for the highest. */
+  /** The level of the heading; 1 is the highest. */
   level: number
   text: string
 }
@@ -56,8 +56,8 @@ export function replaceNoteSection(markdown: string, heading: string, body: stri
 }
 
 /**
- * Agents read a section with its heading, and write it back so. If the heading stood there twice, the next text would be
- * put between the two, and the old one would stay.
+ * The text without its own heading. Agents read a section with its heading, and write it back so; if the heading stood
+ * there twice, the next text would be put between the two, and the old one would stay.
  */
 function withoutOwnHeading(body: string, title: string, level: number): string {
   const lines = body.split(/\r?\n/)

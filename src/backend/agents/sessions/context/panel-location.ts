@@ -10,10 +10,10 @@ export type PanelPage = (typeof panelPages)[number]
 export interface PanelLocation {
   page: PanelPage
   taskId?: string
-  /** The sessions on screen. */
+  /** The ids of the sessions on screen. */
   sessionIds?: string[]
   settingsPage?: string
-  /** An IANA name. */
+  /** The user's time zone, as an IANA name. */
   timeZone?: string
 }
 
@@ -58,7 +58,7 @@ export interface PanelLocationContext {
     label: string
     agentName: string
     state: string
-    /** Nobody can tell whether it still works; `state` is what was seen last. */
+    /** Nobody can tell whether the session still works; `state` is what was seen last. */
     activityUnconfirmed?: boolean
   }[]
 }

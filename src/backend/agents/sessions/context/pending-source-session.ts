@@ -1,6 +1,9 @@
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** The session that a conversation goes on from. Its agent is told with the first prompt, whenever that reaches it. */
+/**
+ * The session that a conversation goes on from, if the agent has yet to be told. That happens with its first prompt,
+ * whenever it is sent.
+ */
 export function pendingSourceSession(
   db: Pick<AppDatabase, 'getSessionMetadata' | 'getSessionSourceExcerpt'>,
   id: string,

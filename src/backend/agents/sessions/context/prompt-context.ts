@@ -9,7 +9,7 @@ export interface PromptContextParts {
   blocks?: InjectedOffer['blocks']
   /** Who wrote the prompt, when it wasn't the user. */
   origin?: SessionOrigin
-  /** What `subagentRelayText` gave. */
+  /** The text that `subagentRelayText` has made. */
   relay?: string
 }
 
@@ -24,7 +24,7 @@ export function composePromptContext({ blocks = {}, origin, relay }: PromptConte
   return first && needsWrapper ? contextBlock(injectedContextTag.context, {}, parts.join('\n\n')) : first
 }
 
-/** Every prompt that isn't the user's says so: agents are told that all others are. */
+/** Says who wrote a prompt that isn't the user's: agents are told that all others are. */
 function originBlock(origin: SessionOrigin): string | undefined {
   const { automation } = injectedContextTag
   switch (origin.kind) {

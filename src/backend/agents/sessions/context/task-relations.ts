@@ -10,7 +10,10 @@ export interface TaskRelationEdge {
   kind: 'subtask' | 'follow-up' | 'related'
 }
 
-/** The link that makes `taskId` what is requested of `otherId`. `firstEnd` counts for a link without a direction. */
+/**
+ * The stored link that makes `taskId` what is requested of `otherId`. For a link without a direction, `firstEnd` is the
+ * task that is stored first.
+ */
 export function taskRelationEdge(
   taskId: string,
   otherId: string,
@@ -46,7 +49,7 @@ const phrasesOfKind: Record<string, [otherIsSecondEnd: string, otherIsFirstEnd: 
   'follow-up': ['follow-up-of', 'followed-up-by'],
   related: ['related-to', 'related-to'],
 }
-/** The link only records that one of the two created the other. */
+/** Phrases of a link that only records which of two tasks has created the other. */
 const creationPhrases = ['created-by', 'creator-of'] as const
 
 export function relatedTasksOf(

@@ -32,7 +32,7 @@ export interface TaskRelations {
   relatedTasks: readonly RelatedTask[]
 }
 
-/** By section, a hash of what a session was told. */
+/** Hashes of what a session was told, by section. */
 export type TaskResourceSections = Record<'places' | 'files' | 'links' | 'related', string>
 
 const { contextItem: itemTag, taskResources: resourcesTag } = injectedContextTag
@@ -57,7 +57,10 @@ export function renderTaskResourcesBlock(
 
 type ListableResource = Exclude<TaskResource, { kind: 'note' }>
 
-/** Notes come as items of their own, and what is set aside is not told at all. */
+/**
+ * Whether the list of resources has this one. Notes are told as items of their own, and what is set aside is not told
+ * at all.
+ */
 function isListable(resource: TaskResource): resource is ListableResource {
   return resource.kind !== 'note' && (resource.kind === 'worktree' || resource.bindingState === 'live')
 }
@@ -97,7 +100,7 @@ function remark(text: string | null | undefined): string {
 const relationLine = ({ otherId, otherName, phrase }: RelatedTask) =>
   `related task: "${otherName.replace(/\s+/g, ' ').trim()}" (task:${otherId}), ${phrase} this task`
 
-/** What an agent is told, short enough to keep, so that it is told again only when something has changed. */
+/** Hashes of what an agent is told, which are stored so that it is told again only when something has changed. */
 export function taskResourceSections(
   resources: readonly TaskResource[],
   repoMeta: RepoMetaById,
@@ -120,7 +123,7 @@ export function taskResourceSections(
   }
 }
 
-/** One value for all sections. */
+/** One text that stands for the hashes of all sections. */
 export function taskResourcesFingerprint({ places, files, links, related }: TaskResourceSections): string {
   return hashOf([places, files, links, related])
 }

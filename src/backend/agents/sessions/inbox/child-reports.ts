@@ -12,15 +12,15 @@ import type { InboxPayload } from './payloads.ts'
  */
 export interface ChildReports {
   stateChanged(childId: string, state: SessionState, options: { hasFailed: boolean; refreshOnly: boolean }): void
-  /** A session has written to another one. */
+  /** Notes that a session has written to another one. */
   noteItem(item: InboxItem, payload: InboxPayload): void
-  /** The starter gave the child something new to do: its last report is not about that. */
+  /** Notes that the starter gave the child something new to do, so that the child's last report is not about that. */
   starterSent(starterId: string, childId: string): void
-  /** The child's next rest is listed in the starter's inbox, and doesn't wake it. */
+  /** Has the child's next rest listed in the starter's inbox without waking the starter. */
   muteRest(starterId: string, childId: string): void
-  /** Undefined while the child works on a prompt of the user. */
+  /** The session that is told of the child; undefined while the child works on a prompt of the user. */
   starterToTell(childId: string): string | undefined
-  /** The user has typed a prompt into the session. */
+  /** Notes that the user has typed a prompt into the session. */
   notePersonTurn(sessionId: string): void
 }
 
@@ -56,11 +56,14 @@ const childStates: Record<SessionState, ChildState> = {
   terminated: 'stopped',
 }
 
-/** The user is asked, not the starter, when a child waits. */
+/** The states that a starter is told. When a child waits, the user is asked, and not the starter. */
 const reportedStates = new Set<ChildState>(['idle', 'failed', 'stopped'])
 
 export function createChildReports({ db, logger, limits, append }: ChildReportsOptions): ChildReports {
-  /** By child that still waits for helpers of its own, the starter that was woken for it: once is enough until its end. */
+  /**
+   * The starters that were woken because a child still waits for helpers of its own, by the child: once is enough until
+   * its end.
+   */
   const wokenForWait = new Map<string, string>()
 
   const relayOf = (id: string): InboxRelay => db.getSessionMetadata(id)?.inboxRelay ?? {}
@@ -70,18 +73,20 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
   const awaitsApproval = (requesterSessionId: string) =>
     (['pending', 'running'] as const).some((status) => db.listApprovals({ status, requesterSessionId }).length > 0)
 
-  /** Also one that is yet to start. */
+  /** Whether a session is at work, or yet to start. */
   function isAtWork(id: string): boolean {
     const state = relayOf(id).seen?.state as ChildState | undefined
     return state === undefined || !reportedStates.has(state) || (state === 'idle' && goesOn(id))
   }
 
-  /** The session rests only until the user has answered, or until one that it started is done. */
+  /**
+   * Whether the session will go on by itself: once the user has answered, or once a session that it started is done.
+   */
   const goesOn = (id: string): boolean =>
     awaitsApproval(id) ||
     db.sessionRelationships.listFor(id).some(({ record, otherId }) => record.creatorId === id && isAtWork(otherId))
 
-  /** True when a turn has just ended that the user began. */
+  /** Whether a turn has just ended that the user began. */
   function endsPersonTurn(id: string, state: ChildState): boolean {
     const { personTurn } = relayOf(id)
     if (!personTurn) return false

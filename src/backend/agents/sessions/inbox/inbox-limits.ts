@@ -1,15 +1,15 @@
 /** Times and numbers that hold for all inboxes, times in milliseconds. Tests shorten them. */
 export interface InboxLimits {
-  /** As long as this, a wake that was handed over may take to begin a turn. */
+  /** How long a wake that was handed over may take to begin a turn. */
   turnGraceMs: number
-  /** Before each further attempt of a wake that did not come through. */
+  /** The pauses before each further try of a wake that did not come through. */
   retryDelaysMs: readonly number[]
-  /** A session may be woken this often by one other session within the time below. */
+  /** How often a session may be woken by one other session within the time below. */
   wakesPerSender: number
   wakeWindowMs: number
-  /** Items that were read are kept this long. */
+  /** How many items are kept that were read. */
   keptReadItems: number
-  /** A prompt that the user typed begins its turn within this time, or never. */
+  /** How long a prompt that the user typed may take to begin its turn; after that, it never will. */
   personTurnMs: number
 }
 

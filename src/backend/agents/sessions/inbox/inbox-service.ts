@@ -20,11 +20,11 @@ import { createInboxWakeDelivery, type ArrivalOutcome } from './wake-delivery.ts
 
 export interface NewInboxMessage {
   recipientSessionId: string
-  /** Null for the system. */
+  /** The session that writes; null for the system. */
   fromSessionId: string | null
   fromTaskId: string | null
   payload: InboxPayload
-  /** The recipient is to look at it soon. */
+  /** Whether the recipient is to look at it soon. */
   wake: boolean
 }
 
@@ -40,23 +40,23 @@ export class InboxRecipientMissingError extends CodedError {
 
 /** What sessions, their children and the system write to each other, and what agents are told of it. */
 export interface Inbox extends Omit<SessionInbox, 'bindAgent'> {
-  /** Fails with `InboxRecipientMissingError` when the session is gone. */
+  /** Writes an item into an inbox. Fails with `InboxRecipientMissingError` when the session is gone. */
   append(message: NewInboxMessage): { item: InboxItem; wake: ArrivalOutcome }
-  /** The same, but nobody hears of the item before the transaction in which it is written has committed. */
+  /** Writes an item as a part of the caller's transaction. Nobody hears of it before that has committed. */
   appendInTransaction(message: NewInboxMessage): void
   markRead(sessionId: string, itemIds: readonly number[]): void
-  /** Completes at once when something that fits is unread already. */
+  /** Waits for items. Resolves at once when something that fits is unread already. */
   waitForItems(sessionId: string, wait: InboxWait): Promise<InboxWaitOutcome>
   starterSent(starterId: string, childId: string): void
-  /** The child's next rest doesn't wake its starter. Its reports and its failure do. */
+  /** Has the child's next rest not wake its starter. Its reports and its failure still do. */
   muteRest(starterId: string, childId: string): void
   /** Counts a prompt as a wake. False when the sender has woken the session too often. */
   chargePrompt(senderId: string, recipientId: string): boolean
-  /** The user has typed a prompt into an agent's terminal. Those of chats are seen by themselves. */
+  /** Notes that the user has typed a prompt into an agent's terminal. Prompts of chats are noticed without it. */
   notePersonTurn(sessionId: string): void
   resumeWakes(sessionId: string): void
   sweepRetired(): void
-  /** Wakes everyone who has been owed it since before. */
+  /** Wakes all sessions that have been owed it since the last run. */
   reconcileOwed(): void
 }
 
@@ -71,7 +71,7 @@ export interface InboxServiceOptions {
   database: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
-  /** Owed wakes start agents, which can wait until the back end is up. */
+  /** Resolves when the back end is up. Owed wakes start agents, which can wait until then. */
   started: Promise<void>
   unattended: UnattendedQueue
   limits?: Partial<InboxLimits>

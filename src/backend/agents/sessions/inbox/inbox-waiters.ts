@@ -1,9 +1,9 @@
 import type { InboxItem, InboxItemFilter } from '#backend/storage/tables/inbox-items.ts'
 
 export interface InboxWait extends Pick<InboxItemFilter, 'fromSessionId' | 'kinds'> {
-  /** Whoever waits gives up. */
+  /** Aborted when whoever waits gives up. */
   signal?: AbortSignal
-  /** The back end is about to end. */
+  /** Aborted when the back end is about to end. */
   drain?: AbortSignal
   timeoutMs: number
 }

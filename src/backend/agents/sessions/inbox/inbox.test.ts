@@ -10,7 +10,7 @@ import type { InboxLimits } from './inbox-limits.ts'
 import { createInboxService, InboxRecipientMissingError, type NewInboxMessage } from './inbox-service.ts'
 import type { InboxPayload } from './payloads.ts'
 
-/** `parent` started `child`. */
+/** A database in which `parent` has started `child`. */
 function storeSessions(...others: string[]) {
   const fixture = openTestDatabase()
   onTestFinished(() => fixture[Symbol.dispose]())
@@ -20,7 +20,7 @@ function storeSessions(...others: string[]) {
   return fixture.database
 }
 
-/** An inbox of sessions that do as they are told. */
+/** An inbox whose sessions do as they are told. */
 function openInbox(limits: Partial<InboxLimits> = {}, database = storeSessions(), maxAgents?: number) {
   const { logger } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })

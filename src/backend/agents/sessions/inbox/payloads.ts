@@ -7,7 +7,7 @@ export const inboxTextMaxChars = 16_000
 /** What an inbox item says. */
 export type InboxPayload =
   | { kind: 'message'; text: string; [member: string]: unknown }
-  /** What a session tells the one that started it of its work. */
+  /** What a session tells its starter of its work. */
   | {
       kind: 'report'
       status: ReportStatus
@@ -15,7 +15,7 @@ export type InboxPayload =
       blockedOn?: { kind: string; ref?: string }
       [member: string]: unknown
     }
-  /** A session that the recipient started came to another state. */
+  /** The news that a session which the recipient started came to another state. */
   | { kind: 'state'; state: string; unread?: true }
   /** What became of something that the recipient had to ask the user for. */
   | {

@@ -1,14 +1,14 @@
 import { isRecent } from '#common/schedules/recent.ts'
 import type { InboxLimits } from './inbox-limits.ts'
 
-/** Null for the system, which may always wake. */
+/** The session that wakes; null for the system, which may always do so. */
 export type Sender = string | null
 
 /** Keeps two agents from waking each other without end. */
 export interface WakeAllowance {
-  /** False when the sender has woken the session too often; then nothing is counted. */
+  /** Counts a wake. False when the sender has woken the session too often; then nothing is counted. */
   charge(sessionId: string, sender: Sender): boolean
-  /** The wake did not come through. */
+  /** Takes back a wake that did not come through. */
   giveBack(sessionId: string, sender: Sender): void
   reset(sessionId: string): void
 }
@@ -17,7 +17,7 @@ export function createWakeAllowance({
   wakesPerSender,
   wakeWindowMs,
 }: Pick<InboxLimits, 'wakesPerSender' | 'wakeWindowMs'>): WakeAllowance {
-  /** By session and sender: when it was woken. */
+  /** When each session was woken, by session and sender. */
   const wakes = new Map<string, Map<string, number[]>>()
 
   return {

@@ -23,45 +23,48 @@ type WakeTrigger = 'arrival' | 'rest' | 'retry' | 'settled' | 'start' | 'resumed
 export interface InboxWakeDelivery {
   wakeClass(item: { sessionId: string; fromSessionId: string | null; wake: boolean }): InboxWakeClass
   arrived(item: InboxItem): ArrivalOutcome
-  /** True when the session came to rest and was woken at once. */
+  /** Follows the session's state. True when the session came to rest and was woken at once. */
   statusChanged(sessionId: string, status: SessionState, unread: number): boolean
-  /** The agent knows of everything up to this item. `how` is for whoever looks into a missed wake. */
+  /**
+   * Notes that the agent knows of everything up to this item. `how` goes into the log, for whoever looks into a missed
+   * wake.
+   */
   told(sessionId: string, throughId: number, how: string): void
-  /** Nothing is left that the agent would have to be told. */
+  /** Notes that nothing is left that the agent would have to be told. */
   allRead(sessionId: string): void
-  /** The agent remembers nothing of what it was told. */
+  /** Makes all unread items news again, because the agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt
-  /** The user has stopped the session's turn: nobody else makes it go on before they write to it. */
+  /** Notes that the user has stopped the session's turn. Nobody else makes it go on before the user writes to it. */
   stopped(sessionId: string): void
-  /** The user has written to the session. */
+  /** Notes that the user has written to the session. */
   written(sessionId: string): void
-  /** The user lets the others wake the session again. */
+  /** Lets others wake the session again, because the user wants it. */
   resume(sessionId: string): void
   forget(sessionId: string): void
   dispose(): void
 }
 
-/** A pointer on its way to the agent. */
+/** A pointer to the inbox that is on its way to the agent. */
 interface SentPointer {
   throughId: number
   sender: Sender
   startedAt: number
-  /** The agent was told before the sending came to its end, or has nothing left to be told. */
+  /** The agent was told before the sending had ended, or has nothing left to be told. */
   isSettled: boolean
-  /** A turn began meanwhile. */
+  /** A turn has begun meanwhile. */
   sawTurn: boolean
-  /** Another wake came up meanwhile. */
+  /** Another wake came up meanwhile, and is seen to afterwards. */
   reconcileSkipped: boolean
 }
 
 interface WakeState {
   sending?: SentPointer
-  /** The agent's queue has the pointer, and its turn has not begun. */
+  /** The pointer is in the agent's queue, and its turn has not begun. */
   awaitingTurn?: { throughId: number; sender: Sender; deadline: number }
-  /** The agent was told, and may be at it. */
+  /** What the agent was told last, and whether it may be at work on that. */
   told?: { throughId: number; running: boolean; toldAgain: boolean }
-  /** Up to here the agent was told a second time. */
+  /** The last item of which the agent was told a second time. */
   retoldThrough: number
   isTurnRunning: boolean
   retries: number
@@ -86,7 +89,7 @@ export interface WakeDeliveryOptions {
   limits: InboxLimits
 }
 
-/** What the user approves or denies reaches the agent also while nobody else may wake it. */
+/** Whether the item is a decision of the user's: that reaches the agent also while nobody else may wake it. */
 const isWordOfUser = ({ kind }: Pick<InboxItem, 'kind'>) => kind === 'approval'
 
 const runningStates = new Set<SessionState>(['running', 'waiting'])
@@ -125,7 +128,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     }, ms).unref()
   }
 
-  /** The last wait is repeated no more: the next arrival or rest tries again anyway. */
+  /** Tries again later. After the last pause there is no further try, because the next arrival or rest tries anyway. */
   function arrangeRetry(sessionId: string, state: WakeState): void {
     const delay = limits.retryDelaysMs[state.retries++]
     if (delay !== undefined) runLater(sessionId, state, delay, () => void attempt(sessionId, 'retry'))

@@ -12,7 +12,7 @@ import { rebuildLaunchEnv } from './agent-launch.ts'
 import { maxStderrTail } from '../limits.ts'
 import type { ChatSession } from '../state.ts'
 
-/** A call of the agent that failed, with the last that the agent wrote about itself. */
+/** A call of the agent that failed, with the last of the agent's error output. */
 export class AgentCallError extends Error {
   override name = 'AgentCallError'
   readonly code: unknown
@@ -29,7 +29,7 @@ export class AgentCallError extends Error {
 const historyCopyMessage =
   'Cannot continue the selected history copy. Choose a saved copy again; the original conversation has been preserved.'
 
-/** The agent, for a call of a conversation that is open. */
+/** The agent of a session whose conversation is open; fails for any other. */
 export function requireAgent(session: ChatSession): { connection: AcpClient; acpSessionId: string } {
   const { connection, acpSessionId } = session
   if (!connection || acpSessionId === undefined) throw new Error('Session not initialized')
@@ -37,7 +37,7 @@ export function requireAgent(session: ChatSession): { connection: AcpClient; acp
   return { connection, acpSessionId }
 }
 
-/** Makes one call that the start of the agent needs. What goes wrong is logged, and said so that a person can act on it. */
+/** Makes a call that the start of the agent needs. A failure is logged, and worded so that a person can act on it. */
 export async function callWithStderr<T>(
   session: ChatSession,
   call: () => Promise<T>,
@@ -88,12 +88,12 @@ export async function callWithStderr<T>(
 
 const failedSignIns = new WeakSet<object>()
 
-/** The error comes from a sign-in that the user tried, so it says nothing of the conversation. */
+/** Whether the error comes from a sign-in that the user tried, so that it says nothing of the conversation. */
 export const isFailedSignIn = (error: unknown) => isRecord(error) && failedSignIns.has(error)
 
 const slowSignInMs = 300_000
 
-/** Signs the agent in. `meta` holds what the user typed, so nothing of what the agent says to it goes any further. */
+/** Signs the agent in. `meta` holds what the user typed, so nothing of the agent's answer is logged or shown. */
 export async function callAuthenticate(
   session: ChatSession,
   methodId: string,
@@ -126,7 +126,10 @@ export async function callAuthenticate(
   }
 }
 
-/** Undefined for every other failure. The account is marked as signed out, unless only words say so. */
+/**
+ * Recognises that the account is signed out; undefined for every other failure. The account is marked as signed out,
+ * unless only the words of the error say so.
+ */
 export function toAdapterAuthRequiredError(
   session: ChatSession,
   error: unknown,
@@ -146,7 +149,7 @@ export function toAdapterAuthRequiredError(
   return new AdapterAuthRequiredError(adapterId, adapterName, authMethods, agentMessage)
 }
 
-/** What the provider of a model said when it refused a prompt. Such a refusal can look like a sign-out. */
+/** What a model's provider said when it refused a prompt. Such a refusal can look like a sign-out. */
 export async function promptAuthRefusal(
   session: ChatSession,
   error: unknown,
@@ -168,7 +171,7 @@ export async function promptAuthRefusal(
 
 export const messageOf = (error: unknown): string => textOf(recordOf(error)?.message) ?? errorMessage(error)
 
-/** Agents give their own words in the details, and a word of the protocol as the message. */
+/** The agent's words for an error. Agents give them in the details, while the message holds a term of the protocol. */
 function agentMessageOf(error: unknown): string | undefined {
   const details = textOf(recordOf(recordOf(error)?.data)?.details)
   return details ?? textOf(recordOf(error)?.message) ?? textOf(error)

@@ -13,7 +13,7 @@ import { dropWorkOfAgent } from '../work/deferred-work.ts'
 const lastWordsMs = 500
 const resumeHint = 'Resume to start a new process from its saved history.'
 
-/** The agent has ended by itself. Its conversation can go on with a new process. */
+/** Ends the session's hold on an agent that has ended by itself. Its conversation can go on with a new process. */
 export function reportAgentExit(session: ChatSession, exit: AgentExit): void {
   // An Orbiter reports the exit to every back end that attaches.
   if (isOver(session.state) || session.lastError?.code === 'process_gone') return

@@ -58,13 +58,16 @@ export async function prepareAgentLaunch(
   return { command: command.command, args, env: session.launchEnv, cwd }
 }
 
-/** What the switches of MCP servers mean to the agent. */
+/** The MCP settings that make the session's switches hold. */
 export function mcpOverlayOf(session: ChatSession, env: Environment) {
   const { services, initializedAdapter: adapter, accountId, worktreePath: cwd, mcpSwitches: sessionSwitches } = session
   return services.launchMcp.overlayFor(adapter, 'acp', { accountId, cwd, env, sessionSwitches })
 }
 
-/** What the agent runs with. After a restart the back end has to work it out again, because nobody stores secrets. */
+/**
+ * The environment that the agent was launched with. After a restart the back end has to work it out again, because
+ * secrets are not stored.
+ */
 export function rebuildLaunchEnv(session: ChatSession): Environment {
   const isKnown = Object.keys(session.launchEnv).length > 0
   if (isKnown) return session.launchEnv

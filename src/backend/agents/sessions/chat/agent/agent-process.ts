@@ -6,29 +6,29 @@ import type { AgentPipes } from '#backend/agents/sessions/acp/direct-connection.
 import type { AgentProcessLaunch } from '../session-launch.ts'
 
 export interface AgentExit {
-  /** Null when a signal ended it. */
+  /** The exit code; null when a signal ended the process. */
   code: number | null
-  /** Milliseconds. */
+  /** When the process ended, in milliseconds. */
   endedAt: number
-  /** It has not read the last that was written to it. */
+  /** The process has not read the last that was written to it. */
   leftInput?: boolean
-  /** It ended while no back end was there. */
+  /** The process ended while no back end was there. */
   replayed?: boolean
 }
 
 /** An agent that runs as a child of the back end. */
 export interface AgentProcess extends AgentPipes {
   readonly pid: number
-  /** Milliseconds. */
+  /** When the process was started, in milliseconds. */
   readonly startedAt: number
   readonly hasExited: boolean
   readonly exited: Promise<AgentExit>
   onStderr(listener: (bytes: Uint8Array) => void): void
-  /** Ends it with all that it started; after `graceMs` by force. */
+  /** Ends the process with all that it started; after `graceMs` by force. */
   end(graceMs: number): Promise<void>
 }
 
-/** Fails when the program can't be started. */
+/** Starts an agent as a child. Fails when its program can't be started. */
 export async function startAgentProcess({ command, args, env, cwd }: AgentProcessLaunch): Promise<AgentProcess> {
   // A group of its own, so that its own children end with it.
   const isWindows = process.platform === 'win32'

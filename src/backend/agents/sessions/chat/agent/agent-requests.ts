@@ -71,7 +71,7 @@ async function writeTextFile(session: ChatSession, params: JsonRecord): Promise<
   return {}
 }
 
-/** The agent learns why a file is refused. */
+/** Fails a request of the agent's in the way of the protocol, so that the agent learns why a file is refused. */
 function refuse(err: unknown): never {
   throw err instanceof CodedError ? RequestError.invalidParams(undefined, err.message) : err
 }

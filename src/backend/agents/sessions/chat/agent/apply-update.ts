@@ -52,7 +52,7 @@ function isOfBridge({ initializedAdapter }: ChatSession, update: AcpSessionUpdat
   return initializedAdapter.isBridgeMessage?.(update.content.text) ?? false
 }
 
-/** What the agent tells of itself, beside the conversation. */
+/** Takes what the agent tells of itself, such as its mode, beside the conversation. */
 function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
   switch (update.sessionUpdate) {
     case 'available_commands_update':
@@ -94,7 +94,10 @@ function followRetries(session: ChatSession, update: AcpSessionUpdate): void {
   publishState(session)
 }
 
-/** What an agent says once its turn has failed is why, and not an answer: it is told when the turn ends. */
+/**
+ * Takes what an agent says after its turn has failed. That is the reason and no answer, so it is told when the turn
+ * ends.
+ */
 function takeFailure({ inFlightPrompt: turn, transport }: ChatSession, update: AcpSessionUpdate): boolean {
   if (!turn) return false
   const hasFailed = readTurnFailed(update._meta)
@@ -106,14 +109,14 @@ function takeFailure({ inFlightPrompt: turn, transport }: ChatSession, update: A
   return reason !== undefined
 }
 
-/** A turn of the host's own is news only when the agent says or does something in it. */
+/** Notices whether the agent says or does something in a turn that its host has begun: only then is that turn news. */
 function followHostTurn(session: ChatSession, { sessionUpdate }: AcpSessionUpdate): void {
   if (!session.quietHostTurn) return
   if (turnOutput.has(sessionUpdate)) session.quietHostTurn = null
   else if (sessionUpdate === 'compaction_update') session.quietHostTurn.compacted = true
 }
 
-/** Some agents ask through a tool of their own, and such a question can get lost on its way. */
+/** Follows questions that some agents ask through a tool of their own: they can get lost on their way to the user. */
 function traceQuestions({ questionTracer, logger }: ChatSession, update: AcpSessionUpdate): void {
   if (update.sessionUpdate === 'tool_call') questionTracer.noteToolCall(update)
   if (update.sessionUpdate !== 'tool_call_update') return

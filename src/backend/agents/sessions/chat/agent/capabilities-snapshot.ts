@@ -20,11 +20,11 @@ export interface CapabilitiesSnapshot {
   /** Every model has the same options. */
   uniformModelOptions: boolean
   advertisesFork: boolean
-  /** As the agent said at its start, whatever happened since. */
+  /** Whether the agent could steer a running turn when it started, whatever happened since. */
   advertisesSteering: boolean
 }
 
-/** The switch for artifacts stands among the options, but is Orvane's own. */
+/** The id of the switch for artifacts. It stands among the agent's options, but is Orvane's own. */
 export const artifactsOptionId = 'orvane.artifacts'
 
 const isVisible = ({ id }: SessionConfigOption) => id !== artifactsOptionId
@@ -46,7 +46,7 @@ export function getCapabilitiesSnapshot(session: ChatSession): CapabilitiesSnaps
   }
 }
 
-/** Shows what the agent offered last, until it has told anew. */
+/** Shows what the agent offered last time, until it has told anew. */
 export function seedSpawnCapabilities(
   session: ChatSession,
   cached: ModelCatalog | undefined,
@@ -73,7 +73,10 @@ export function reportOptions(session: ChatSession): void {
   if (session.agentReportedCapabilities) session.capabilityObserver?.noteOptions(getCapabilitiesSnapshot(session))
 }
 
-/** Call it before any pick is sent. Only a new conversation of an agent started without picks shows its defaults. */
+/**
+ * Reports what a conversation begins with. Call it before any pick is sent: only a new conversation of an agent started
+ * without picks shows the agent's defaults.
+ */
 export function reportOpenedConversation(session: ChatSession, isFresh: boolean): void {
   const { initializedAdapter: adapter, launchOverrides, capabilityObserver, agentReportedCapabilities } = session
   const argsFor = (overrides: LaunchOverrides) => adapter.acpLaunchConfigArgs?.(overrides).join('\0')

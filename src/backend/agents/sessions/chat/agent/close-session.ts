@@ -8,9 +8,9 @@ import { endTurn } from '../turn/turns.ts'
 import { keepUnread } from '../turn/unread-prompts.ts'
 
 export interface TerminateOptions {
-  /** Doesn't wait for the agent to end by itself. */
+  /** Forces the agent to end, without waiting for it to do so by itself. */
   immediate?: boolean
-  /** Nobody is told of the change of state. */
+  /** The change of state is not announced. */
   silent?: boolean
   /** The queued prompts stay stored for the next launch. */
   retainQueue?: boolean

@@ -4,7 +4,7 @@ export function hasAgentProcess({ agentProcess, orbiterBinding, orbiterAgentExit
   return agentProcess ? !agentProcess.hasExited : orbiterBinding !== undefined && !orbiterAgentExited
 }
 
-/** Milliseconds. */
+/** When the agent's process was started, in milliseconds. */
 export function agentProcessStartedAt({ agentProcess, orbiterBinding }: ChatSession): number | undefined {
   return agentProcess?.startedAt ?? (orbiterBinding && Date.parse(orbiterBinding.record.createdAt))
 }

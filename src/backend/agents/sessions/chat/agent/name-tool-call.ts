@@ -5,13 +5,16 @@ import type { ChatSession } from '../state.ts'
 
 const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])
 
-/** Changes the title of a call where a better one is known. A person may have to decide by it alone. */
+/** Changes the title of a call where a better one is known: a person may have to decide by the title alone. */
 export function nameToolCall({ initializedAdapter, worktreePath }: ChatSession, call: Partial<ToolCallUpdate>): void {
   const title = initializedAdapter.toolCallTitle?.(call, worktreePath) ?? titleOfFiles(call, worktreePath)
   if (title) call.title = title
 }
 
-/** Some agents title a call with nothing but the file's whole path, or write that into it. */
+/**
+ * A shorter title for a call on files. Some agents title it with nothing but the file's whole path, or write that into
+ * the title.
+ */
 function titleOfFiles({ title, kind, locations }: Partial<ToolCallUpdate>, worktreePath: string): string | undefined {
   if (!title || !fileKinds.has(kind)) return undefined
   const paths = (locations ?? []).map(({ path }) => path)

@@ -22,7 +22,7 @@ import { emitUpdate } from '../stream.ts'
 import { callAuthenticate, callWithStderr, messageOf } from './agent-calls.ts'
 import { reportOpenedConversation } from './capabilities-snapshot.ts'
 
-/** Gets to know the agent, and opens a conversation with it or goes on with one. */
+/** Initializes the agent, and opens a conversation or goes on with one. */
 export async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
   const { services, adapterId, callbacks } = session
   const about = aboutClient(services.version, session.initializedAdapter.acpClientMeta)
@@ -79,7 +79,10 @@ const aboutClient = (version: string, meta: object | undefined): InitializeReque
   },
 })
 
-/** In an Orbiter the request may have been sent by an earlier back end, and even answered. */
+/**
+ * Sends a request that starts the agent. In an Orbiter, an earlier back end may have sent it already, and it may even
+ * be answered.
+ */
 function startupRequest(session: ChatSession, method: string, params: object, label: string): Promise<unknown> {
   return callWithStderr(
     session,
@@ -118,7 +121,10 @@ interface Opening {
   label: 'newSession' | 'loadSession' | 'resumeSession' | 'forkSession'
 }
 
-/** A conversation of which nothing is stored is loaded, so that the agent tells its history. */
+/**
+ * The request that opens the conversation. When nothing of the conversation is stored, it is loaded, so that the agent
+ * tells its history.
+ */
 function openingOf(session: ChatSession, { resumeHandle: sessionId, resumeMode }: ChatLaunchOptions): Opening {
   const { agentSupportsLoad, agentSupportsResume, historyEpochPending } = session
   const { session: requests } = methods.agent
@@ -133,7 +139,7 @@ function openingOf(session: ChatSession, { resumeHandle: sessionId, resumeMode }
   return { method: requests.new, params: base, label: 'newSession' }
 }
 
-/** What every request carries that opens a conversation. */
+/** The params that every request carries that opens a conversation. */
 export function conversationParams(session: ChatSession) {
   const { worktreePath: cwd, descriptor, agentTakesDirectories } = session
   const additionalDirectories = [...descriptor.additionalDirectories]
@@ -145,7 +151,7 @@ export function conversationParams(session: ChatSession) {
   }
 }
 
-/** The transcript still shows what the agent no longer knows. */
+/** Tells the user that the agent has forgotten the conversation, which the transcript still shows. */
 function reportForgotten(session: ChatSession): void {
   emitUpdate(session, {
     type: 'status',

@@ -8,7 +8,7 @@ import { readHostBeats } from '../work/extensions.ts'
 import { applyHostBeat } from '../work/host-beats.ts'
 import { takeSessionUpdate } from './apply-update.ts'
 
-/** Takes a `session/update` as the agent sent it. */
+/** Handles a `session/update` as the agent sent it. */
 export function handleSessionUpdate(session: ChatSession, params: JsonRecord): void {
   const message = sanitizeSessionUpdate({ method: 'session/update', params }, session.logger)
   if (message.method !== 'session/update') return handleExtensionNotification(session, message.method, params)
@@ -28,7 +28,7 @@ export function handleSessionUpdate(session: ChatSession, params: JsonRecord): v
   for (const linked of own ? [...before, own] : before) takeSessionUpdate(session, linked, at)
 }
 
-/** Takes a notification beyond the protocol, which may carry updates too. */
+/** Handles a notification beyond the protocol, which may carry updates too. */
 export function handleExtensionNotification(session: ChatSession, method: string, params: JsonRecord): void {
   applyHostBeats(session, readHostBeats(session, method, params), Date.now())
 }

@@ -8,8 +8,8 @@ import { findToolCall, noteToolCall } from './told-calls.ts'
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
 
 /**
- * Shows what a tool that asks nobody does to the files, as they are when it is told of. The call's row keeps that: what comes
- * later tells less.
+ * Shows what a tool that asks nobody does to files, compared with their content when we are told of it. The call's row
+ * keeps that, since what comes later tells less.
  */
 export function showChange(session: ChatSession, update: Partial<ToolCallUpdate>): void {
   const { toolCallId = '', content, kind, rawInput, status } = update
@@ -25,7 +25,10 @@ export function showChange(session: ChatSession, update: Partial<ToolCallUpdate>
   if (update.content.some(isUnknown)) void compareWithCommit(session, toolCallId, update.content)
 }
 
-/** It was done before anybody could look: what the last commit has is the nearest that is left. */
+/**
+ * Compares an edit with the last commit, when it was done before anybody could look at the files: that is the nearest
+ * that is left.
+ */
 async function compareWithCommit(
   session: ChatSession,
   toolCallId: string,
@@ -46,7 +49,7 @@ async function compareWithCommit(
   emitChange(session, toolCallId, compared)
 }
 
-/** Beside what the agent itself tells. */
+/** Adds a change to the call's row, beside what the agent itself tells. */
 export function emitChange(session: ChatSession, toolCallId: string, content: ToolCallContent[]): void {
   noteToolCall(session, { toolCallId, content })
   emitUpdate(session, {

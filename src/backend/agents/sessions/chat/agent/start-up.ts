@@ -148,7 +148,7 @@ async function openWorkspaceMcp(session: ChatSession, token: string): Promise<vo
   session.mcpServer = await services.workspaceMcp.open(session, token)
 }
 
-/** Nothing of a failed start is left running. An agent that ran before it goes on. */
+/** Ends what a failed start has left running. An agent that ran before it goes on. */
 async function giveUpStart(session: ChatSession, err: unknown, isReattach: boolean): Promise<void> {
   if (session.isLetGo) return
   session.stopRequested = true

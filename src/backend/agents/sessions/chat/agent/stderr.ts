@@ -3,7 +3,7 @@ import { maxStderrNotices, maxStderrTail } from '../limits.ts'
 import { emitUpdate } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 
-/** Takes the agent's error output as it comes. Its end is kept, to explain what fails. */
+/** Splits the agent's error output into lines. Its end is kept, to explain what fails. */
 export function stderrLines(session: ChatSession): (bytes: Uint8Array) => void {
   return (session.stderrLineEmit ??= splitLines(session))
 }

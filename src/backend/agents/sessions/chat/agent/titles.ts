@@ -6,7 +6,7 @@ import type { ChatSession } from '../state.ts'
 const maxPages = 20
 
 /**
- * Asks the agent for the conversation's title, which many agents think of only some time after the first turn. Answers
+ * Asks the agent for the conversation's title, which many agents only make some time after the first turn. Answers
  * whether there is one.
  */
 export function tryFetchTitle(session: ChatSession): Promise<boolean> {
@@ -37,15 +37,15 @@ export function tryFetchTitle(session: ChatSession): Promise<boolean> {
 }
 
 /**
- * The title in what an agent reports. Some report the beginning of the first prompt, and where that is the context which
- * Orvane put in front of the person's words, there is none.
+ * The title in what an agent reports. Some report the beginning of the first prompt; where that is the context which
+ * Orvane put in front of the person's words, there is no title.
  */
 export function reportedTitle(reported: string | null | undefined): string | undefined {
   const title = titleWithoutItemIds(reported ?? '').trim()
   return title && !opensOnTag(title) ? title : undefined
 }
 
-/** The agent has a name for the conversation. A name that the user gave stays. */
+/** Takes over the agent's name for the conversation. A name that the user gave stays. */
 export function adoptTitle(session: ChatSession, title: string): void {
   session.hasResolvedTitle = true
   if (session.label === title) return

@@ -1,10 +1,13 @@
 import { isToolUpdate, type ToolCallUpdate } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 
-/** What an agent has told last of a tool call. */
+/** What an agent last told of a tool call. */
 export type ToldCall = Pick<ToolCallUpdate, 'content' | 'rawInput'>
 
-/** Of a running turn. The log gets what was told only once it is stored. */
+/**
+ * Notes what is told of a call of the running turn. The log can't be asked for it, because it gets updates only once
+ * they are stored.
+ */
 export function noteToolCall(session: ChatSession, { toolCallId, content, rawInput }: ToolCallUpdate): void {
   const before = findToolCall(session, toolCallId)
   session.toldCalls.set(toolCallId, {

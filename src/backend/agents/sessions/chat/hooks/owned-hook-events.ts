@@ -5,7 +5,7 @@ import type { AcpAgentSession } from '../agent-session.ts'
 
 /** What an agent program reports through its hooks. */
 export interface HookEvent extends NativeHookRunEvent {
-  /** The folder that the program works in. */
+  /** The folder in which the program works. */
   cwd?: string
   /** The session whose agent started the program, and in which of its runs. */
   origin?: { originId: string; clientRunId?: string }
@@ -15,7 +15,7 @@ export interface HookEvent extends NativeHookRunEvent {
 export interface SubagentRunStart {
   adapterId: string
   conversationId: string
-  /** Milliseconds. */
+  /** When the program was started, in milliseconds. */
   startedAt: number
   transcriptPath?: string
 }
@@ -25,7 +25,7 @@ export interface SubagentRunStart {
  * the outside ones asks here first, so that no chat appears a second time.
  */
 export interface OwnedHookEvents {
-  /** `claimed`: the event belongs to a session of the manager. */
+  /** Finds the session of an event. `claimed`: it belongs to one of the manager's. */
   claimsHookEvent(
     event: HookEvent,
     adapterId: string,
@@ -49,9 +49,9 @@ export interface OwnedHookNeighbours {
   drives: (sessionId: string) => boolean
   /** Whether an agent in a terminal is known to hold this conversation. */
   hasPlatformSession: (adapterId: string, conversationId: string) => boolean
-  /** The run whose receipt the event carries. */
+  /** The run whose receipt the event carries, while it is alive. */
   liveReceiptRun: (event: HookEvent) => { sessionId: string } | undefined
-  /** The event carries the proof of a session that it belongs to. */
+  /** Whether the event carries the proof of a session that it belongs to. */
   stampTrusted: (event: HookEvent) => boolean
   subagentRuns: { started(parentSessionId: string, run: SubagentRunStart): void }
 }
@@ -103,7 +103,10 @@ export function createOwnedHookEvents(neighbours: OwnedHookNeighbours): OwnedHoo
 
 type Parents = NonNullable<Parameters<OwnedHookEvents['claimsHookEvent']>[2]>
 
-/** An agent that is just starting doesn't know its conversation yet, but reports from its folder. */
+/**
+ * Whether the event may come from a session that doesn't know its conversation yet: an agent that is just starting
+ * reports from its folder.
+ */
 function mayBeOf(session: AcpAgentSession, { cwd }: HookEvent): boolean {
   const isStarting = session.getAcpSessionId() === undefined && session.hasAgentProcess()
   return isStarting && Boolean(cwd) && locationKey(session.worktreePath) === locationKey(cwd!)

@@ -1,7 +1,7 @@
 import { ChatSession } from '../state.ts'
 import { findModeOption } from '#common/agents/selection/config-options.ts'
 
-/** False when the agent refuses. */
+/** Sets the mode. False when the agent refuses. */
 export async function applyMode(session: ChatSession, modeId: string): Promise<boolean> {
   const { logger, configOptions } = session
   const configId = findModeOption(configOptions)?.id

@@ -14,9 +14,9 @@ import { applyOverrides } from './overrides.ts'
 import { applyConfigState, applyModes } from './reported-options.ts'
 
 /**
- * Lets the agent take changed MCP servers while it runs, between two of its turns: it resumes the conversation that it
- * has open. False when that can't be, and the caller has to start the agent anew. `fallback` is for the case that this
- * turns out only later.
+ * Gives the agent changed MCP servers while it runs, between two of its turns, by resuming the conversation that it has
+ * open. False when that can't be, and the caller has to start the agent anew. `fallback` is called if that turns out
+ * only later.
  */
 export function reapplyMcp(session: ChatSession, fallback: () => void): boolean {
   if (!canReapply(session)) return false
@@ -30,13 +30,13 @@ export function reapplyMcp(session: ChatSession, fallback: () => void): boolean 
   return true
 }
 
-/** What an agent that is just starting can do isn't known yet. */
+/** Whether the agent can take servers while it runs. For one that is just starting this isn't known yet, so it may. */
 function canReapply({ ephemeralProbe, state, ready, connection, agentSupportsResume }: ChatSession): boolean {
   if (ephemeralProbe || isOver(state)) return false
   return ready ? connection?.signal.aborted === false && agentSupportsResume : state === 'spawning'
 }
 
-/** Agents write a conversation down with its first prompt. Before that there is nothing to resume. */
+/** Whether there is a conversation to resume: agents store it with its first prompt. */
 const isResumable = ({ state }: ChatSession) => state !== 'initialized'
 
 async function reapply(session: ChatSession, fallback: () => void): Promise<void> {
@@ -76,7 +76,7 @@ async function reapply(session: ChatSession, fallback: () => void): Promise<void
   })
 }
 
-/** What the session has set aside from the agent's defaults, to which a resumed conversation may return. */
+/** The session's picks that differ from the agent's defaults, to which a resumed conversation may return. */
 function currentPicks(session: ChatSession): LaunchOverrides {
   const { currentModelId, currentModeId, configOptions, agentDefaultConfigValues } = session
   const changed = configOptions.filter(

@@ -46,7 +46,7 @@ function workspaceMcpServer(session: ChatSession): McpServer {
   return { name, command, args: [...args], env }
 }
 
-/** Goes with every request that opens a conversation. */
+/** The `_meta` of every request that opens a conversation. */
 export function getSessionMeta(session: ChatSession, extraText?: string): Record<string, unknown> {
   const { initializedAdapter: adapter, services, artifactsOn, artifactsEnv, mcpServer } = session
   const meta = adapter.acpSessionMeta?.({
@@ -59,7 +59,7 @@ export function getSessionMeta(session: ChatSession, extraText?: string): Record
   return { ...meta, ...(append && { systemPrompt: { append } }) }
 }
 
-/** Whether the agent may publish artifacts is settled when it starts. */
+/** Sets whether the agent may publish artifacts. This is decided once, when it starts. */
 export function decideArtifacts(
   session: ChatSession,
   { configOverrides, launchConfigOverrides }: LaunchOverrides,

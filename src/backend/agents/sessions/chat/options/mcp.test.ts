@@ -9,7 +9,7 @@ import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { WorkspaceMcp } from '../session-services.ts'
 import { openBackEnd, settled, type Road } from '../testing/test-session.ts'
 
-/** The workspace tools as far as agents reach them: who asked is kept. */
+/** Serves the workspace tools as far as agents reach them, and remembers who asked. */
 function serveWorkspaceTools() {
   const listener = createMcpListener()
   onTestFinished(() => listener.close())

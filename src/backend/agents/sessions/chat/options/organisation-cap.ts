@@ -17,7 +17,7 @@ export async function lowerRunningModeToOrgCap(session: ChatSession, phase: stri
   else notifyModeLoweringFailed(session, lowering, phase)
 }
 
-/** Options whose values are permission levels, except those that `skip` answers for. */
+/** Lowers options whose values are permission levels, except those that `skip` names. */
 export async function lowerPermissionOptionsToOrgCap(
   session: ChatSession,
   phase: string,
@@ -41,7 +41,9 @@ export async function lowerPermissionOptionsToOrgCap(
   }
 }
 
-/** The agent's options have changed while it runs. What they were is `previous`; only what is new is lowered. */
+/**
+ * Lowers options that the agent has changed while it runs. `previous` is what they were; only what is new is lowered.
+ */
 export function lowerAgentPermissionsToOrgCap(session: ChatSession, previous: readonly SessionConfigOption[]): void {
   if (!session.ready || session.suppressLoadReplay) return
   const isSettled = (optionId: string) => {
@@ -56,7 +58,10 @@ export function lowerAgentPermissionsToOrgCap(session: ChatSession, previous: re
   })
 }
 
-/** Taking MCP servers anew would start the agent over in a mode that is no longer allowed. True when that was declined. */
+/**
+ * Declines to give the agent changed MCP servers when that would start it over in a mode that is no longer allowed.
+ * True when it was declined.
+ */
 export function declineMcpReapplyAboveOrgCap(session: ChatSession): boolean {
   const { services, initializedAdapter: adapter, currentModeId } = session
   const lowering = services.organisation.planModeLowering(adapter, currentModeId)

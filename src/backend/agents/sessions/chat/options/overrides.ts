@@ -19,15 +19,15 @@ import { lowerPermissionOptionsToOrgCap, lowerRunningModeToOrgCap, modeName } fr
 import { applyConfigOption } from './picks.ts'
 
 export interface ApplyOverridesOptions {
-  /** Goes into the report that a mode could not be lowered. */
+  /** When this happens, for the report that a mode could not be lowered. */
   phase?: string
-  /** What the user asked for; only that can refuse a launch for its model. */
+  /** The user's own choices: only a model among these can make the launch fail. */
   launchPicks?: LaunchOverrides
 }
 
 /**
  * Sets what a launch asks for, as far as the agent offers it: the model first, since the options depend on it. Whatever
- * comes of it, the agent is then held to what the organisation allows.
+ * comes of that, the agent is then held to what the organisation allows.
  */
 export async function applyOverrides(
   session: ChatSession,
@@ -94,7 +94,10 @@ function sanitizePostModelOverrides(session: ChatSession, overrides: LaunchOverr
   return compactLaunchOverrides(kept) ?? {}
 }
 
-/** Some agents offer a choice of "true" and "false" where others have a switch. */
+/**
+ * Converts a value to the type of the option. Some agents offer a choice of "true" and "false" where others have a
+ * switch.
+ */
 function coerceValue({ configOptions }: ChatSession, optionId: string, value: OptionValue): OptionValue {
   const isChoice = valuesOf(findOption(configOptions, optionId)).some((offered) => offered.value === String(value))
   return isChoice ? String(value) : value

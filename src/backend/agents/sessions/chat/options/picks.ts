@@ -31,10 +31,13 @@ export async function sendMode(session: ChatSession, modeId: string): Promise<vo
   reportModeOfTurn(session)
 }
 
-/** An agent that is being started takes picks with its start, and one that is gone takes none. */
+/**
+ * Whether the agent can be sent picks. One that is being started takes them with its start, and one that is gone takes
+ * none.
+ */
 export const takesPicks = (session: ChatSession) => session.ready && probeAgent(session) !== 'dead'
 
-/** Shows picks that can't be sent now. */
+/** Shows picks that can't be sent yet. */
 export function notePicks(session: ChatSession, picks: LaunchOverrides): void {
   if (!session.ready) {
     session.wantedOverrides = mergeLaunchOverrides(session.wantedOverrides, picks) ?? {}
@@ -47,7 +50,7 @@ export function notePicks(session: ChatSession, picks: LaunchOverrides): void {
   publishOptions(session)
 }
 
-/** The same model picked twice at a time is sent once. */
+/** Sends the value of an option. When the same model is picked twice at a time, it is sent once. */
 export async function applyConfigOption(session: ChatSession, optionId: string, value: OptionValue): Promise<void> {
   if (optionId === artifactsOptionId) throw new Error('The artifacts switch is applied by restarting the session')
   if (optionId !== session.modelConfigId) return sendConfigOption(session, optionId, value)
@@ -97,7 +100,9 @@ async function sendConfigOption(session: ChatSession, optionId: string, value: O
 
 const legacyModelMethods = ['session/set_model', 'session/select_model']
 
-/** Sets the model for agents that know no option for it. False when the agent knows none of the older ways either. */
+/**
+ * Sets the model of an agent that has no option for it. False when the agent knows none of the older methods either.
+ */
 async function trySetLegacyModel(session: ChatSession, modelId: string): Promise<boolean> {
   const { acpSessionId: sessionId, connection, logger } = session
   const send = customRequestSender(session)
@@ -132,7 +137,7 @@ function beginPick(session: ChatSession, key: PickKey, value: OptionValue): Pend
   return pick
 }
 
-/** Shows what the agent has now, unless something else was picked since. */
+/** Ends a pick: shows what the agent has now, unless something else was picked since. */
 function settlePick(session: ChatSession, key: PickKey, pick: PendingPick, isTaken: boolean): void {
   const latest = session.pendingPicks.get(key)
   if (latest === pick) {

@@ -13,20 +13,20 @@ import {
   type OptionValue,
 } from '#common/agents/selection/config-options.ts'
 
-/** What the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
+/** Keeps what the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
 
-/** Stands for the mode among the picks, beside the ids of options. */
+/** The key of the mode among the picks, beside the ids of options. */
 export const modeKey = Symbol('mode')
 export type PickKey = string | typeof modeKey
 
 /** A value that the agent was sent. It is shown until the agent has answered, whatever it reports meanwhile. */
 export interface PendingPick {
   value: OptionValue
-  /** What the agent has, should it refuse. */
+  /** The value that the agent has, to be shown again if it refuses. */
   reported: OptionValue | undefined
 }
 
-/** `reported`: as the agent sent it. */
+/** Takes the agent's modes; `reported` is what it sent. */
 export function applyModes(session: ChatSession, reported: unknown): void {
   const modes = readModeState(reported)
   if (!modes) return
@@ -34,7 +34,10 @@ export function applyModes(session: ChatSession, reported: unknown): void {
   applyCurrentMode(session, modes.currentModeId)
 }
 
-/** The agent tells its mode, or options that hold it. What an answer of the user has brought about stays with the session. */
+/**
+ * Applies a change of the mode that the agent tells, by itself or among its options. When an answer of the user has
+ * brought the mode, the session keeps it.
+ */
 export function followMode(session: ChatSession, apply: () => void): void {
   const { currentModeId: before, wideAnswer } = session
   apply()
@@ -55,7 +58,7 @@ export function applyCurrentMode(session: ChatSession, reported: unknown): void 
   else showValue(session, modeKey, modeId)
 }
 
-/** `reported`: the options as the agent sent them. */
+/** Takes the agent's options; `reported` is what it sent. */
 export function applyConfigState(session: ChatSession, reported: unknown, legacyModel?: LegacyModelState): void {
   const options = readConfigOptions(reported)
   if (!options && !legacyModel) return
@@ -89,7 +92,7 @@ function legacyModelOption({ availableModels, currentModelId }: LegacyModelState
   return { type: 'select', id: 'model', name: 'Model', category: 'model', currentValue: currentModelId, options }
 }
 
-/** Keeps what follows from the options in step with them. */
+/** Stores the options, and keeps what follows from them in step. */
 export function storeOptions(session: ChatSession, options: SessionConfigOption[]): void {
   session.configOptions = labelOptions(session.initializedAdapter, withDefaultModel(session, options))
   const model = findModelOption(session.configOptions)
@@ -99,7 +102,10 @@ export function storeOptions(session: ChatSession, options: SessionConfigOption[
   if (mode) session.currentModeId = String(mode.currentValue)
 }
 
-/** An agent may name the model of its own configuration only while that one is chosen. The way back to it stays. */
+/**
+ * Adds the agent's default model to its choices: an agent may list the model of its own configuration only while that
+ * one is chosen, and the way back to it must stay.
+ */
 function withDefaultModel(
   { agentDefaultModelId, configOptions: before }: ChatSession,
   options: SessionConfigOption[],
@@ -110,7 +116,7 @@ function withDefaultModel(
   return options.map((option) => (option === model ? { ...model, options: [ownModel, ...valuesOf(model)] } : option))
 }
 
-/** Without a word of the agent: for a pick that was just sent, or that came to nothing. */
+/** Shows a value that the agent has not told: of a pick that was just sent, or that came to nothing. */
 export function showValue(session: ChatSession, key: PickKey, value: OptionValue | undefined): void {
   if (key === modeKey) session.currentModeId = value === undefined ? undefined : String(value)
   if (value === undefined) return
@@ -124,7 +130,7 @@ export function showValue(session: ChatSession, key: PickKey, value: OptionValue
   )
 }
 
-/** What the agent would do without the launch's own choices. */
+/** Remembers what the agent does without the launch's own choices. */
 export function rememberAgentDefaults(session: ChatSession): void {
   session.agentDefaultModeId = session.currentModeId
   session.agentDefaultModelId = session.currentModelId

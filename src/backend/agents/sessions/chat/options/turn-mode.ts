@@ -2,7 +2,10 @@ import { emitUpdate } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { modeName } from './organisation-cap.ts'
 
-/** Whoever restricts an agent while it works reads that its turn goes on with the rights it began with, where that is so. */
+/**
+ * Tells the user when a new mode doesn't hold for the running turn: whoever restricts an agent while it works must know
+ * that the turn goes on with the rights it began with.
+ */
 export function reportModeOfTurn(session: ChatSession): void {
   const { initializedAdapter, adapterName: agent, inFlightPrompt, turnStartModeId, currentModeId, state } = session
   const { holdsForTurn, modes } = initializedAdapter.modeLevels ?? {}

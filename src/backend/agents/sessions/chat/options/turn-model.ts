@@ -3,7 +3,7 @@ import { emitUpdate, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { findModelOption, nameOfValue } from '#common/agents/selection/config-options.ts'
 
-/** Learns from the metadata of a turn which model answers it, and tells when that is another one than before. */
+/** Reads from a turn's metadata which model answers, and tells the user when the model has changed. */
 export function observeTurnModel(session: ChatSession, meta: unknown, at: number): void {
   const report = session.initializedAdapter.resolvedModelReport
   const facts = recordOf(meta)

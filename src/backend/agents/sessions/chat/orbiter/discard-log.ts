@@ -2,7 +2,7 @@ import type { ChatSession } from '../state.ts'
 
 const countEveryMs = 1000
 
-/** Logs the first line that an agent's link discards, and of a flood that follows only how many they were. */
+/** Logs what an agent's link discards: the first line, and of a flood that follows only the number. */
 export function createDiscardLog({
   id: sessionId,
   logger,

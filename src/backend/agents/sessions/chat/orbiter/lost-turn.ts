@@ -6,12 +6,15 @@ import type { ChatSession } from '../state.ts'
 import { closesTurn, emitUpdate, opensTurn } from '../stream.ts'
 import { readRecoverySnapshot, restoredTurn } from './recovery-snapshot.ts'
 
-/** Agents write down their prompt a little after it was sent. One that they have later than the turn's end would be a new one. */
+/**
+ * By how much an agent's record of its prompt may be later than the sending. A prompt that it has later than the turn's
+ * end would be a new one.
+ */
 const settlingMs = 60_000
 
 /**
- * Whoever ends an agent closes its turn in the transcript. One that was gone before anybody could, as when the machine was
- * switched off, has left the turn open. Call it before another agent is started.
+ * Closes a turn that an agent has left open in the transcript. Whoever ends an agent does that, but it may have been
+ * gone before anybody could, as when the machine was switched off. Call it before another agent is started.
  */
 export async function settleLostTurn(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
   const { persistedUpdates } = session
@@ -31,7 +34,7 @@ export async function settleLostTurn(session: ChatSession, options: ChatLaunchOp
   emitUpdate(session, { type: 'turn_closed', scope: 'process', outcome: 'failed' }, endedAt)
 }
 
-/** Some agents had not read yet what came into their turn. */
+/** Finds the prompts that had come into a lost turn and that its agent had not read yet. */
 async function reviewFollowUps(session: ChatSession, { resumeHandle }: ChatLaunchOptions): Promise<void> {
   const { id, initializedAdapter: adapter, services } = session
   const turn = readRecoverySnapshot(services.orbiters?.getExisting(id)?.recovery.state)?.turn

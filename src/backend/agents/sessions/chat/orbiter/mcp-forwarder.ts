@@ -38,7 +38,7 @@ function canRepointMcp({ orbiterStopTask, orbiterAgentExited, transport }: ChatS
   return !orbiterStopTask && !orbiterAgentExited && transport.ledger?.live === true
 }
 
-/** Answers whether the forwarder stays parked. */
+/** Points the forwarder of an agent that runs on at this back end. Answers whether the forwarder stays parked. */
 export async function pointReattachedMcpUpstream(
   session: ChatSession,
   binding: OrbiterAgentBinding,
@@ -62,7 +62,7 @@ export async function pointReattachedMcpUpstream(
   return false
 }
 
-/** Nobody points a forwarder again that was parked anew after the drain's own round. */
+/** Lets the agent's calls through again, unless a hand-over to another back end has parked the forwarder anew. */
 export function resumeMcpForwarding(session: ChatSession): void {
   const { workspaceMcp } = session.services
   if (!session.mcpKeptParked || !workspaceMcp || workspaceMcp.isParkedForDrain(session.id)) return

@@ -78,7 +78,10 @@ function agentExited(session: ChatSession, exit: AgentExit): void {
   else if (session.ready) reportAgentExit(session, exit)
 }
 
-/** The Orbiter may still be there with the agent in it: the manager attaches a new object to it. */
+/**
+ * Handles a broken link. The Orbiter may still be there with the agent in it, so the manager attaches a new object to
+ * it.
+ */
 function linkLost(session: ChatSession, error: Error): void {
   if (session.startupDropTolerant) session.startupDropped = error
   else if (session.orbiterStopTask) session.orbiterHeldDuringStop.disconnect = error
@@ -101,8 +104,8 @@ export function assertNotStopped(session: ChatSession): void {
 }
 
 /**
- * The answer to a request that starts the agent. Should the connection drop meanwhile, it is taken up again for as long
- * as that brings the start forward.
+ * Waits for the answer to a request that starts the agent. If the connection drops meanwhile, it is opened again, for
+ * as long as the start makes progress.
  */
 export async function awaitStartupRequest(
   session: ChatSession,
@@ -165,7 +168,7 @@ async function redial(session: ChatSession, method: string, params: unknown): Pr
   return ledger.resumeStartupRequest(method, params)
 }
 
-/** Reads the answer that opened a conversation. Undefined when it names none. */
+/** Reads the answer that has opened a conversation. Undefined when it names none. */
 export function orbiterStartupSession(
   session: ChatSession,
   { method, params }: { method: string; params: { sessionId?: unknown } },
@@ -186,7 +189,7 @@ export function orbiterStartupSession(
 
 /* Letting go, and stopping */
 
-/** Ends the back end's hold on the agent, which runs on. `immediate` is for a back end that can't wait any more. */
+/** Ends the back end's hold on the agent, which runs on. `immediate` is for a back end that can't wait any longer. */
 export async function detachOrbiter(session: ChatSession, { immediate = false } = {}): Promise<void> {
   if (session.isLetGo) return
   const { orbiterBinding: binding, logger } = session
@@ -224,7 +227,7 @@ async function letGo(session: ChatSession): Promise<void> {
 
 export type StopOrbiterOptions = Pick<TerminateOptions, 'retainQueue' | 'silent'>
 
-/** Stops the Orbiter with its agent. Whoever asks while that is under way gets the same end. */
+/** Stops the Orbiter with its agent. Callers that ask while that is under way wait for the same end. */
 export function stopOrbiter(session: ChatSession, options: StopOrbiterOptions = {}): Promise<void> {
   const { retainQueue = false, silent } = options
   if (!session.orbiterStopTask) {
@@ -262,7 +265,7 @@ async function stop(session: ChatSession, silent: boolean | undefined): Promise<
   await closeSession(session, { immediate: true, silent, retainQueue: session.orbiterStopRetainsQueue })
 }
 
-/** The stop failed, so what the agent did meanwhile counts after all. */
+/** Reports what the agent did during a stop that has failed: it counts after all. */
 function reportHeldDuringStop(session: ChatSession): void {
   const { exit, disconnect, promptError }: HeldDuringStop = session.orbiterHeldDuringStop
   session.orbiterHeldDuringStop = {}

@@ -19,11 +19,11 @@ import type { AcpMessage, AcpRequest, JsonRpcId } from '#common/agents/rpc-envel
 /** The session, as the transport of a hosted agent calls back into it. */
 export interface OrbiterTransportHost<Entry> extends TransportHost<Entry> {
   readonly handlers: AcpClientHandlers
-  /** The conversation belongs to somebody else now. */
+  /** Another object, or another back end, has taken over the conversation. */
   readonly isLetGo: boolean
-  /** Adds updates to the stream that stand in the stored log already. */
+  /** Adds updates to the stream that are in the stored log already. */
   publishStored(updates: readonly SessionUpdate[]): void
-  /** A request of the session is about to be stored. */
+  /** Called when a request of the session is about to be stored. */
   stageRequest(request: AcpRequest): void
   /** Runs a handler for a question that the ledger knows by this id. */
   withRequest<T>(requestId: string, restoredAt: number | undefined, run: () => T): T
@@ -33,14 +33,17 @@ export interface OrbiterTransportHost<Entry> extends TransportHost<Entry> {
 interface OpenBatch {
   updates: SessionUpdate[]
   effects: Set<() => void>
-  /** The state that the next back end needs is another one now. */
+  /** The step has changed the state that the next back end needs. */
   changesRecovery: boolean
 }
 
 const recoveryVersion = 1
 const newBatch = (): OpenBatch => ({ updates: [], effects: new Set(), changesRecovery: false })
 
-/** For an agent in an Orbiter: whatever a line changes in the session is stored with the line, and only then shown. */
+/**
+ * The transport for an agent in an Orbiter: whatever a line changes in the session is stored with the line, and only
+ * then shown.
+ */
 export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
   readonly ledgered = true
   readonly ledger: DurableOrbiterRpc
@@ -49,9 +52,9 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
   readonly #db: OrbiterConversationStore
   readonly #scope: OrbiterScope
   #open: OpenBatch | null = null
-  /** A prompt's dispatch, until the request that carries it is stored. */
+  /** The prompt that is being sent, until the request that carries it is stored. */
   #outgoing: { batch: OpenBatch; stored(id: JsonRpcId): void } | null = null
-  /** Answers that handlers began to work out before their question was stored. */
+  /** Answers that a handler works on, by the id of a question that is not stored yet. */
   readonly #begun = new Map<JsonRpcId, Promise<unknown>>()
 
   constructor(
@@ -142,7 +145,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     this.ledger.end(new Error('Session detached'))
   }
 
-  /** Runs a step and keeps what it changes. A step within another one belongs to that. */
+  /** Runs a step and collects what it changes. A step within another one adds to that one's batch. */
   #collect<T>(step: () => T): { batch: OpenBatch; result: T } {
     const outer = this.#open
     const batch = outer ?? newBatch()
@@ -168,7 +171,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     return { version: recoveryVersion, state: this.#host.recoverySnapshot() }
   }
 
-  /** Stores a batch that no line carries. */
+  /** Stores a batch that belongs to no line. */
   #commit(batch: OpenBatch): void {
     try {
       this.#db.persistOrbiterSemanticState({
@@ -198,7 +201,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     }
   }
 
-  /** What is ordinarily appended comes after what the agent has said already. */
+  /** Stores the agent's text that was held back to be joined, so that whatever is appended next comes after it. */
   #storeHeldRun(): void {
     try {
       this.ledger.commitHeldRun()
@@ -243,7 +246,10 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     return this.#begin(request, entry ? Date.parse(entry.createdAt) : Date.now())
   }
 
-  /** Agents count their questions anew with each process, so the id alone doesn't name one. */
+  /**
+   * The id of a question in the ledger. Agents number their questions from the start again with each process, so the
+   * agent's own id alone would not do.
+   */
   #requestIdOf(id: JsonRpcId): string {
     return `${this.#scope.incarnationId}/${JSON.stringify(id)}`
   }

@@ -9,7 +9,10 @@ import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
 import type { OrbiterLink } from './orbiter-hosting.ts'
 
-/** The agent has worked on alone. What it said meanwhile comes with the replay, after what waits for it was restored. */
+/**
+ * Takes up an agent that has worked on alone. First, what waits for it is restored; what it said meanwhile comes with
+ * the replay.
+ */
 export async function resumeRunningAgent(session: ChatSession, { ledger, attach }: OrbiterLink): Promise<void> {
   session.holdsRecoveryWrites = false
   session.ready = true

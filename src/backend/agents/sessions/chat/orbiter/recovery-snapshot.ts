@@ -68,10 +68,10 @@ const keptFields = [
 
 interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)[number]>> {
   kind: 'chat'
-  /** The agent was still being started. */
+  /** False when the agent was still being started. */
   ready: boolean
   turn: StoredTurn | null
-  /** Absent in what earlier versions stored. */
+  /** Absent in snapshots of earlier versions. */
   unreviewedTurn?: StoredTurn | null
   turnPromptIds: string[]
   toolCallsInFlight: [string, string][]
@@ -79,7 +79,7 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   heldSubagentTasks: [string, string][]
   work: BackgroundWorkSnapshot
   subagentLinks: unknown
-  /** Earlier versions kept them nowhere else. */
+  /** Written by earlier versions, which kept allowances nowhere else. */
   allowances?: string[]
 }
 
@@ -88,7 +88,7 @@ type StoredTurn = Pick<
   'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'failure' | 'rpcId' | 'hasFailed' | 'hasAgentEnded'
 > & {
   entry: StoredPrompt
-  /** Absent in what earlier versions stored. */
+  /** Absent in snapshots of earlier versions. */
   steered?: StoredPrompt[]
 }
 
@@ -131,7 +131,7 @@ function storedTurn({
   return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, failure, rpcId, hasFailed, hasAgentEnded }
 }
 
-/** Undefined when the agent was never ready, so that its start goes on from where it stood. */
+/** Reads a snapshot. Undefined when the agent was never ready, so that its start goes on from where it stood. */
 export function readRecoverySnapshot(state: unknown): RecoverySnapshot | undefined {
   return isRecord(state) && state.kind === 'chat' && state.ready === true
     ? (state as JsonRecord as unknown as RecoverySnapshot)
@@ -163,7 +163,10 @@ export function restoredTurn(turn: StoredTurn): InFlightPrompt {
   return Object.assign(newTurn(turn.entry, turn.sentAt), turn, { steered, isRecovered: true } as const)
 }
 
-/** Shells that only the session knows of are its own to let go; the host's list would keep them until it has a new one. */
+/**
+ * Restores background work. Shells that only the session knows of are left out of the host's list: they would stay in
+ * it until the host sends a new one.
+ */
 function restoreBackgroundTasks(session: ChatSession, work: BackgroundWorkSnapshot): void {
   const { backgroundWork, tracker } = session
   const unlisted = [...backgroundWork.values()].filter(({ hostObserved }) => !hostObserved)

@@ -7,7 +7,7 @@ import { recoverySnapshotOf } from './recovery-snapshot.ts'
 import type { ChatSession } from '../state.ts'
 import { stageOrbiterSteeringRequest, steeringMethod } from '../queue/steering.ts'
 
-/** How a transport calls back into its session. */
+/** The functions by which a transport calls back into its session. */
 export function transportHostOf(session: ChatSession): OrbiterTransportHost<QueuedPromptEntry> {
   const { services, logger, id } = session
   return {

@@ -5,7 +5,7 @@ type Place = { path: string; trusted: boolean }
 /** Tells which folders an agent may be told to trust without asking the user, because they are trusted in Orvane. */
 export interface FolderPreTrust {
   preTrusts(path: string): boolean
-  /** Whether a change of these lists changed what is trusted since somebody last asked. */
+  /** Whether a change of these lists has changed what is trusted since somebody last asked. */
   changedBy(lists: { repos?: readonly Place[]; fsResources?: readonly Place[] }): boolean
 }
 
@@ -14,7 +14,7 @@ export function createFolderPreTrust({
   isPathMarkedTrusted,
 }: {
   db: Pick<AppDatabase, 'getRepos' | 'listFsResources'>
-  /** The user trusts what lies there. */
+  /** Whether the user trusts what lies at a path. */
   isPathMarkedTrusted: (path: string) => boolean
 }): FolderPreTrust {
   let known: string | undefined

@@ -2,14 +2,14 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** Stores and announces which worktrees the tool calls of sessions touch, however many calls touch them at a time. */
 export interface TouchedWorktreePublisher {
-  /** `worktreeIds` is the whole new set, `change` what is new about it. */
+  /** Notes the worktrees of a session. `worktreeIds` is the whole new set, `change` what is new about it. */
   note(
     sessionId: string,
     worktreeIds: readonly string[],
     change: { changed: boolean; added: boolean },
     announce: boolean,
   ): void
-  /** What was noted of the session and not yet stored counts no more. */
+  /** Drops what was noted of the session and not yet stored. */
   forget(sessionId: string): void
   /** Stores and announces at once what waits. */
   flush(): void

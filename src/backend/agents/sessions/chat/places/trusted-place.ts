@@ -6,7 +6,7 @@ interface Trust {
   placeTrust: Pick<PlaceTrust, 'findUntrusted'>
 }
 
-/** Where a session works. The folder alone counts: the ids beside it may be those of another place. */
+/** Where a session works. Only the folder decides on trust: the ids beside it may be those of another place. */
 interface Place {
   worktreePath?: string
 }
@@ -15,16 +15,22 @@ interface Place {
 const findUntrusted = ({ placeTrust }: Trust, { worktreePath = '' }: Place) =>
   isFolder(worktreePath) ? placeTrust.findUntrusted(worktreePath) : undefined
 
-/** Whether the person trusts the folder. Whose code lies there is asked when an agent is to start. */
+/** Whether the person trusts the folder. Whose code lies there is checked when an agent is to start. */
 export const isInTrustedPlace = (trust: Trust, place: Place): boolean => findUntrusted(trust, place) === undefined
 
-/** An agent runs what the settings of its place tell it to, as git does. The person may take their trust back at any time. */
+/**
+ * Fails in a folder that the person doesn't trust, because an agent runs what the settings there tell it to, as git
+ * does. Ask each time: trust may be taken back.
+ */
 export function assertTrusted(trust: Trust, place: Place): void {
   const untrusted = findUntrusted(trust, place)
   if (untrusted) throw repoUntrusted(untrusted)
 }
 
-/** Before an agent starts: it reads the settings of all the places that it is given, and must find their files whole. */
+/**
+ * Prepares the places that an agent is given, before it starts: fails unless their code may run, because the agent
+ * reads the settings there, and completes unfinished checkouts.
+ */
 export async function openPlacesForAgent(
   room: {
     places: { additionalDirectories(taskId: string, worktreePath: string): string[] }

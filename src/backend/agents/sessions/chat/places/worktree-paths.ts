@@ -4,16 +4,16 @@ import { locationKey } from '#backend/storage/tables/location-keys.ts'
 
 /** Tells which worktree holds a path that a tool call names. */
 export interface WorktreePathLookup {
-  /** The worktree's id. Null for a path outside of them all, or one that nobody can place. */
+  /** The id of the worktree that holds the path. Null for a path outside of all, or one that nobody can place. */
   resolve(path: string, workingFolder: string): string | null
-  /** The list of worktrees has changed. */
+  /** Reads the list of worktrees anew, because it has changed. */
   invalidate(): void
 }
 
 export interface ListedWorktree {
   id: string
   path: string
-  /** Set when its folder is gone. */
+  /** Set when the worktree's folder is gone. */
   goneAt?: unknown
 }
 
@@ -28,7 +28,7 @@ export function createWorktreePathLookup({
 }): WorktreePathLookup {
   const rules = platform === 'win32' ? win32 : posix
   let places: Map<string, { id: string; isGone: boolean }> | null = null
-  /** Kept from build to build, since each costs a look at the disk. */
+  /** The real paths of folders. They are kept when the list is read anew, since each costs a look at the disk. */
   let realPaths = new Map<string, string>()
 
   function build() {

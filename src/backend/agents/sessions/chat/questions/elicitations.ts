@@ -18,7 +18,7 @@ export type ElicitationDecision =
   | { kind: 'decline' }
   | { kind: 'answer'; answers: ElicitationAnswers }
 
-/** Completes with the answer, in the agent's own form where it asked through a method of its own. */
+/** Asks the user, and answers the agent in its own form if it asked through a method of its own. */
 export function askElicitation(
   session: ChatSession,
   params: JsonRecord,
@@ -45,7 +45,7 @@ export function askElicitation(
   return wireResponse ? answer.then((response) => wireResponse(response)) : answer
 }
 
-/** A question of a kind that pages have no form for. */
+/** Declines a question of a kind that pages have no form for. */
 export function declineUnshown(session: ChatSession, reason: string): ElicitationResponse {
   const { adapterId, logger, state } = session
   logger.warn('elicitation declined unshown', { adapterId, reason })
@@ -54,7 +54,9 @@ export function declineUnshown(session: ChatSession, reason: string): Elicitatio
   return { action: 'decline' }
 }
 
-/** False when the question is no longer open. Answers that don't fit the form decline it. */
+/**
+ * Takes the user's answer. False when the question is no longer open. An answer that doesn't fit the form declines it.
+ */
 export function resolveElicitation(session: ChatSession, requestId: string, decision: ElicitationDecision): boolean {
   const request = session.elicitationRequests.get(requestId)
   if (!request) return false

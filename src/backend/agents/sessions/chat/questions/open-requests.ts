@@ -8,7 +8,9 @@ import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 
-/** What all questions of an agent have in common: each stands until it is answered, whatever the agent does meanwhile. */
+/**
+ * What all questions of an agent have in common: each stands until it is answered, whatever the agent does meanwhile.
+ */
 
 /** A tool that the agent asks to run. */
 export interface OpenPermission {
@@ -16,7 +18,7 @@ export interface OpenPermission {
   options: readonly PermissionOption[]
   /** The tool carries out a plan that the agent has proposed. */
   isPlan: boolean
-  /** Names what the user would allow for the rest of the session. */
+  /** Identifies what the user would allow for the rest of the session. */
   allowanceKey: string | undefined
   resolve(response: PermissionResponse): void
 }
@@ -33,7 +35,7 @@ export interface OpenElicitation {
 }
 
 export interface HeldPlanReview {
-  /** The tool call that holds the plan. */
+  /** The id of the tool call that holds the plan. */
   sourceId: string
   wire: (decision: PlanDecision) => unknown
   resolve: (answer: unknown) => void
@@ -52,7 +54,7 @@ export function openQuestion(session: ChatSession, item: AttentionItem, announce
   waitForUser(session)
 }
 
-/** Each question counts as news. */
+/** Shows that the session waits for the user. Each question counts as news. */
 function waitForUser(session: ChatSession): void {
   if (session.state === 'waiting') {
     session.lastStateChangeAt = Date.now()
@@ -83,7 +85,7 @@ export function commitAnswer(
   return isTaken
 }
 
-/** One question less: the agent goes on, or the turn that only this kept open is over. */
+/** Moves the session on after an answer: the agent goes on, or the turn ends that only this question kept open. */
 export function settleAfterAnswer(session: ChatSession): void {
   if (session.pendingAttention.size > 0 || session.state !== 'waiting') return publishState(session)
   if (session.inFlightPrompt || session.toolCallsInFlight.size > 0) setState(session, 'running')

@@ -18,8 +18,8 @@ import { emitUpdate } from '../stream.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse } from './open-requests.ts'
 
 /**
- * The agent asks whether it may run a tool, sometimes without having announced it, and also for a sub-agent that nobody
- * has heard of.
+ * Puts an agent's request for permission before the user. Agents sometimes ask without having announced the tool call,
+ * and also for a sub-agent that nobody has heard of.
  */
 export function requestPermission(session: ChatSession, params: JsonRecord): Promise<PermissionResponse> {
   const { _meta } = params as { _meta?: JsonRecord | null }
@@ -54,7 +54,10 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   return answer.promise
 }
 
-/** The agent waits, so the files are still those that it is about to change. The call's own row then shows it too. */
+/**
+ * Shows in the request, and in the call's own row, what an edit would change. The agent waits, so the files are still
+ * those that it is about to change.
+ */
 function showRealChange(session: ChatSession, toolCall: ToolCallUpdate): void {
   const { toolCallId } = toolCall
   const announced = findToolCall(session, toolCallId)
@@ -70,7 +73,10 @@ function showRealChange(session: ChatSession, toolCall: ToolCallUpdate): void {
 
 const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])
 
-/** What the user allows for the rest of the session: the same tool on the same thing. Undefined when that isn't told. */
+/**
+ * Identifies what the user allows for the rest of the session: the same tool on the same thing. Undefined when the
+ * agent doesn't say what that is.
+ */
 function allowanceKeyOf(toolCall: ToolCallUpdate | undefined): string | undefined {
   const tool = toolIdentityOf(toolCall)
   if (tool.kind === 'match') return JSON.stringify(tool.identity)
@@ -81,7 +87,7 @@ function allowanceKeyOf(toolCall: ToolCallUpdate | undefined): string | undefine
   return thing ? JSON.stringify([toolCall?.kind, thing]) : undefined
 }
 
-/** Some agents describe the same command in other words each time. */
+/** The call's input without its description: some agents describe the same command in other words each time. */
 function withoutComment(toolCall: ToolCallUpdate | undefined): unknown {
   const { rawInput, kind } = toolCall ?? {}
   return kind === 'execute' && isRecord(rawInput) && rawInput.command
@@ -90,8 +96,8 @@ function withoutComment(toolCall: ToolCallUpdate | undefined): unknown {
 }
 
 /**
- * The user has decided. `forSession`: and does not want to be asked for the same again. False when the request is no
- * longer open, or never offered this.
+ * Takes the user's decision; with `forSession`, they don't want to be asked for the same again. False when the request
+ * is no longer open, or never offered this.
  */
 export function resolvePermission(
   session: ChatSession,
@@ -131,7 +137,7 @@ function answerPermission(
   return commitAnswer(session, requestId, response, take, apply)
 }
 
-/** Takes every open request back, so that the agent doesn't wait for an answer that will not come. */
+/** Takes back every open request, so that the agent doesn't wait for an answer that will not come. */
 export function abandonPermissions(session: ChatSession, trigger: string): void {
   const requestIds = [...session.permissions.keys()]
   if (requestIds.length === 0) return

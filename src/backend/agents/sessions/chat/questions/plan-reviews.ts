@@ -9,7 +9,7 @@ import { commitAnswer, openQuestion, settleAfterAnswer } from './open-requests.t
 
 /** Plans that the agent proposes before it carries them out. */
 
-/** Completes with the agent's answer once the user has reviewed the plan. */
+/** Shows a plan for review. Resolves with the agent's answer once the user has reviewed it. */
 export function holdPlanReview(session: ChatSession, request: PlanReviewRequest): Promise<unknown> {
   const { toolCallId: sourceId, title, markdown } = request
   const requestId = session.orbiterRequestId ?? randomUUID()
@@ -27,7 +27,7 @@ export function holdPlanReview(session: ChatSession, request: PlanReviewRequest)
   return promise
 }
 
-/** False when the plan is no longer under review. */
+/** Takes the user's review. False when the plan is no longer under review. */
 export function resolvePlanReview(session: ChatSession, requestId: string, decision: PlanDecision): boolean {
   const outcome = decision.kind === 'accept' ? 'accepted' : 'rejected'
   return endReview(session, requestId, decision, outcome, () => settleAfterAnswer(session))
@@ -66,7 +66,7 @@ function endReview(
   })
 }
 
-/** Some agents only plan in their plan mode: what they said last in such a turn is the plan. */
+/** Shows what an agent said last in its plan mode as a proposed plan: some agents only plan in that mode. */
 export function recordPlanModeTurnProposal(session: ChatSession, stopReason: string): void {
   const { source, planModeId } = session.initializedAdapter.planReview ?? {}
   const { currentModeId, turnStartModeId, pendingAttention, updates } = session

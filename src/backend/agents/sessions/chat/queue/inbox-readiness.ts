@@ -13,7 +13,7 @@ export function inboxWakeState(session: ChatSession): 'closed' | 'starting' | 'i
 
 const lastingFailures = new Set<string | undefined>(['auth_failed', 'quota_exhausted', 'process_gone'])
 
-/** The same for a session whose last turn failed: news in its inbox may be what gets it going again. */
+/** Whether the inbox may wake a session whose last turn has failed: news may be what gets it going again. */
 export function inboxWakeAfterFailure(session: ChatSession): 'closed' | 'idle' | 'busy' {
   const { state, restingOnFailedTurn, lastError, connection, orbiterAgentExited, ready } = session
   if (state !== 'errored' || !restingOnFailedTurn || lastingFailures.has(lastError?.code)) return 'closed'

@@ -13,7 +13,7 @@ import type { PromptContent, QueuedPromptEntry } from './queued-prompt.ts'
 
 export interface PreparedPrompt {
   prompt: ContentBlock[]
-  /** What the agent is told beside the prompt, to be remembered once it has it. */
+  /** What the agent is told beside the prompt; remembered once it has got it. */
   injected?: InjectedReceipts
 }
 
@@ -66,7 +66,7 @@ export async function preparePrompt(
   }
 }
 
-/** The prompt went without them. */
+/** Tells the user that the prompt went without these attachments. */
 export function reportUnreadable(session: ChatSession, unreadable: readonly PromptAttachment[]): void {
   for (const { name } of unreadable) {
     const notice = { kind: 'attachment_missing_at_send', name } as const
@@ -74,7 +74,7 @@ export function reportUnreadable(session: ChatSession, unreadable: readonly Prom
   }
 }
 
-/** What tells the agent to pass the message on; undefined when it can't. */
+/** The block that tells the agent to pass a message on to a sub-agent; undefined when it can't. */
 function relayBlockOf({ initializedAdapter }: ChatSession, { origin, text }: QueuedPromptEntry): string | undefined {
   const { subagentRelay: relay } = initializedAdapter
   if (origin?.kind !== 'subagent' || !relay) return undefined

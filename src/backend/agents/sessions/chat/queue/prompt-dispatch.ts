@@ -26,33 +26,33 @@ import { holdUnread, isRetriedWhole } from '../turn/unread-prompts.ts'
 import { holdForLimit, passUsageCheck } from '../turn/usage-limits.ts'
 
 export interface SendPromptOptions extends PromptContextSources {
-  /** Chosen by the page that sends it. */
+  /** The prompt's id, chosen by the page that sends it. */
   promptId?: string
   origin?: SessionOrigin
   attachments?: PromptAttachment[]
-  /** Only points the agent at its inbox. */
+  /** The prompt only points the agent at its inbox. */
   inboxWake?: boolean
   limitContinue?: boolean
   limitResent?: boolean
   limitResends?: number
   turnRetry?: TurnRetryMark
-  /** Waits for the end of the running turn instead of going into it. */
+  /** The prompt waits for the end of the running turn instead of going into it. */
   afterTurn?: boolean
-  /** What the session shows of its last turn stays until the prompt is sent. */
+  /** What the session shows of its last turn stays until this prompt is sent. */
   deferSettledStateReset?: boolean
-  /** Goes before what waits already. */
+  /** The prompt goes before what waits already. */
   isNext?: boolean
 }
 
 export interface SentPrompt {
   promptId: string
-  /** It waits in the queue. */
+  /** The prompt waits in the queue. */
   parked: boolean
-  /** Settles once its fate is known: at its delivery, however long its turn then takes. */
+  /** Resolves once the prompt's fate is known: at its delivery, however long its turn then takes. */
   delivery: Promise<EarlyDelivery>
 }
 
-/** Every prompt comes in here. It is sent at once when nothing is ahead of it. */
+/** Queues a prompt; every one comes in here. It is sent at once when nothing is ahead of it. */
 export function enqueuePrompt(session: ChatSession, text: string, options: SendPromptOptions = {}): SentPrompt {
   if (isOver(session.state)) throw new Error('Session closed')
   const { promptId = randomUUID(), attachments, deferSettledStateReset, isNext, ...rest } = options
@@ -89,7 +89,10 @@ export function resendHeldPrompts(session: ChatSession, restoreId: string): void
   for (const _entry of reviveHeldPrompts(session, restoreId)) scheduleNext(session)
 }
 
-/** What a cut-off turn had not read yet goes with the person's next prompt, and at once when nobody has stopped the turn. */
+/**
+ * Sends again what a cut-off turn had not read: with the person's next prompt, or at once when nobody has stopped the
+ * turn.
+ */
 function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   const { heldRestoreId, pendingPrompts } = session
   const held = pendingPrompts.filter(({ status }) => status === 'held')
@@ -100,7 +103,7 @@ function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   resendHeldPrompts(session, heldRestoreId)
 }
 
-/** What the failed turn had not read goes with its retry. */
+/** Drops the held prompts of a failed turn, because its retry sends them along. */
 function forgetRepeated(session: ChatSession): void {
   if (isRetriedWhole(session.unreviewedTurn)) session.unreviewedTurn = null
   for (const held of session.pendingPrompts) if (held.notSent?.untilNextPrompt) dropEntry(session, held, 'delivered')
@@ -128,14 +131,17 @@ export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
   if (!isOver(session.state)) resendUnread(session, { wasStopped })
 }
 
-/** Runs after all that was asked of the agent before, and before all that comes later. */
+/** Runs an operation after all that was asked of the agent before, and before all that comes later. */
 export function runOnPromptChain<T>(session: ChatSession, operation: () => Promise<T>): Promise<T> {
   const result = session.promptChain.then(operation)
   session.promptChain = result.catch(() => {})
   return result
 }
 
-/** One turn on the chain for each prompt; those that were sent inside another one leave theirs unused. */
+/**
+ * Schedules a turn for the next prompt. There is one for each prompt; those of prompts that were sent inside another
+ * one do nothing.
+ */
 export function scheduleNext(session: ChatSession): void {
   runOnPromptChain(session, () => sendNext(session)).catch((err: unknown) => {
     // A session that never got ready, or was let go of, keeps its prompts for the next launch.
@@ -171,11 +177,17 @@ async function sendNext(session: ChatSession): Promise<void> {
   }
 }
 
-/** An agent that is gone, or about to go, leaves the queue to the one that is started next. */
+/**
+ * Whether the session has an agent that can take prompts. One that is gone, or about to go, leaves the queue to the one
+ * that is started next.
+ */
 const hasAgent = ({ connection, state, stopRequested }: ChatSession) =>
   connection?.signal.aborted === false && !stopRequested && !isOver(state)
 
-/** After a turn the session stays busy for the next prompt; that one may have been taken back or have to wait. */
+/**
+ * Brings the session to rest if no prompt was sent. It stays busy between two prompts, but the next one may have been
+ * taken back, or have to wait.
+ */
 function restIfIdle(session: ChatSession): void {
   if (session.inFlightPrompt || !isBusy(session.state)) return
   session.transport.runSettlement(() => settleUndispatched(session))
@@ -187,7 +199,7 @@ interface PreparedBatch {
   unreadable: PromptAttachment[]
 }
 
-/** Undefined when the queue changed while the files were read. */
+/** Prepares the next prompts. Undefined when the queue changed while their files were read. */
 async function prepareBatch(session: ChatSession, head: QueuedPromptEntry): Promise<PreparedBatch | undefined> {
   const batch = mergeParkedQueue(session, head, { skipAfterTurn: false })
   const { prepared, unreadable } = await preparePrompt(session, head, batch)

@@ -39,7 +39,7 @@ function standsAlone(session: ChatSession, { text, relay, limitContinue, turnRet
   return Boolean(relay || limitContinue || turnRetry) || isCommandPrompt(session, text)
 }
 
-/** The text is one of the agent's own commands, which it takes only as the very first thing of a prompt. */
+/** Whether the text is one of the agent's own commands, which it takes only at the very start of a prompt. */
 export function isCommandPrompt({ availableCommands, commandsReported }: ChatSession, text: string): boolean {
   const name = /^\/(\S+)/.exec(text)?.[1]
   if (name === undefined) return false
@@ -48,7 +48,7 @@ export function isCommandPrompt({ availableCommands, commandsReported }: ChatSes
   return isUntold ? /^[\w:.-]+$/.test(name) : availableCommands.some((command) => command.name === name)
 }
 
-/** The batch goes to the agent as one prompt: the others leave the queue. Answers them. */
+/** Makes one prompt of a batch: the others leave the queue, and are the answer. */
 export function commitMergedQueue(session: ChatSession, batch: MergedPromptBatch): QueuedPromptEntry[] {
   const { head, absorbed, text, attachments } = batch
   if (absorbed.length === 0) return []

@@ -13,7 +13,7 @@ import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import type { ChatSessionServices } from '../session-services.ts'
 import { openBackEnd, settled, transcriptOf } from '../testing/test-session.ts'
 
-/** As Claude Code tells of both, a plan that is used up and too many requests. */
+/** How Claude Code tells both of a plan that is used up and of too many requests. */
 const refusedForQuota = { errorKind: 'rate_limit' }
 
 const hold = (session: AcpAgentSession, ...entries: QueuedPromptEntry[]) =>

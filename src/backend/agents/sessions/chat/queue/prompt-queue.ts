@@ -11,15 +11,18 @@ import type { EarlyDelivery, QueuedPromptEntry, TransferredPrompt } from './queu
 import { emitUpdate, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 
-/** What waits to be sent, what became of it, and what of it is stored. Sending is `prompt-dispatch.ts`. */
+/** The queue of prompts: what waits, what became of it, and what of it is stored. `prompt-dispatch.ts` sends them. */
 
 export const isParked = ({ status }: QueuedPromptEntry) => status === 'pending' || status === 'held'
-/** It is still to be sent, and nobody has begun to. */
+/** Whether a prompt is still to be sent, and nobody has begun to. */
 export const isWaiting = (session: ChatSession, entry: QueuedPromptEntry) =>
   entry.status === 'pending' && session.pendingPrompts.includes(entry)
 export const parkedPrompts = (session: ChatSession) => session.pendingPrompts.filter(isParked)
 
-/** A prompt that was held back is told of again only when it is to be sent: `heldPromptsOf` goes by that. */
+/**
+ * Announces a queued prompt. One that was held back is announced again only when it is to be sent: `heldPromptsOf`
+ * relies on that.
+ */
 export function announceQueued(session: ChatSession, entry: QueuedPromptEntry): void {
   if (entry.inboxWake || (entry.status === 'held' && entry.queueRow)) return
   entry.queueRow = true
@@ -73,21 +76,24 @@ export function leaveQueue(session: ChatSession, entry: QueuedPromptEntry): void
   session.pendingPrompts = session.pendingPrompts.filter((other) => other !== entry)
 }
 
-/** The sender learns it once it is stored. */
+/** Tells the sender what became of a prompt, once that is stored. */
 export function settleDelivery(session: ChatSession, entry: QueuedPromptEntry, delivery: EarlyDelivery): void {
   runEffect(session, () => entry.earlyDelivery?.resolve(delivery))
 }
 
-/** Whoever sent a prompt that stays behind learns that this session doesn't send it. */
+/** Tells the senders of prompts that stay behind that this session doesn't send them. */
 export function releaseSenders(session: ChatSession): void {
   for (const entry of parkedPrompts(session)) entry.earlyDelivery?.resolve({ dispatched: false })
 }
 
-/** The agent never had the prompt, though the transcript shows it: what was sent of it is to be sent anew. */
+/**
+ * Makes a prompt as if it had never been sent: the agent never got it, though the transcript shows it. What was sent in
+ * its place becomes its content.
+ */
 export const asUnsent = (entry: QueuedPromptEntry): QueuedPromptEntry =>
   Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
 
-/** A send has failed: the prompts wait in front of the queue until the user sends or discards them. */
+/** Holds prompts whose sending has failed. They wait in front of the queue until the user sends or discards them. */
 export function holdBatch(session: ChatSession, batch: readonly QueuedPromptEntry[], detail: PromptHoldDetail): void {
   const [head] = batch
   const isEmptyWake = ({ inboxWake, text, attachments }: QueuedPromptEntry) =>
@@ -129,7 +135,7 @@ function requireHeldBatch(session: ChatSession, restoreId: string, promptIds?: r
   return held
 }
 
-/** The user discards a held batch. `store` writes the rows that tell of it before anything else happens. */
+/** Discards a held batch for the user. `store` writes the rows that tell of it before anything else happens. */
 export function retireHeldPrompts(
   session: ChatSession,
   restoreId: string,
@@ -156,7 +162,7 @@ export function retireHeldPrompts(
   publishState(session)
 }
 
-/** Tells of entries that stand in the stored log already. */
+/** Announces entries that are in the stored log already. */
 export function publishStored(session: ChatSession, rows: readonly { update: SessionUpdate; at: string }[]): void {
   // Text that was still gathered isn't stored, and goes first.
   session.updates.flush()
@@ -168,7 +174,7 @@ export function publishStored(session: ChatSession, rows: readonly { update: Ses
   }
 }
 
-/** The user sends a held batch again; the caller then lets the queue go on. */
+/** Makes a held batch ready to be sent again; the caller then lets the queue go on. */
 export function reviveHeldPrompts(session: ChatSession, restoreId: string): QueuedPromptEntry[] {
   const held = requireHeldBatch(session, restoreId)
   for (const entry of held) {
@@ -189,7 +195,7 @@ function openHeldGateWhenFree(session: ChatSession): void {
   session.heldRestoreId = undefined
 }
 
-/** Hands the whole queue to another session. */
+/** Takes out the whole queue, to hand it to another session. */
 export function extractQueuedPrompts(session: ChatSession): TransferredPrompt[] {
   if (session.orbiterRecoveryInvalidated) throw session.orbiterRecoveryInvalidated
   const parked = parkedPrompts(session)
@@ -204,7 +210,7 @@ export function extractQueuedPrompts(session: ChatSession): TransferredPrompt[] 
   return transferred
 }
 
-/** The queue as it is stored. Inbox wakes are not: whoever sent them does so again. */
+/** The queue as it is stored. Inbox wakes are left out: whoever sent them does so again. */
 export function pendingPromptRows(session: ChatSession): PendingPromptRow[] {
   return parkedPrompts(session)
     .filter(({ inboxWake }) => !inboxWake)

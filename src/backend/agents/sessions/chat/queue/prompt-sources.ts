@@ -1,6 +1,8 @@
 import type { SharedContextItem } from '#common/session/updates.ts'
 
-/** Asked only when the prompt is written, so that the agent gets what holds then. */
+/**
+ * Sources of a prompt's context. They are read only when the prompt is written, so that the agent gets what holds then.
+ */
 export interface PromptContextSources {
   getSharedContext?: () => SharedContextBlock | undefined
   getTaskResources?: () => TaskResourcesBlock | undefined
@@ -10,7 +12,7 @@ export interface PromptContextSources {
 /** The task's context items, as far as the agent doesn't know them. */
 export interface SharedContextBlock {
   block: string
-  /** All that the agent knows from here on. */
+  /** All items that the agent knows after this prompt, with their versions. */
   items: readonly (SharedContextItem & { version: number })[]
   /** The items that the block holds. */
   rendered: readonly SharedContextItem[]
@@ -26,7 +28,7 @@ export interface TaskResourcesBlock {
 
 export interface InboxPointer {
   block: string
-  /** The agent knows of its inbox up to this item. */
+  /** The last inbox item that the agent is told of. */
   throughId: number
   unread: number
 }

@@ -11,50 +11,53 @@ export type QueuedPromptStatus = 'pending' | 'held' | 'dropped' | 'transferred'
 /** A prompt on its way to the agent. It is parked while it waits in the queue. */
 export interface QueuedPromptEntry {
   promptId: string
-  /** As the user or the sender wrote it. */
+  /** The text as the user or the sender wrote it. */
   text: string
   attachments?: PromptAttachment[]
   status: QueuedPromptStatus
   dropReason?: string
-  /** Absent when the person wrote it. */
+  /** Who wrote the prompt; absent when it was the person. */
   origin?: SessionOrigin
-  /** Only points the agent at its inbox: no row is shown for it, and none of its ends is announced. */
+  /** The prompt only points the agent at its inbox: no row is shown for it, and its end is not announced. */
   inboxWake?: boolean
-  /** A `prompt_queued` update told of it. */
+  /** A `prompt_queued` update has announced the prompt. */
   queueRow?: boolean
-  /** Settled once it is known whether the agent gets it. */
+  /** Resolves once it is known whether the agent gets the prompt. */
   earlyDelivery?: PromiseWithResolvers<EarlyDelivery>
   quotaHold?: QuotaHold
-  /** Its own usage check has to pass before it is sent. */
+  /** The usage must be checked before this prompt is sent. */
   awaitingOwnQuotaCheck?: boolean
-  /** For a sub-agent; the address is set once it is known. */
+  /** The prompt is for a sub-agent, whose address is set once it is known. */
   relay?: { address?: string }
-  /** The agent goes on with a turn that a usage limit cut off. */
+  /** The prompt lets the agent go on with a turn that a usage limit has cut off. */
   limitContinue?: boolean
-  /** Sent again after a usage limit. */
+  /** The prompt is sent again after a usage limit. */
   limitResent?: boolean
   limitResends?: number
-  /** Never handed over into a running turn. */
+  /** The prompt is never handed over into a running turn. */
   afterTurn?: boolean
-  /** It is being handed over into the running turn, and is dropped for this reason unless the agent takes it. */
+  /**
+   * The prompt is being handed over into the running turn. With a `dropReason`, it is dropped unless the agent takes
+   * it.
+   */
   handOver?: { dropReason?: string }
   turnRetry?: TurnRetryMark
   /** Why a held prompt was not sent. */
   notSent?: PromptHoldDetail
-  /** What is sent in place of its own content, when others go with it. */
+  /** What is sent in place of the prompt's own content, when others go with it. */
   merged?: PromptContent
-  /** What the agent is told beside it, once that is known. */
+  /** What the agent is told beside the prompt, once that is known. */
   injected?: InjectedReceipts
-  /** What the context blocks are made from. */
+  /** The sources of the prompt's context blocks. */
   sources?: PromptContextSources
 }
 
 /** The prompt sends a failed turn again. */
 export interface TurnRetryMark {
   attempt: number
-  /** Absent when this is the last one, whatever comes of it. */
+  /** How many tries there are; absent when this is the last one, whatever comes of it. */
   maxAttempts?: number
-  /** The user asked for it. */
+  /** The user asked for the retry. */
   manual?: boolean
 }
 
@@ -70,51 +73,51 @@ export interface EarlyDelivery {
 /** A prompt that was handed over into a running turn. */
 export interface SteeredPrompt {
   entry: QueuedPromptEntry
-  /** Settled with false when the turn was cancelled before the agent had read it. */
+  /** Resolves with false when the turn was cancelled before the agent had read the prompt. */
   read: PromiseWithResolvers<boolean>
 }
 
 /** The prompt of the running turn. */
 export interface InFlightPrompt {
   entry: QueuedPromptEntry
-  /** What was handed over into the turn since, in this order. */
+  /** The prompts that were handed over into the turn, in this order. */
   steered: SteeredPrompt[]
   cancelRequested: boolean
-  /** Names its cancellation. */
+  /** The cancellation of this turn, as the session counts them. */
   cancelEpoch?: number
-  /** Milliseconds. */
+  /** When the prompt was sent, in milliseconds. */
   sentAt: number
-  /** The agent has said or done something since. */
+  /** The agent has said or done something in the turn. */
   producedOutput: boolean
   /** The agent's words for why the turn failed, when it ends such a turn without an error. */
   failure?: string
   /** The ledger's id of the request, on a ledgered transport. */
   rpcId?: string | number
-  /** An earlier back end sent it. */
+  /** An earlier back end has sent the prompt. */
   isRecovered?: true
-  /** It failed, and no queue has what came into it. */
+  /** The turn has failed, and no queue has what came into it. */
   hasFailed?: true
-  /** What the agent has written down of the turn is all there will be. */
+  /** The agent will write down nothing more of the turn. */
   hasAgentEnded?: true
-  /** Settled when nobody waits for the agent's answer any more. */
+  /** Resolves when nobody waits for the agent's answer any more. */
   givenUp: PromiseWithResolvers<undefined>
-  /** False when the agent ended before it got the prompt. Settled at the end of the turn. */
+  /** Resolves at the end of the turn; with false when the agent ended before it got the prompt. */
   written: PromiseWithResolvers<boolean>
-  /** The agent ended before the prompt reached it. */
+  /** Whether the agent ended before the prompt reached it. */
   isUndelivered?(): boolean
 }
 
 /** Prompts that go to the agent as one turn. */
 export interface MergedPromptBatch extends PromptContent {
   head: QueuedPromptEntry
-  /** Sent inside the head, in queue order. */
+  /** The prompts that are sent inside the head, in queue order. */
   absorbed: QueuedPromptEntry[]
 }
 
 /** A prompt that is handed over into a running turn through the ledger. */
 export interface SteeringOperation {
   promptId: string
-  /** Prompts that go along inside it. */
+  /** The ids of prompts that go along inside it. */
   absorbedIds: string[]
   /** `requested` once the request is in the ledger. */
   phase: 'parked' | 'requested'

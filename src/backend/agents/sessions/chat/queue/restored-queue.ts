@@ -36,7 +36,7 @@ export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSessio
   if (hold && !isOver && currentHold(session)) session.quotaHoldState = { gate: new Gate(), value: hold }
 }
 
-/** Lets the restored prompts have their turn, behind a turn that may still run. */
+/** Schedules the restored prompts, behind a turn that may still run. */
 export function scheduleRestored(session: ChatSession): void {
   // Whatever came since has somebody who waits for it, and its own place on the chain.
   for (const entry of session.pendingPrompts) {
@@ -50,7 +50,10 @@ export function scheduleRestored(session: ChatSession): void {
   }
 }
 
-/** Stored prompts don't say that they are held; the log does, as long as it tells nothing of them since. */
+/**
+ * Finds the stored prompts that were held, and why. Their rows don't say so, but the log does, as long as it tells
+ * nothing of them since.
+ */
 export function heldPromptsOf(updates: readonly LogEntry[]): Map<string, PromptHoldDetail> {
   const held = new Map<string, PromptHoldDetail>()
   for (const { update } of updates) {

@@ -7,13 +7,13 @@ import { withWorkSettled } from '../work/work-settlement.ts'
 /** What the agent said while a prompt was being handed over. */
 export interface BufferedUpdate {
   update: AcpSessionUpdate
-  /** Milliseconds. */
+  /** When it was said, in milliseconds. */
   at: number
 }
 
 /**
- * The agent has taken the prompt: it stands where the agent repeats it, or in front of all that the agent said
- * meanwhile. The repetition itself is left out.
+ * Applies the updates that came while a prompt was handed over, once the agent has taken it. The prompt stands where
+ * the agent repeats it, or else in front of all of them. The repetition itself is left out.
  */
 export function replayAcceptedSteeringUpdates(session: ChatSession, dispatch: () => void): void {
   const buffer = takeBuffer(session)
@@ -26,7 +26,7 @@ export function replayAcceptedSteeringUpdates(session: ChatSession, dispatch: ()
   settleWork(session)
 }
 
-/** Nothing was handed over after all. */
+/** Applies the updates that came while a prompt was handed over, when the agent has not taken it. */
 export function flushSteeringWindow(session: ChatSession): void {
   if (!session.steeringUpdateBuffer) return
   apply(session, takeBuffer(session))
@@ -45,7 +45,7 @@ function apply(session: ChatSession, updates: BufferedUpdate[]): void {
   for (const { update, at } of updates) applySessionUpdate(session, update, at)
 }
 
-/** What the host listed meanwhile was ahead of the updates. */
+/** Settles work by the host's list, which was ahead of the updates that had to wait. */
 function settleWork(session: ChatSession): void {
   withWorkSettled(session, () => settleWorkTheHostNoLongerLists(session))
 }

@@ -17,10 +17,13 @@ import { within } from '../within.ts'
 
 /** Hands waiting prompts over into the turn that already runs, to agents that can take them. */
 
-/** A second `session/prompt` would wait for a turn of its own, and be answered only at the end of that. */
+/**
+ * The method that gives an agent a prompt for its running turn. A second `session/prompt` would wait for a turn of its
+ * own, and be answered only at the end of that.
+ */
 export const steeringMethod = '_session/steering'
 
-/** Starts a hand-over when there is something to hand over and the agent can take it now. */
+/** Begins to hand over waiting prompts, if there are any and the agent can take them now. */
 export function maybeHandOverParkedQueue(session: ChatSession): void {
   const head = findHandOver(session)
   if (!head) return
@@ -56,11 +59,14 @@ function canTakeHandOver(session: ChatSession): boolean {
   return agentSupportsSteering && isRunning && connection?.signal.aborted === false && !hasNewMode(session)
 }
 
-/** What is written after the agent was restricted must not be done with the rights that it had before. */
+/**
+ * Whether the mode was changed during a turn that keeps its old one: what is written after the agent was restricted
+ * must not be done with the rights that it had before.
+ */
 const hasNewMode = ({ initializedAdapter, currentModeId, turnStartModeId }: ChatSession) =>
   initializedAdapter.modeLevels?.holdsForTurn === true && currentModeId !== turnStartModeId
 
-/** Answers whether the agent took the prompt. */
+/** Hands prompts over. Answers whether the agent took them. */
 async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promise<boolean> {
   const batch = mergeParkedQueue(session, head, { skipAfterTurn: true })
   const { prepared, unreadable } = await preparePrompt(session, head, batch)
@@ -98,12 +104,14 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
   return false
 }
 
-/** From here on only the agent's answer tells whether a prompt can still be taken back. */
+/**
+ * Marks prompts as being handed over: from here on, only the agent's answer tells whether they can still be taken back.
+ */
 function holdHandedOver(entries: readonly QueuedPromptEntry[]): void {
   for (const entry of entries) entry.handOver = {}
 }
 
-/** The agent has not taken them. */
+/** Releases prompts that the agent has not taken. */
 function releaseHandedOver(session: ChatSession, entries: readonly QueuedPromptEntry[]): void {
   for (const entry of entries) {
     const reason = entry.handOver?.dropReason
@@ -118,7 +126,7 @@ function forgetOperation(session: ChatSession, promptId: string): void {
 
 export type SteeringOutcome = 'injected' | 'startedNewTurn'
 
-/** How the agent took the prompt in; undefined when it didn't. */
+/** How the agent took the prompt; undefined when it didn't. */
 export function steeringOutcomeOf(answer: unknown): SteeringOutcome | undefined {
   const outcome = recordOf(answer)?.outcome
   return outcome === 'injected' || outcome === 'startedNewTurn' ? outcome : undefined
@@ -126,7 +134,7 @@ export function steeringOutcomeOf(answer: unknown): SteeringOutcome | undefined 
 
 export type RequestSender = (method: string, params: unknown, options?: SendRequestOptions) => Promise<unknown>
 
-/** The road for requests beside the protocol's own; undefined when there is no agent. */
+/** Sends requests beyond the protocol; undefined when there is no agent. */
 export function customRequestSender(session: ChatSession): RequestSender | undefined {
   const { connection, transport } = session
   const { ledger } = transport
@@ -146,7 +154,7 @@ const steeringPromptIdOf = (params: unknown) => textOf(recordOf(recordOf(recordO
 
 type SteeringResult = { kind: 'response'; value: unknown } | { kind: 'error'; error: unknown } | { kind: 'timeout' }
 
-/** Offers a prompt to the running turn. `onLate` is told when the agent takes it after we stopped waiting. */
+/** Offers a prompt to the running turn. `onLate` is called when the agent takes it after we stopped waiting. */
 export async function requestSteering(
   session: ChatSession,
   send: RequestSender,
@@ -180,7 +188,7 @@ export async function requestSteering(
   return { kind: 'timeout' }
 }
 
-/** A steering request is about to be stored: from here on a restart finds out what became of it. */
+/** Notes a steering request that is about to be stored: from here on, a restart finds out what became of it. */
 export function stageOrbiterSteeringRequest(session: ChatSession, request: AcpRequest): void {
   const promptId = session.orbiterOutgoingSteeringPromptId
   if (request.id === undefined || promptId === undefined) {
@@ -197,7 +205,7 @@ export function stageOrbiterSteeringRequest(session: ChatSession, request: AcpRe
   operation.rpcId = request.id
 }
 
-/** The agent has the prompts: they belong to the running turn now. */
+/** Makes the prompts a part of the running turn, because the agent has them. */
 export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, prepared: PreparedPrompt): void {
   const { head } = batch
   const finish = session.transport.runSettlement(() => {
@@ -226,8 +234,8 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
 }
 
 /**
- * Takes up the hand-overs that were under way when the back end ended. Begins before the link is live, and ends when it
- * is known what the agent took: a prompt that is sent although the agent has it would be worked on twice.
+ * Takes up the hand-overs that were under way when the back end ended. This begins before the link is live, and nothing
+ * is sent until it is known what the agent took: a prompt that it got twice would be worked on twice.
  */
 export function resumeOrbiterSteering(session: ChatSession): void {
   const { transport, logger, adapterId, id: sessionId, limits } = session

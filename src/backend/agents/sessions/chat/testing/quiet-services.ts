@@ -1,6 +1,6 @@
 import type { ChatSessionServices } from '../session-services.ts'
 
-/** What a chat needs beside the launch of its agent, where a test has nothing to say about it. */
+/** Stand-ins for what a chat needs beside the launch of its agent, for tests that have nothing to say about it. */
 export const quietChatServices = {
   workspaceMcp: undefined,
   nativeHooks: undefined,

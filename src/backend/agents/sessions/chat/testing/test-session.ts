@@ -18,7 +18,7 @@ import type { ChatLaunchOptions, RestoredSession } from '../session-launch.ts'
 import type { ChatSessionServices } from '../session-services.ts'
 import { quietChatServices } from './quiet-services.ts'
 
-/** For tests: a back end with a database and a scripted agent, and as much of a session manager as a session needs. */
+/** A back end for tests: with a database and a scripted agent, and as much of a session manager as a session needs. */
 export interface TestBackEnd {
   database: AppDatabase
   agent: ScriptedAgent
@@ -27,7 +27,7 @@ export interface TestBackEnd {
   lines: RecordedLine[]
   /** A session whose object takes over what is stored of it. */
   create: (options?: TestSessionOptions) => AcpAgentSession
-  /** The same with its agent started. */
+  /** Creates a session and starts its agent. */
   start: (options?: TestSessionOptions & ChatLaunchOptions) => Promise<AcpAgentSession>
   /** The stored log. */
   log: () => SessionUpdate[]
@@ -118,7 +118,7 @@ export function openBackEnd({
     ...quietChatServices,
   }
 
-  /** As the manager keeps it with the session's row. */
+  /** What the user allowed, as the manager keeps it with the session's row. */
   let allowances = {}
   const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {
     const queuedPrompts = database.getSessionPendingPrompts(sessionId).map((prompt) => ({ ...prompt, sources: {} }))

@@ -2,7 +2,7 @@ import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import { finiteNumberOf, recordOf } from '#common/json/read.ts'
 import type { ChatSession } from '../state.ts'
 
-/** Tokens of the last prompt; null where the agent didn't say. */
+/** The tokens of the last prompt; null where the agent didn't say. */
 export interface PromptUsage {
   scope: 'turn_total' | 'last_request' | null
   input: number | null
@@ -12,7 +12,7 @@ export interface PromptUsage {
   cacheWrite: number | null
 }
 
-/** Keeps what the agent says that a prompt has cost. */
+/** Stores what a prompt has cost, by the agent's answer. */
 export function recordPromptUsage(session: ChatSession, answer: PromptResponse): void {
   const reportsAs = session.initializedAdapter.acpPromptUsage
   const usage = recordOf(answer.usage)

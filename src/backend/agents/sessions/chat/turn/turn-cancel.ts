@@ -42,7 +42,7 @@ export interface InterruptOptions extends Omit<SendPromptOptions, 'attachments'>
   onFailed?: (error: unknown) => void
 }
 
-/** Stops what the agent does and sends this next; without text, what waits already. */
+/** Stops what the agent does and sends this text next; without text, sends what waits already. */
 export async function interruptAndSend(
   session: ChatSession,
   text: string,

@@ -8,7 +8,7 @@ import type { SessionFailure } from '../session-callbacks.ts'
 import type { ChatSession } from '../state.ts'
 import { currentHold } from './usage-limits.ts'
 
-/** What agents call the failures of their model requests. */
+/** Agents' names for the failures of their model requests. */
 const kindsByName = new Map<string | undefined, RetryKind>([
   ['rate_limited', 'rate_limited'],
   ['rate_limit', 'rate_limited'],
@@ -39,7 +39,10 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   return { code: code ?? 'program_error', message }
 }
 
-/** What is told beside the message. Undefined when that is nothing, and without a kind when no further try would help. */
+/**
+ * What the error tells beside its message. Undefined when that is nothing; without a kind when no further try would
+ * help.
+ */
 function toldFailure(
   session: ChatSession,
   data: JsonRecord | undefined,
@@ -63,7 +66,9 @@ async function kindOfMessage(session: ChatSession, message: string): Promise<Ret
   return currentHold(session) ? 'quota_exhausted' : undefined
 }
 
-/** An error that only sounds like a sign-out has the account looked at. */
+/**
+ * Whether an error means that the account is signed out. One that only sounds like it has the account's login checked.
+ */
 async function isSignedOut(session: ChatSession, error: unknown): Promise<boolean> {
   const { adapterId, accountId, initializedAdapter: adapter, logger, services } = session
   if (provesAuthFailure(error)) return true
@@ -82,7 +87,10 @@ function readFailureStatus(session: ChatSession, since: number): number | undefi
   return adapter.readFailureStatus?.({ env: rebuildLaunchEnv(session), acpSessionId, since })
 }
 
-/** A gateway or a cloud may lack a model that the agent offers, and the user may not know that one is in between. */
+/**
+ * The failure for a model that is missing. A gateway or a cloud may lack a model that the agent offers, and the user
+ * may not know that one is in between.
+ */
 function modelUnavailable(session: ChatSession, message: string): SessionFailure {
   const { initializedAdapter: adapter, services, accountId } = session
   const ownNames = new Set(services.signIns.listAdapterAuthEnvNames(adapter.id, accountId))

@@ -2,7 +2,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { InFlightPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 
-/** What the insights learn of a turn that its transcript doesn't tell. */
+/** Stores what the insights need of a turn's start, because the transcript doesn't tell it. */
 
 export function recordTurnStart(session: ChatSession, { entry, sentAt }: InFlightPrompt): void {
   const effort = session.configOptions.find(({ category }) => category === 'thought_level')?.currentValue
@@ -21,7 +21,7 @@ export function recordTurnEnd(session: ChatSession, { entry }: InFlightPrompt): 
   const value = {
     promptId: entry.promptId,
     ...session.lastPromptUsage,
-    /** Of the whole session so far. */
+    /** The cost of the whole session so far. */
     cost: cost?.amount,
     currency: cost?.currency,
   }

@@ -1,7 +1,7 @@
 import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { ChatSession } from '../state.ts'
 
-/** For agents whose limits are only written down. Nothing waits for it. */
+/** Reads the limits of agents that only write them down. Nothing waits for it. */
 export function observeTurnRateLimits(session: ChatSession): void {
   const { initializedAdapter, services, adapterId, accountId, acpSessionId, logger } = session
   const read = initializedAdapter.readTurnRateLimits

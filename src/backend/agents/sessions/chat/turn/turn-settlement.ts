@@ -5,7 +5,7 @@ import type { ChatSession } from '../state.ts'
 import { emitAgentOutput, emitUpdate, publishState, runEffect } from '../stream.ts'
 import { hasDetachedAgents, hasLiveDeferredWork } from '../work/deferred-work.ts'
 
-/** Where a session comes to rest when a turn has ended. */
+/** Decides where a session comes to rest when a turn has ended. */
 
 /** Lets the session rest when nothing keeps it busy any more. */
 export function settleUndispatched(session: ChatSession): void {
@@ -24,7 +24,10 @@ export function settleUndispatched(session: ChatSession): void {
   }
 }
 
-/** News of a turn are unread until somebody looks; while an agent still works on them in the background, they wait. */
+/**
+ * Ends a finished turn. Its news are unread until somebody looks; while an agent still works on them in the background,
+ * they wait.
+ */
 function landFinishedTurn(session: ChatSession): void {
   const { tracker, quietLanding, quietHostTurn } = session
   if (quietHostTurn) {
@@ -37,7 +40,7 @@ function landFinishedTurn(session: ChatSession): void {
   }
 }
 
-/** Once for each error. */
+/** Adds the last error to the transcript, once. */
 export function emitLastError(session: ChatSession): void {
   if (!session.lastError || session.lastErrorEmitted) return
   session.lastErrorEmitted = true
@@ -49,7 +52,10 @@ export interface TurnFailure {
   promptId?: string
 }
 
-/** `isRecovered`: its prompt was sent before a restart, so its failure is no reason to try it again. */
+/**
+ * Ends a turn that has failed. `isRecovered`: its prompt was sent before a restart, so the failure is no reason to try
+ * it again.
+ */
 export function settleFailedTurn(
   session: ChatSession,
   failure: TurnFailure,

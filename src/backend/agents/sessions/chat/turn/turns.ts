@@ -24,7 +24,7 @@ import { settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
 import { mayHaveUnread } from './unread-prompts.ts'
 import { currentHold, settleLimitTurn } from './usage-limits.ts'
 
-/** One turn of the agent, from the prompt that begins it to where the session comes to rest. */
+/** The life of one turn, from the prompt that begins it to where the session comes to rest. */
 
 export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPrompt {
   const givenUp = Promise.withResolvers<undefined>()
@@ -34,7 +34,7 @@ export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPromp
 
 export const steeredPrompt = (entry: QueuedPromptEntry): SteeredPrompt => ({ entry, read: Promise.withResolvers() })
 
-/** The prompt leaves the queue and becomes the running turn. */
+/** Takes the prompt out of the queue and makes it the running turn. */
 export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepared: PreparedPrompt): InFlightPrompt {
   const { head } = batch
   const absorbed = commitMergedQueue(session, batch)
@@ -64,7 +64,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   return turn
 }
 
-/** A prompt begins something new, whatever became of the turn before. */
+/** Clears what the session shows of the turn before, because a prompt begins something new. */
 export function forgetLastTurn(session: ChatSession): void {
   session.lastError = undefined
   session.lastErrorEmitted = false
@@ -92,7 +92,7 @@ export function announceDispatch(session: ChatSession, entry: QueuedPromptEntry,
   })
 }
 
-/** What stands for a prompt whose words are not a person's. */
+/** The notice that stands for a prompt whose words are not a person's. */
 function noticeOf({ inboxWake, limitContinue, turnRetry, injected }: QueuedPromptEntry): SessionNotice | undefined {
   if (inboxWake) return { kind: 'inbox_wake', unread: Number(recordOf(injected?.inbox)?.unread ?? 0) }
   if (limitContinue) return { kind: 'limit_continue' }
@@ -137,7 +137,7 @@ async function findUntoldFailure(
   }
 }
 
-/** Whatever the agent answers ends the turn, also an answer that doesn't say why. */
+/** Reads the agent's answer to a prompt. Any answer ends the turn, also one that doesn't say why. */
 function readPromptResponse(response: unknown, { cancelEpoch }: InFlightPrompt): PromptResponse {
   const answer = recordOf(response)
   const stopReason = textOf(answer?.stopReason) ?? (cancelEpoch === undefined ? 'end_turn' : 'cancelled')
@@ -167,7 +167,7 @@ function finishTurn(session: ChatSession, turn: InFlightPrompt, response: Prompt
   })
 }
 
-/** Whatever happens to the turn from here on, nobody waits for it. */
+/** Ends the turn for the session: whatever becomes of it from here on, nobody waits for it. */
 export function endTurn(session: ChatSession): void {
   clearTimeout(session.cancelForceIdleTimer)
   const turn = session.inFlightPrompt
@@ -218,7 +218,10 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   })
 }
 
-/** What waits behind a prompt that was refused for want of a sign-in would be refused as well. They keep their order. */
+/**
+ * Holds the prompts behind one that was refused for want of a sign-in, since they would be refused as well. They keep
+ * their order.
+ */
 function holdForSignIn(session: ChatSession, { entry, producedOutput }: InFlightPrompt, message: string): void {
   const others = session.pendingPrompts.filter(({ status }) => status === 'pending')
   // A prompt by itself is the person's to send again.
@@ -227,7 +230,7 @@ function holdForSignIn(session: ChatSession, { entry, producedOutput }: InFlight
   holdBatch(session, [...refused, ...others], { message, untilNextPrompt: true, untilSignIn: true })
 }
 
-/** The agent is gone. A prompt that it never got waits for the user. */
+/** Ends the turn of an agent that is gone. A prompt that it never got waits for the user. */
 export function abandonTurn(session: ChatSession, reason: string, { endedAt, leftInput }: AgentExit): void {
   const turn = session.inFlightPrompt
   if (!turn) return
@@ -243,7 +246,10 @@ export function abandonTurn(session: ChatSession, reason: string, { endedAt, lef
   holdBatch(session, [asUnsent(turn.entry)], { message: reason })
 }
 
-/** Each cancellation settles once, whichever of the agent's answer and the end of our patience comes first. */
+/**
+ * Ends a cancelled turn, once for each cancellation: by the agent's answer or when we stop waiting, whichever comes
+ * first.
+ */
 export function finalizeCancelledTurn(session: ChatSession, cancelEpoch: number, settleToIdle: boolean): void {
   if (cancelEpoch <= session.cancelFinalizedEpoch) return
   session.cancelFinalizedEpoch = cancelEpoch

@@ -4,7 +4,10 @@ import { asUnsent, holdBatch } from '../queue/prompt-queue.ts'
 import type { InFlightPrompt, QueuedPromptEntry, SteeredPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 
-/** Some agents forget what came into their turn when it is cancelled, or when they die, before they have looked. */
+/**
+ * Whether the agent may not have read prompts that came into its turn: some forget them when the turn is cancelled, or
+ * when they die.
+ */
 export function mayHaveUnread(
   { initializedAdapter, lastError }: ChatSession,
   { cancelEpoch, hasFailed, steered }: InFlightPrompt,
@@ -13,12 +16,12 @@ export function mayHaveUnread(
   return isCutOff && steered.length > 0 && initializedAdapter.readTurnPrompts !== undefined
 }
 
-/** The turn failed before it had begun, so all that came into it is sent again together. */
+/** Whether the turn failed before it had begun, so that all that came into it is sent again together. */
 export const isRetriedWhole = (turn: InFlightPrompt | null): boolean => turn?.hasFailed === true && !turn.producedOutput
 
 /**
- * Holds what the agent had not read when its turn was cut off: the person may have meant to stop the agent, and it must not
- * begin again by itself.
+ * Holds the prompts that the agent had not read when its turn was cut off. They aren't sent by themselves, because the
+ * person may have meant to stop the agent.
  */
 export async function holdUnread(session: ChatSession): Promise<void> {
   const turn = session.unreviewedTurn
@@ -42,7 +45,7 @@ export async function holdUnread(session: ChatSession): Promise<void> {
   })
 }
 
-/** The same for a session that is being stopped: the next launch finds in the queue what its agent had not read. */
+/** Keeps the unread prompts of a session that is being stopped in its queue, for the next launch. */
 export async function keepUnread(session: ChatSession, graceMs: number): Promise<void> {
   const { agentProcess, inFlightPrompt, initializedAdapter } = session
   if (inFlightPrompt?.steered.length && initializedAdapter.readTurnPrompts) session.unreviewedTurn = inFlightPrompt
@@ -54,7 +57,7 @@ export async function keepUnread(session: ChatSession, graceMs: number): Promise
   await holdUnread(session)
 }
 
-/** Undefined when nobody can tell yet. */
+/** The prompts that the agent has not read; undefined when nobody can tell yet. */
 async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<SteeredPrompt[] | undefined> {
   const { entry, steered, isRecovered, hasAgentEnded = false } = turn
   const { acpSessionId, id: sessionId, initializedAdapter, logger } = session
@@ -67,7 +70,10 @@ async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<S
   }
   if (!known) return undefined
   const left = [...known]
-  /** Each of them stands for one prompt. What the agent is told beside it stands in front of its text. */
+  /**
+   * Whether the agent has read the prompt. Each text that it was told counts for one prompt, and may begin with context
+   * that was told beside it.
+   */
   const takeKnown = (prompt: QueuedPromptEntry) => {
     const { text } = prompt.merged ?? prompt
     const place = left.findIndex((told) => told.trimEnd().endsWith(text.trimEnd()))

@@ -8,9 +8,9 @@ import type { LimitCutoff, QuotaHoldChange } from '../session-callbacks.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState, runEffect } from '../stream.ts'
 
-/** Prompts of an account that has used up its plan wait here; what such a limit cut off is taken up again. */
+/** Lets prompts wait while their account has used up its plan, and takes up again what such a limit has cut off. */
 
-/** Sent when the agent can work again, after a turn that was cut off in the middle. */
+/** The prompt after a turn that was cut off in the middle, sent when the agent can work again. */
 export const limitContinuePrompt = 'The usage limit has reset. Continue where you stopped.'
 
 /** The limit of the session's account, if it is used up now. */
@@ -43,7 +43,7 @@ function holdPrompts(session: ChatSession, entries: QueuedPromptEntry[], hold: Q
   publishState(session)
 }
 
-/** A prompt came into the queue while its account may have nothing left. */
+/** Has a new prompt wait, if its account may have nothing left. */
 export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): void {
   const hold = currentHold(session)
   // The limit is over, and the others only wait for their turn, which a person doesn't.
@@ -53,7 +53,7 @@ export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): vo
   else if (hold) applyQuotaHold(session, hold)
 }
 
-/** Prompts that waited for a usage limit are sent only when the account can really work again. */
+/** Whether a prompt may be sent that has waited for a usage limit: only when the account can really work again. */
 export function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): boolean {
   if (!head.awaitingOwnQuotaCheck) return true
   const hold = currentHold(session)
@@ -64,7 +64,7 @@ export function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): b
 }
 
 export interface HoldRelease {
-  /** A usage reset says so; otherwise a person or a move does. */
+  /** The usage was reset; otherwise a person, or a move to another account, has ended the wait. */
   onReset?: boolean
   reason?: string
 }
@@ -100,7 +100,7 @@ function reportHoldChanges(session: ChatSession, entries: QueuedPromptEntry[], c
 
 export type LimitResumption = 'none' | 'queued' | 'declined'
 
-/** Queues what a usage limit cut off, to be taken up when the limit is over, before what was written since. */
+/** Queues what a usage limit has cut off, in front of what was written since. It is taken up when the limit is over. */
 export function resumeAfterLimit(
   session: ChatSession,
   entry: QueuedPromptEntry,
@@ -135,7 +135,7 @@ export function resumeAfterLimit(
   }
 }
 
-/** The agent is to go on after the reset, because the setting or the person says so. */
+/** Queues the prompt by which the agent goes on after the reset, because the setting or the person says so. */
 export function queueLimitContinuation(session: ChatSession): LimitResumption {
   if (!currentHold(session)) return 'none'
   if (findLimitContinuation(session)) return 'queued'
@@ -148,7 +148,7 @@ export function queueLimitContinuation(session: ChatSession): LimitResumption {
   return 'queued'
 }
 
-/** False when none waits. */
+/** Removes that prompt. False when there is none. */
 export function cancelLimitContinuation(session: ChatSession): boolean {
   const entry = findLimitContinuation(session)
   if (entry) dropEntry(session, entry, 'removed')
@@ -159,7 +159,7 @@ export function cancelLimitContinuation(session: ChatSession): boolean {
 export const findLimitContinuation = (session: ChatSession) =>
   parkedPrompts(session).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
 
-/** A turn ended at a usage limit: decides what becomes of its work and tells the manager. */
+/** Ends a turn at a usage limit: decides what becomes of its work and tells the manager. */
 export function settleLimitTurn(
   session: ChatSession,
   { entry, steered, producedOutput, sentAt }: InFlightPrompt,

@@ -10,7 +10,10 @@ export interface WatchedSession {
   terminate(options: { asDisconnected: boolean; retainQueue: boolean }): Promise<void>
   hasBackgroundWork(): boolean
   probeableOutputPaths(): string[]
-  /** `awakeSince`: nothing can have given a sign of life right before, since the machine slept. */
+  /**
+   * Settles work that has ended without a word. Before `awakeSince` the machine slept, so nothing can have given a sign
+   * of life.
+   */
   reconcileDeferredWork(checker: OutputChecker, now: number, awakeSince: number): Promise<void>
 }
 
@@ -25,7 +28,7 @@ export interface SessionLivenessWatchdog {
 }
 
 const watchIntervalMs = 15_000
-/** Between two looks. After a longer pause the machine has slept. */
+/** The longest normal pause between two looks. After a longer one, the machine has slept. */
 const longestPauseMs = 60_000
 
 export function createSessionLivenessWatchdog({
@@ -48,7 +51,7 @@ export function createSessionLivenessWatchdog({
     return verdict
   }
 
-  /** Every file is looked for in one scan of the processes. */
+  /** Looks for the output files of all sessions in one scan of the processes. */
   async function checkTogether(sessions: readonly WatchedSession[]): Promise<OutputChecker> {
     const paths = [...new Set(sessions.flatMap((session) => session.probeableOutputPaths()))]
     if (!checker.checkMany || paths.length === 0) return checker

@@ -45,7 +45,7 @@ export async function findOpenFiles(
 const hasVanished = (err: unknown) => ['ENOENT', 'ESRCH'].includes(codeOf(err) ?? '')
 const isForbidden = (err: unknown) => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')
 
-/** False when the process may hold files open that were not seen. */
+/** Notes the open files of a process. False when it may hold files open that were not seen. */
 async function scanProcess(pid: string, note: (target: string) => void, fs: ProcessFileSystem): Promise<boolean> {
   const folder = `/proc/${pid}/fd`
   let descriptors: string[]
@@ -67,7 +67,7 @@ async function scanProcess(pid: string, note: (target: string) => void, fs: Proc
   return isComplete
 }
 
-/** What other users run is none of our agents' work. */
+/** Whether a process belongs to another user, and so is not our agents' work. */
 async function belongsToOther(pid: string, fs: ProcessFileSystem): Promise<boolean> {
   try {
     const owners = await Promise.all([`/proc/${pid}`, `/proc/${pid}/fd`].map((path) => fs.stat(path)))

@@ -7,11 +7,11 @@ export type OutputLiveness = 'live' | 'done' | 'unknown'
 /** Tells by its output file whether a background task goes on. */
 export interface OutputChecker {
   check(path: string): Promise<OutputLiveness>
-  /** The same for many files at the cost of one. */
+  /** Looks at many files at the cost of one. */
   checkMany?(paths: readonly string[]): Promise<ReadonlyMap<string, OutputLiveness>>
 }
 
-/** A task that works holds its output file open. */
+/** Looks whether any process holds the file open, as a task does with its output file while it works. */
 export function createOpenFileChecker(
   logger: ScopedLogger,
   findOpen: typeof findOpenFiles = findOpenFiles,

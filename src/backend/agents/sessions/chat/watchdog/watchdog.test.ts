@@ -9,7 +9,7 @@ import { createOpenFileChecker } from './output-liveness.ts'
 const failure = (code: string) => Object.assign(new Error(code), { code })
 const own = process.getuid?.() ?? 0
 
-/** Answers by path; an error is thrown. */
+/** A file system that answers by path; an answer that is an error is thrown. */
 function processes(answers: Record<string, unknown>): ProcessFileSystem {
   const look = async (path: string) => {
     const answer = answers[path] ?? failure('ENOENT')

@@ -6,18 +6,18 @@ import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 
 /**
- * Work that goes on when the agent has answered. Some of it holds the turn: the session rests only after that has
- * ended. The rest is done in the background while the session rests.
+ * Follows work that goes on after the agent has answered. Some of it holds the turn: the session rests only after that
+ * has ended. The rest is done in the background while the session rests.
  */
 
-/** Something keeps a turn that is finished from landing. */
+/** Whether some work keeps a finished turn from ending. */
 export const hasHeldWork = ({ heldSubagentTasks, tracker }: ChatSession) =>
   heldSubagentTasks.size > 0 || tracker.heldCount() > 0
 
-/** The same, or the agent goes on by itself. */
+/** Whether some work keeps a finished turn from ending, or the agent goes on by itself. */
 export const hasLiveDeferredWork = (session: ChatSession) => hasHeldWork(session) || session.hostTurn.holds()
 
-/** Sub-agents work on, so what the session has to tell isn't complete. */
+/** Whether sub-agents work on, so that what the session has to tell isn't complete. */
 export function hasDetachedAgents({ tracker }: ChatSession): boolean {
   return tracker.census.values().some(({ role, agent, ambient }) => role === 'detached' && agent && !ambient)
 }
@@ -48,7 +48,7 @@ export function noteDeferredWork(session: ChatSession, update: AcpSessionUpdate,
   }
 }
 
-/** A sub-agent is alive as long as something of it is reported, under its own tool call or beside it. */
+/** Notes a sign of life of a sub-agent: anything that is reported under its own tool call or beside it. */
 function noteSignOfLife(session: ChatSession, update: AcpSessionUpdate, at: number): void {
   const { _meta: meta } = update
   for (const id of [parentToolCallOf(meta), 'toolCallId' in update && update.toolCallId]) {
@@ -56,7 +56,7 @@ function noteSignOfLife(session: ChatSession, update: AcpSessionUpdate, at: numb
   }
 }
 
-/** The shells that the session's tool calls left running are the ones that it shows. */
+/** Shows the shells that the session's tool calls have left running as background work. */
 export function syncShellClaims(
   { backgroundWork, tracker }: ChatSession,
   descriptions: Record<string, string> = {},
@@ -65,14 +65,14 @@ export function syncShellClaims(
   tracker.claimShells(taskIds.map((taskId) => ({ taskId, description: descriptions[taskId] ?? '' })))
 }
 
-/** The agent is gone, and all that it had begun with it. */
+/** Drops all work that the agent had begun, because it is gone. */
 export function dropWorkOfAgent(session: ChatSession): void {
   session.heldSubagentTasks.clear()
   session.subagentLastSeenAt.clear()
   session.tracker.reset()
 }
 
-/** Takes over which sub-agents the session holds a turn open for. */
+/** Follows which sub-agents hold the turn open, and when each last gave a sign of life. */
 export function syncSubagentActivity(session: ChatSession, now: number): void {
   const { subagentLastSeenAt, toolCallsInFlight } = session
   const held = new Set(session.heldSubagentTasks.values())
@@ -99,7 +99,7 @@ export function settleToolCall(
   })
 }
 
-/** Work that the host listed once has ended when it no longer does. */
+/** Ends the work that the host has listed once and no longer lists. */
 export function settleWorkTheHostNoLongerLists(session: ChatSession): void {
   // What the agent says while it is handed a prompt isn't applied yet, so the list may be ahead.
   if (session.steeringUpdateBuffer) return

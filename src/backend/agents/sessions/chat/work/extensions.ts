@@ -6,7 +6,7 @@ import { holdPlanReview } from '../questions/plan-reviews.ts'
 import type { ChatSession } from '../state.ts'
 import { grantsFolderTrust } from './folder-trust.ts'
 
-/** What the agent tells beyond the protocol. */
+/** Reads what the agent tells beyond the protocol. */
 export function readHostBeats(session: ChatSession, method: string, params: JsonRecord): HostBeat[] {
   const { acpExtensions, unhandledExtensionMethods, logger } = session
   const parse = ownMember(acpExtensions.notifications, method)
@@ -23,7 +23,7 @@ export function readHostBeats(session: ChatSession, method: string, params: Json
   }
 }
 
-/** What the agent asks beyond the protocol. Whoever gets no answer waits for ever. */
+/** Answers what the agent asks beyond the protocol. There must always be an answer, or the agent waits for ever. */
 export async function handleExtensionRequest(
   session: ChatSession,
   method: string,
@@ -52,6 +52,6 @@ export async function handleExtensionRequest(
   }
 }
 
-/** Methods are named by the agent, so those of every object don't count. */
+/** Finds a method in a table. Agents choose the name, so members that every object has must not count. */
 const ownMember = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined

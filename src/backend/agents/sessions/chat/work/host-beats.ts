@@ -59,8 +59,8 @@ export function applyHostBeat(
 }
 
 /**
- * The program is right about its mode. A bridge that has not noticed the change would go on to tell the old one with its
- * other options, so it is told.
+ * Follows the mode that the program says it is in. A bridge that has not noticed the change is told of it, or it would
+ * go on to report the old mode with its other options.
  */
 function applyProgramMode(session: ChatSession, modeId: string): void {
   if (session.currentModeId === modeId) return
@@ -72,7 +72,7 @@ function applyProgramMode(session: ChatSession, modeId: string): void {
     runEffect(session, () => void applyMode(session, modeId))
 }
 
-/** A plan can be carried out in a new conversation, without what led to it. */
+/** Follows the agent into a new conversation, as when it carries out a plan without what led to it. */
 function followConversation(session: ChatSession, conversationId: string): void {
   const { callbacks, conversationId: formerId } = session
   if (formerId === undefined || formerId === conversationId) return
@@ -102,7 +102,7 @@ function applyHostSessionLevel(session: ChatSession, level: string, now: number)
 
 const roles: readonly unknown[] = ['holding', 'detached', 'teammate'] satisfies BackgroundWorkEntry['role'][]
 
-/** Entries without an id or a known role tell nothing. */
+/** Reads the host's list of background work. Entries without an id or a known role are left out. */
 function readCensus(entries: unknown): BackgroundWorkEntry[] {
   return (Array.isArray(entries) ? entries : []).flatMap((entry: unknown) => {
     const taskId = isRecord(entry) && textOf(entry.taskId)
@@ -142,7 +142,7 @@ function applySubagentLifecycleMessage(session: ChatSession, message: unknown, a
   })
 }
 
-/** The host lost all that it ran, and a new one knows nothing of it. */
+/** Drops the work of a host that was started anew: it has lost all that it ran. */
 function handleHostProcessStarted(session: ChatSession, now: number): void {
   const { hostTurn, heldSubagentTasks, backgroundWork, tracker, callbacks, id } = session
   withWorkSettled(session, () => {

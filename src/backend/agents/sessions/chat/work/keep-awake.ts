@@ -11,7 +11,7 @@ export async function keepAwakeForIdleCompaction(session: ChatSession, now: numb
   return reading.compacting || (reading.scheduledUntil !== null && reading.scheduledUntil > now)
 }
 
-/** Whether the agent has work planned for later. One that doesn't say counts as having some. */
+/** Whether the agent has work planned for later. An agent that doesn't say counts as having some. */
 export async function hasScheduledWork(session: ChatSession): Promise<boolean> {
   const question = session.initializedAdapter.scheduledWork
   if (!question) return false
@@ -20,7 +20,7 @@ export async function hasScheduledWork(session: ChatSession): Promise<boolean> {
   return !reading || reading.pending === null || reading.pending > 0
 }
 
-/** Undefined when the agent gives no answer, or none that can be read. */
+/** Asks the agent. Undefined when it gives no answer, or none that can be read. */
 async function ask<Reading>(
   session: ChatSession,
   question: SessionQuestion<Reading>,

@@ -13,7 +13,7 @@ export function probeableOutputPaths({ backgroundWork }: ChatSession): string[] 
 
 interface Watch {
   now: number
-  /** While the machine sleeps, no work gives a sign of life. */
+  /** Since when the machine is awake: while it sleeps, no work gives a sign of life. */
   awakeSince: number
 }
 
@@ -47,7 +47,10 @@ function landIfFree(session: ChatSession): void {
   session.transport.runSettlement(() => settleUndispatched(session))
 }
 
-/** The agent is at work on a prompt, or has one ahead: whoever helps it may well wait for it. */
+/**
+ * Takes all work for alive, because the agent is at work on a prompt or has one ahead: whoever helps it may well wait
+ * for it.
+ */
 function keepAlive({ subagentLastSeenAt, backgroundWork }: ChatSession, now: number): void {
   for (const toolCallId of subagentLastSeenAt.keys()) subagentLastSeenAt.set(toolCallId, now)
   for (const work of backgroundWork.values()) work.backstopSince = now

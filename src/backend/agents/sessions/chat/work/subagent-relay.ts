@@ -7,7 +7,7 @@ import type { ChatSession } from '../state.ts'
 import { publishState, runEffect } from '../stream.ts'
 import { within } from '../within.ts'
 
-/** Messages of the user to a sub-agent, and its stop. */
+/** Passes messages of the user to a sub-agent, and stops it. */
 
 const addressMethod = '_orvane/subagent/address'
 const stopMethod = '_orvane/subagent/stop'

@@ -11,7 +11,7 @@ import { publishState, runEffect } from '../stream.ts'
 import { hasHeldWork } from './deferred-work.ts'
 import { withWorkSettled } from './work-settlement.ts'
 
-/** Agent programs that this session's agent started, as their hooks tell of them. */
+/** Follows agent programs that this session's agent started, by what their hooks tell. */
 
 export function noteSubagentHook(
   session: ChatSession,
@@ -33,7 +33,7 @@ export function noteSubagentHook(
   return answer
 }
 
-/** The program belongs to an earlier run of this agent. */
+/** Ends a run of a program that belonged to an earlier run of this agent. */
 export function endSubagentRun(session: ChatSession, adapterId: string, conversationId: string): void {
   withWorkSettled(session, () => {
     const run = session.tracker.endChildRun(nativeHookRunKey(adapterId, conversationId))

@@ -6,8 +6,8 @@ import { settleUndispatched } from '../turn/turn-settlement.ts'
 import { hasHeldWork, hasDetachedAgents } from './deferred-work.ts'
 
 /**
- * Runs a step that may end work, and then what follows from that: a turn that was held lands, or the agent goes on with
- * what its workers have brought; news that were held back for them are told.
+ * Runs a step that may end work, and then what follows from that: a turn that was held ends, or the agent goes on with
+ * what its workers have brought; news that was held back for them is told.
  */
 export function withWorkSettled(session: ChatSession, step: () => void, hadHeldWork = hasHeldWork(session)): void {
   session.transport.runSettlement(() => {

@@ -28,7 +28,7 @@ const adapter: Partial<AgentAdapter> = {
   },
 }
 const beats = (...given: HostBeat[]) => ({ do: 'notify', method: hostMethod, params: { beats: given } }) as const
-/** The same while the agent has no turn. */
+/** Reports beats of the host while the agent has no turn. */
 const report = (session: AcpAgentSession, ...given: HostBeat[]) =>
   void createClient(session).extNotification!(hostMethod, { beats: given })
 
@@ -41,7 +41,7 @@ const ended = task({ status: 'completed' })
 const level = (value: string): HostBeat => ({ type: 'host-turn-level', level: value })
 const census = (...entries: unknown[]): HostBeat => ({ type: 'background-census', entries })
 const scout = { taskId: 'scout', role: 'detached', agent: true, description: 'Look around' }
-/** Ends of tool calls, as the transcript tells of them. */
+/** The ends of tool calls that the transcript tells of. */
 const callsEndedIn = (log: readonly SessionUpdate[]) =>
   log.flatMap((entry) => {
     const update = entry.type === 'session_update' && entry.update
