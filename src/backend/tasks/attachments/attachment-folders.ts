@@ -1,15 +1,15 @@
 import { join } from 'node:path'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** Where files lie that people hand to tasks and sessions. */
+/** The folders for files that people hand to tasks and sessions. */
 export interface AttachmentFolders {
-  /** For what is uploaded before anybody knows where it belongs. */
+  /** The folder for uploads that don't belong anywhere yet. */
   staging: string
-  /** Of a task and its sessions; null: of sessions without a task. */
+  /** Answers the folder for a task and its sessions, or with null for sessions without a task. */
   ofTask: (taskId: string | null) => string
 }
 
-/** For a task whose own folder could not be made. */
+/** The folder for attachments of a task whose own folder could not be made. */
 export const folderlessAttachments = (dataDir: string, taskId: string | null): string =>
   join(dataDir, 'attachments', taskId ?? 'without-task')
 

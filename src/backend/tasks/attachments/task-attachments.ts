@@ -21,21 +21,21 @@ export interface AttachmentSource {
   mimeType: string
   source: AttachmentContent
   description?: string | undefined
-  /** Stored before under the same id, the task has the file already. */
+  /** The id of the upload. When it was stored before under the same id, the task has the file already. */
   uploadId?: string | undefined
 }
 
 export interface TaskAttachment extends PromptAttachment {
-  /** Names the file among those of the task. */
+  /** The id of the file among the task's resources. */
   resourceId: string
 }
 
-/** Copies of files that belong to a task alone: they go when it goes. */
+/** Copies of files that belong to a single task. They are deleted with it. */
 export interface TaskAttachments {
   store: (taskId: string, file: AttachmentSource) => Promise<TaskAttachment>
   /** Whether the path is that of an upload that belongs nowhere yet. */
   isStaged: (path: string) => boolean
-  /** Gives the task a copy of a staged upload. Nothing when the upload is gone. */
+  /** Gives the task a copy of a staged upload. Undefined when the upload is gone. */
   adopt: (taskId: string, file: StagedFile) => Promise<TaskAttachment | undefined>
   discardStaged: (path: string) => Promise<void>
 }
@@ -91,14 +91,17 @@ export function createTaskAttachments({
   }
 }
 
-/** In the form of all upload folders, whatever the page calls its upload. */
+/** The name of an upload's folder. It has the form of all upload folders, whatever the page calls its upload. */
 const folderNameOf = (uploadId: string) =>
   createHash('sha256')
     .update(uploadId)
     .digest('hex')
     .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
 
-/** Only whole files get there, so tries that run at once do each other no harm. */
+/**
+ * Copies a file into a folder unless it is there. Copies appear only when they are complete, so several attempts at
+ * once do no harm.
+ */
 async function keepOnce(path: string, folder: string): Promise<string> {
   const kept = join(folder, basename(path))
   try {

@@ -12,18 +12,20 @@ import { checkTriggerInput } from './trigger-input.ts'
 export interface AiTriggers {
   list(): Promise<AiTrigger[]>
   create(input: AiTriggerInput): Promise<AiTrigger>
-  /** Replaces the whole automation. */
+  /** Replaces the whole automation by this input. */
   update(id: string, input: AiTriggerInput): Promise<AiTrigger>
   enable(id: string): Promise<AiTrigger>
   disable(id: string): Promise<AiTrigger>
-  /** Checks its query, or fires its schedule, also while it is switched off. It doesn't wait for the runs. */
+  /**
+   * Checks the automation's query, or fires its schedule, also while it is switched off. It doesn't wait for the runs.
+   */
   runNow(id: string): Promise<AiTrigger>
   remove(id: string): Promise<void>
   listRuns(id: string, before: string | null, limit: number): Promise<TriggerRunPage>
   /** The newest runs of all automations, and beyond the limit the newest run of each of the tasks. */
   listAutomationRuns(limit: number, waitingTaskIds: string[]): Promise<AutomationRunEntry[]>
   listLaunchedTasks(): LaunchedTaskEntry[]
-  /** Ends a run whose agent has not begun. */
+  /** Ends a run whose agent hasn't begun. */
   stopRun(runId: string): Promise<void>
 }
 
@@ -48,7 +50,7 @@ export function createAiTriggers({
     return answer
   }
 
-  /** Its agent was able to start when the run was claimed, and is no longer. */
+  /** The session of a claimed run that waits to start, because its agent was ready at the claim and no longer is. */
   const findWaitingSession = (taskId: string) => agent.listTaskSessions(taskId).find((each) => each.launchObstacles)
 
   function toEntries(runs: AutomationRun[]): AutomationRunEntry[] {

@@ -22,7 +22,7 @@ type OfLaunches =
 /** Whether the agent of a run may start now, with nobody there. */
 export type RunVerdict = LaunchVerdict | { is: 'signed-out'; agentLabel: string }
 
-/** What the runs of automations may ask for. Each part picks the members that it uses. */
+/** The parts of the back end that runs of automations need. Each module picks the members that it uses. */
 export interface AutomationParts extends Pick<LaunchParts, OfLaunches> {
   agent: Pick<AgentSessionManager, 'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'setSessionOverrides'>
   launcher: Pick<TaskLauncher, 'launch'>

@@ -1,4 +1,4 @@
-/** What the automation service answers, read into records that the inside can trust. */
+/** Reads the answers of the automation service into records that the rest can trust. */
 import { automationProviders, type AiTrigger, type AutomationProvider } from '#common/automations/automation.ts'
 import {
   expiredCauses,
@@ -10,9 +10,9 @@ import {
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 
-/** A run that waits for a machine, with all that it is to do. */
+/** A run that waits for a machine, with everything that it needs. */
 export interface ActionableEvent {
-  /** Of the run. */
+  /** The id of the run. */
   id: string
   aiTriggerId?: string
   provider: AutomationProvider | 'unsupported'
@@ -33,7 +33,7 @@ export const stoppedByLimitReason = 'the item has fired this automation too ofte
 
 const providerOf = (record: JsonRecord) => automationProviders.find((known) => known === record.provider)
 
-/** The named members, without any that holds no text. */
+/** The named members of a record, without those that hold no text. */
 const textsOf = <Name extends string>(record: JsonRecord, ...names: Name[]) =>
   Object.fromEntries(names.filter((name) => textOf(record[name])).map((name) => [name, record[name]])) as {
     [Member in Name]?: string

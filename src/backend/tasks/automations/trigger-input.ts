@@ -12,7 +12,7 @@ function refuse(message: string): never {
   throw new CodedError('automation_invalid', message, { kind: 'invalid' })
 }
 
-/** Such a prompt could pass for Orvane's own instructions. */
+/** Whether a prompt contains a tag by which it could pass for Orvane's own instructions. */
 export const holdsReservedTag = (prompt: string): boolean => escapeContextBlockBody(prompt) !== prompt
 
 export function scheduleOf(input: Omit<AiTriggerInput, 'name'>): AutomationSchedule | undefined {
@@ -22,7 +22,7 @@ export function scheduleOf(input: Omit<AiTriggerInput, 'name'>): AutomationSched
 
 export const jiraSiteOf = (domain = ''): URL | null => URL.parse(domain.includes('://') ? domain : `https://${domain}`)
 
-/** Fails with a sentence that says what to change. */
+/** Checks an automation. Fails with a sentence that says what to change. */
 export function checkTriggerInput(input: AiTriggerInput): void {
   const { name, provider, query, prompt, actionId, rootFolder, baseBranch, domain } = input
   if (!name.trim()) refuse('Give the automation a name.')

@@ -11,11 +11,16 @@ export interface CleanupTarget {
   worktreeId: string
   registered?: Pick<Worktree, 'id' | 'path' | 'branch'> & { isMainWorktree: boolean }
   base: string | null
-  /** Its removal has begun. Git may know nothing of the worktree any more, and its branches are still there. */
+  /**
+   * Set when the worktree's removal has begun. Git may no longer know the worktree, while its branches are still there.
+   */
   removal?: Pick<WorktreeDeletionGuard, 'branch' | 'headSha' | 'mergedPullRequest'> & { remotePlan?: RemoteBranchPlan }
 }
 
-/** Taken before a task goes, so that its worktrees can be cleaned up afterwards. */
+/**
+ * The worktrees to clean up with a task. It is made before the task is deleted, so that they are still known
+ * afterwards.
+ */
 export interface CleanupPlan {
   id: string
   taskId: string
@@ -34,10 +39,10 @@ export function planWorktreeCleanup(db: AppDatabase, taskId: string): CleanupPla
   return { id: randomUUID(), taskId, taskName: db.getTaskName(taskId) ?? '', targets }
 }
 
-/** The worktrees stay. */
+/** A plan that keeps all worktrees. */
 export const planNoCleanup = (taskId: string): CleanupPlan => ({ id: randomUUID(), taskId, taskName: '', targets: [] })
 
-/** A worktree that several of the tasks share is left to the first of them. */
+/** Plans in which each worktree occurs once. One that several of the tasks share stays in the first plan. */
 export function withoutRepeatedTargets(plans: readonly CleanupPlan[]): CleanupPlan[] {
   const seen = new Set<string>()
   return plans.map((plan) => ({

@@ -17,30 +17,30 @@ import type { CleanupPlan, CleanupTarget } from './cleanup-plan.ts'
 import { planRemoteBranchDeletion, reportRemoteBranchDeletion } from './remote-branch.ts'
 
 export interface CleanupOptions extends ArchiveOptions {
-  /** Names the logger's scope. */
+  /** What the clean-up belongs to. It names the logger's scope. */
   origin: 'archiveTask' | 'deleteTask' | 'automationRetention' | 'worktreeDelete'
   deleteMergedBranchesOnly?: boolean
-  /** A session that goes on, such as that of the agent that asked. */
+  /** A session that continues, such as that of the agent that asked for the clean-up. */
   exceptSessionId?: string
-  /** A task that stays open, and whose binding and lock are no reason to keep a worktree. */
+  /** A task that stays open. Its own binding and lock don't keep a worktree from being deleted. */
   ownerTaskId?: string
-  /** `ownerTaskId` no longer lists what is deleted. */
+  /** Whether deleted worktrees are removed from the list of `ownerTaskId`. */
   detachDeleted?: boolean
-  /** False: agents that still run in a worktree are ended. */
+  /** Whether a worktree with a running agent is kept. If false, the agent is ended. */
   keepIfInUse?: boolean
   announceKept?: boolean
   announceFailures?: boolean
-  /** Settles when the sessions of the worktree's tasks have ended. When it fails, the worktree stays. */
+  /** Waits until the sessions of the worktree's tasks have ended. If it fails, the worktree is kept. */
   awaitTeardown?: (worktreeId: string) => Promise<void>
 }
 
-/** What is stored of a clean-up under its plan's id, until it is over. */
+/** A clean-up as it is stored until it is over, under the id of its plan. */
 export interface BegunCleanup {
   plan: CleanupPlan
   options: CleanupOptions
 }
 
-/** From here on, a clean-up that is cut off by a crash goes on with the next start. */
+/** Notes that a clean-up has begun. When a crash interrupts it, it continues at the next start. */
 export const noteBegunCleanup = (db: AppDatabase, cleanup: BegunCleanup): void =>
   db.noteBegunWork('clean-up', cleanup.plan.id, cleanup)
 
@@ -67,7 +67,9 @@ const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
   statusUnavailable: 'unavailable',
 }
 
-/** What somebody has agreed to lose with a worktree that is at this commit. Nothing when nobody has looked at it. */
+/**
+ * What somebody has agreed to lose with a worktree that is at this commit. Undefined when nobody has looked at that.
+ */
 function agreementOn(
   { confirmed, losslessWorktreeIds }: ArchiveOptions,
   worktreeId: string,
@@ -90,8 +92,9 @@ const keptTexts: Record<KeptReason, string> = {
 }
 
 /**
- * Removes the worktrees of a plan, each behind a deletion guard that is read at the last moment. A confirmation passes
- * the loss of the task's own work, never another task, a stranger's lock or a running agent. Never fails.
+ * Removes the worktrees of a plan. Each is checked by a deletion guard at the last moment. A confirmation allows to
+ * lose the task's own work, but never to touch another task's worktree, a stranger's lock or a running agent. Never
+ * fails.
  */
 export async function runWorktreeCleanup(
   parts: CleanupParts,
@@ -231,7 +234,7 @@ async function inspect(
   return { guard, agreed: agreed ?? nothingAgreed, reasons, notes }
 }
 
-/** Only while it is at the commit that was inspected. False when it is to stay. */
+/** Deletes a worktree's branch, if it is still at the commit that was inspected. False when the branch must stay. */
 async function deleteBranch(
   { branches }: CleanupParts,
   repoId: string,

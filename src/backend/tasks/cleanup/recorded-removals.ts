@@ -9,12 +9,12 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { PendingFsRemoval } from '#backend/storage/tables/pending-fs-removals.ts'
 
 /**
- * Removes from the disk what the database has given up, and nothing else. A task's folder goes to the trash where there is
- * one. Never fails: what is left is tried again.
+ * Deletes files and folders that are noted in the database for removal, and nothing else. A task's folder goes to the
+ * trash where there is one. Never fails: what remains is tried again.
  */
 export interface RecordedRemovals {
   removeNow(path: string): Promise<void>
-  /** Finishes the removals that an earlier run left. */
+  /** Finishes removals of an earlier run. */
   sweep(): Promise<void>
 }
 
@@ -25,7 +25,10 @@ interface RecordedRemovalsParts {
 }
 
 export function createRecordedRemovals({ db, logger, trash }: RecordedRemovalsParts): RecordedRemovals {
-  /** An agent may have cloned a repository into its task's folder, which the person has come to work in. */
+  /**
+   * Whether a path must not be deleted. An agent may have cloned a repository into its task's folder, in which the
+   * person works now.
+   */
   async function isNeeded({ path, ownerKind, ownerId }: PendingFsRemoval): Promise<boolean> {
     if (db.pendingFsRemovalOwnerExists(ownerKind, ownerId)) return true
     if (!existsSync(path)) return false

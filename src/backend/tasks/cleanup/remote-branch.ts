@@ -5,13 +5,18 @@ import { errorMessage } from '#common/text/error-message.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 import type { CleanupTarget } from './cleanup-plan.ts'
 
-/** `not-published`: there is nothing to delete, and nothing to say. */
+/**
+ * What happens to a branch on the remote. `not-published`: there is nothing to delete, and nothing to tell the person.
+ */
 export type RemoteBranchPlan =
   | { kind: 'delete'; remote: string; branch: string; expected: string }
   | { kind: 'skip'; reason: RemoteBranchKeptReason | 'not-published' }
   | { kind: 'failed'; message: string }
 
-/** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
+/**
+ * Plans the deletion of a branch on the remote, as long as the local branch still has its upstream. It is deleted only
+ * when both are at the same commit.
+ */
 export async function planRemoteBranchDeletion(
   { git, branches, pullRequests }: Pick<TaskParts, 'git' | 'branches' | 'pullRequests'>,
   { repoPath, repoId, base }: CleanupTarget,
@@ -44,7 +49,7 @@ export async function planRemoteBranchDeletion(
   }
 }
 
-/** Carries the plan out. Null when there is nothing to tell the person. */
+/** Deletes the branch as planned, and answers what to tell the person, or null. */
 export async function reportRemoteBranchDeletion(
   branches: Pick<TaskParts['branches'], 'deleteRemoteBranch'>,
   repoId: string,

@@ -8,20 +8,20 @@ import type { LinkAttachments } from './link-attachments.ts'
 import type { TaskNoteWriter } from './note-writer.ts'
 
 /**
- * Archives, restores and removes what a task holds. A resource that is `removing` stays whole until its hold is
- * finalized or runs out; the hold is stored, so a restart neither ends nor forgets it.
+ * Archives, restores and removes what belongs to a task. Something that is `removing` stays complete until its hold
+ * ends or the removal is confirmed. The hold is stored, so a restart neither ends nor forgets it.
  */
 export interface BindingStateService {
   setState(taskId: string, ids: readonly string[], state: BindingState, source: ChangeSource): ResourceStateOutcome
   removeNow(taskId: string, ids: readonly string[]): Promise<ResourceStateOutcome>
   renewHolds(taskId: string, ids: readonly string[]): ResourceStateOutcome
   finalizeRemovals(taskId: string, ids: readonly string[]): Promise<ResourceStateOutcome>
-  /** Carries out the removals whose holds have run out, and looks again while any is left. It never fails. */
+  /** Removes everything whose hold has ended, and looks again for as long as holds are left. Never fails. */
   sweep(): Promise<void>
   dispose(): void
 }
 
-/** A page renews its holds while it offers to undo them; one that was closed renews none. */
+/** How long a removal can be undone. A page renews this while it offers to undo; a closed page doesn't. */
 export const removalHoldMs = 2 * 60_000
 const sweepIntervalMs = 30_000
 
@@ -80,7 +80,10 @@ export function createBindingStateService({
     else await tasks.unbindTaskFsResource(taskId, record.resourceId, { deleteOwned: true })
   }
 
-  /** All begin at once, so that nothing can be restored between the check and its removal. */
+  /**
+   * Removes several things. All removals begin at once, so that nothing can be restored between the check and its
+   * removal.
+   */
   async function removeAll({ records, outcome }: ReturnType<typeof select>): Promise<ResourceStateOutcome> {
     await Promise.all(records.map(remove))
     return outcome

@@ -14,18 +14,21 @@ export interface AttachedFile {
   id: string
   name: string
   path: string
-  /** A copy that was saved for the task. */
+  /** Set when the file is a copy that was saved for the task. */
   owned?: true
 }
 
 export interface FileAttachAnswer {
   attached: AttachedFile[]
-  /** The paths of files that the task holds already. */
+  /** The paths of files that the task has already. */
   unchanged: string[]
   errors: { path: string; error: string }[]
 }
 
-/** Binds files to a task where they lie, or with `copy` saves copies in its folder. One that fails stops no other. */
+/**
+ * Adds files to a task where they lie, or with `copy` saves copies in the task's folder. A file that fails doesn't stop
+ * the others.
+ */
 export type AttachFiles = (
   taskId: string,
   request: { paths: readonly string[]; copy?: boolean },
@@ -60,7 +63,7 @@ export function createFileAttachments({
     return { id: copy.resourceId, name: copy.name, path: copy.path, owned: true }
   }
 
-  /** Undefined when the task holds the file live already. */
+  /** Adds a file to a task. Undefined when the task has it already. */
   async function bind(taskId: string, file: { path: string; sizeBytes: number }, source: ChangeSource) {
     await refuseOwnFile(file.path)
     const facts = { ...file, name: basename(file.path), mimeType: mimeTypeOf(file.path) }

@@ -12,27 +12,27 @@ import { userChange, type ChangeSource, type ContentParts } from './content-part
 
 export type AttachOutcome =
   | { status: 'held'; binding: TaskLinkBinding; changed: boolean; titleFilled: boolean }
-  /** `unchanged`: the database refused the binding. */
+  /** The link was made; `unchanged` says that the database refused it, because the task has it already. */
   | { status: 'attached' | 'unchanged'; link: NewTaskLink }
 
-/** Ties addresses to tasks for the user and for agents, and takes them off again. */
+/** Adds links to tasks, for the person and for agents, and removes them. */
 export interface LinkAttachments {
-  /** A host that does not answer costs the snapshot only. */
+  /** Adds a link. When its host does not answer, only the snapshot is missing. */
   attach(taskId: string, item: LinkAttachment, source: ChangeSource): Promise<AttachedLink>
-  /** The item is not shown for the task, and is not linked to it again by the system. */
+  /** Hides an item from the task. Orvane will not link it again by itself. */
   setAside(taskId: string, item: LinkAttachment): Promise<void>
-  /** Answers the bindings that went. */
+  /** Removes links, and answers those that were removed. */
   detach(taskId: string, bindingIds: readonly string[]): TaskLinkBinding[]
   setLabel(taskId: string, bindingId: string, label: string | null): boolean
 }
 
-/** A link whose host is slower is attached without its snapshot, which the background reads bring. */
+/** How long to wait for the snapshot of a new link. When the host is slower, the background reads fetch it later. */
 const readBudgetMs = 8_000
 
 const isLive = ({ bindingState }: TaskLinkBinding) => bindingState === 'live'
 const idsOf = (bindings: readonly TaskLinkBinding[]) => bindings.map(({ id }) => id)
 
-/** `makeLink` is called only when a new binding is needed. */
+/** Adds a link unless the task has it. `makeLink` is called only for a new one. */
 export async function attachTaskLinkOnce(
   { db, events, telemetry }: ContentParts,
   taskId: string,

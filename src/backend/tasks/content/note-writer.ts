@@ -5,7 +5,7 @@ import { toTaskContextItemRecord } from '../resources/resource-records.ts'
 import { noteVersionConflict, type TaskContextStore } from '../service/task-context-store.ts'
 import type { ChangeSource, ContentParts } from './content-parts.ts'
 
-/** Writes a task's notes and announces it. The session that writes is not sent its own note as news. */
+/** Writes a task's notes and announces the change. The session that wrote a note isn't told about it. */
 export interface TaskNoteWriter {
   add(taskId: string, note: NewNote, source: ChangeSource, options?: { ackAuthor?: boolean }): TaskContextItemRecord
   edit(
@@ -14,7 +14,7 @@ export interface TaskNoteWriter {
     performEdit: (author: ChangeSource) => TaskContextItemRecord,
   ): TaskContextItemRecord
   remove(taskId: string, noteId: string, source: ChangeSource): void
-  /** Makes an earlier version the newest one, also of a deleted note. */
+  /** Restores an earlier version as the newest one, also of a deleted note. */
   restore(
     taskId: string,
     revision: { noteId: string; version: number; expectedVersion?: number },

@@ -2,7 +2,7 @@ import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Removes uploads that were never sent with a prompt. It never fails. */
+/** Deletes uploads that were never sent with a prompt. Never fails. */
 export async function sweepStagedUploads(
   folder: string,
   logger: ScopedLogger,

@@ -24,27 +24,35 @@ import { buildWakeContext } from './wake-context.ts'
 import { currentBaseline, evaluateWakeCondition } from './wake-evaluation.ts'
 import { validateWakeCondition } from './wake-validation.ts'
 
-/** Sets tasks aside and brings them back. Their rows announce it. */
+/** Sets tasks aside and brings them back. The change is announced with the tasks' rows. */
 export interface HoldService {
-  /** A condition that cannot fire is refused, and nothing is stored. */
+  /** Sets a task aside. A condition that can't occur is refused, and nothing is stored. */
   setAside(taskId: string, hold: { disposition: TaskHold['kind']; wake?: WakeCondition }, provenance?: Provenance): void
-  /** False when the task was not set aside. */
+  /** Brings a task back. False when it was not set aside. */
   takeBack(taskId: string): boolean
-  /** Fails with the sentence that says why the condition cannot fire, going by what is stored. */
+  /** Checks a condition by what is stored. Fails with a sentence that says why it can't occur. */
   checkWake(taskId: string, wake: WakeCondition): void
-  /** Fails when no connection reads any of the condition's pull requests: the task would never come back. */
+  /**
+   * Fails when none of the condition's pull requests can be read through a connection, because the task would never
+   * come back.
+   */
   checkConnected(taskId: string, wake: WakeCondition): Promise<void>
-  /** For a person who is about to set the task aside: what is stored may speak against the condition and be out of date. */
+  /**
+   * Prepares the check of a condition before a person sets the task aside: reads its pull requests again if the stored
+   * facts speak against it, since they may be outdated.
+   */
   prepareWake(taskId: string, wake: WakeCondition): Promise<void>
-  /** Reads the condition's pull requests again. Who has just pushed needs that before `checkWake`. It never fails. */
+  /**
+   * Reads the condition's pull requests again. Somebody who has just pushed needs this before `checkWake`. Never fails.
+   */
   refreshEvidence(taskId: string, wake: WakeCondition): Promise<void>
   wake(taskId: string, reason: WakeReason, url: string): void
-  /** The reviews that were there when the hold was set have not been read yet. */
+  /** Whether the reviews from before the hold haven't been read yet. */
   awaitsReviewBaseline(taskId: string): boolean
   readReviewBaseline(taskId: string): Promise<void>
 }
 
-/** A host that takes longer was out of reach when the hold was set. */
+/** How long a host's first answer may take. One that takes longer counts as out of reach when the hold was set. */
 const promptAnswerMs = 60_000
 
 /** The open pull requests that a condition is about. */
@@ -86,7 +94,10 @@ export function createHoldService({
     if (awaited[0] && !isRead) throw new ProviderNotConnectedError(awaited[0])
   }
 
-  /** Whether a host answered for any of the condition's pull requests. One that keeps failing holds up no other. */
+  /**
+   * Reads the condition's pull requests. Answers whether a host answered for any of them. A host that keeps failing
+   * doesn't delay the others.
+   */
   async function readEvidence(taskId: string, wake: WakeCondition): Promise<boolean> {
     if (!waitsForPullRequest(wake)) return false
     try {
@@ -103,7 +114,7 @@ export function createHoldService({
     return hold?.wake?.on === 'review' && !hold.reviewsSeen && !hold.prsSeen ? { ...hold, wake: hold.wake } : undefined
   }
 
-  /** The stored reviews may be old. Of those that a host shows first, the ones from before the hold must not wake the task. */
+  /** Reads the reviews from before the hold, so that they don't wake the task. The stored ones may be outdated. */
   async function readReviewBaseline(taskId: string): Promise<void> {
     const hold = findUnreadReviewHold(taskId)
     if (!hold) return

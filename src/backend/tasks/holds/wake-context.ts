@@ -8,26 +8,29 @@ import { readableEvents } from '../watches/readable-events.ts'
 
 export interface WakeLink {
   url: string
-  /** Its binding is not set aside. */
+  /** Whether the link is live, and not set aside. */
   live: boolean
-  /** Its removal can still be undone. */
+  /** Set while the link's removal can still be undone. */
   removing?: true
   status: PullRequestStatus
-  /** Null when unknown, as is `reviewsBy`. */
+  /** The state of the checks; null when unknown. `reviewsBy` is null then, too. */
   checks: ChecksState | null
-  /** Orvane reads no checks on some hosts. */
+  /** Whether Orvane can read checks on the item's host. */
   hasReadableChecks: boolean
-  /** It changed a moment ago, perhaps by a push: that it has no checks doesn't mean that none begin. */
+  /** Whether checks may still begin, because the pull request changed a moment ago, perhaps by a push. */
   mayGetChecks: boolean
   reviewsBy: string[] | null
 }
 
-/** What a wake condition is judged by; only what its kind needs is filled in. */
+/** The facts by which a wake condition is judged. Only those that its kind needs are filled in. */
 export interface WakeContext {
   now: number
   selfTaskId: string
   links: WakeLink[]
-  /** `waitsForSelf`: it is on hold until this task is done, or until another one is that waits for this task. */
+  /**
+   * The tasks that the condition names. `waitsForSelf`: such a task is on hold until this one is done, or until another
+   * one that waits for this one.
+   */
   tasks: ReadonlyMap<string, { archived: boolean; done: boolean; waitsForSelf: boolean }>
 }
 

@@ -7,7 +7,10 @@ type PrsSeen = Record<string, string[]>
 type Wake = { reason: WakeReason; url: string }
 type Event = PullRequestWakeCondition['on']
 
-/** Null: keep waiting. A baseline is to be stored with the hold, which goes on. */
+/**
+ * The result of a check. Null: the task keeps waiting. A baseline: the task keeps waiting, and the baseline is stored
+ * with its hold.
+ */
 export type WakeVerdict = Wake | { baseline: string[] | PrsSeen } | null
 
 const wakeFor = (reason: WakeReason, url = ''): Wake => ({ reason, url })
@@ -53,7 +56,10 @@ function evaluateOne(on: Event, url: string, links: WakeLink[], reviewsSeen: str
   )
 }
 
-/** The open pull requests with their reviews. For a review, one that was never read is not followed yet. */
+/**
+ * The open pull requests with their reviews. When waiting for a review, one whose reviews were never read is left out
+ * for now.
+ */
 export const currentBaseline = (on: Event, links: readonly WakeLink[]): PrsSeen =>
   Object.fromEntries(
     links

@@ -3,7 +3,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkReadParticipant } from '../links/refresh/link-read-participant.ts'
 import { listWakeBindings, type HoldService } from './hold-service.ts'
 
-/** Keeps the pull requests fresh that held tasks wait for. */
+/** Keeps the stored facts about pull requests recent for which held tasks wait. */
 export function createWakeLinkReads(
   db: AppDatabase,
   holds: Pick<HoldService, 'awaitsReviewBaseline' | 'readReviewBaseline'>,

@@ -7,14 +7,16 @@ import { evaluateWakeCondition } from './wake-evaluation.ts'
 import { parseWakeTime } from './wake-validation.ts'
 
 export interface HeldTaskWakeScheduler {
-  /** Judges every held task by what is stored; no host is asked. */
+  /** Judges every held task by what is stored. No host is asked. */
   run(): void
-  /** Many calls in a row give one run. */
+  /** Plans a run. Many calls in a row cause one. */
   schedule(): void
   dispose(): void
 }
 
-/** Timers stand still while the machine sleeps, so a long one would be late by the length of the sleep. */
+/**
+ * The longest delay of a timer. Timers stand still while the machine sleeps, so a long one would be late by that time.
+ */
 const maxTimerDelayMs = 60_000
 
 export function createHeldTaskWakeScheduler<Timer>({
@@ -36,7 +38,7 @@ export function createHeldTaskWakeScheduler<Timer>({
   let scheduled: Timer | undefined
   let timeTimer: Timer | undefined
 
-  /** Answers when to look at the task again although nothing has changed. */
+  /** Checks a task's condition. Answers when to look again although nothing has changed. */
   function check(taskId: string, { wake, reviewsSeen = null, prsSeen = null }: StoredWake, time: number): number {
     const verdict = evaluateWakeCondition(wake, reviewsSeen, buildWakeContext(db, taskId, wake, time), prsSeen)
     // That no checks begin after a push shows only with time.

@@ -22,11 +22,14 @@ const anyPullRequestRefusals: Partial<typeof refusals> = {
 
 const longestWaitMs = 31_622_400_000
 
-/** `Date.parse` alone finds a date in nearly any text, and begins a bare day in UTC. NaN for what is not ISO 8601. */
+/**
+ * Reads a time in ISO 8601; NaN for anything else. `Date.parse` alone finds a date in nearly any text, and begins a
+ * bare day in UTC.
+ */
 export const parseWakeTime = (at: string): number =>
   /^\d{4}-\d\d-\d\d(?:$|[T ]\d\d:)/i.test(at) ? Date.parse(at.length === 10 ? `${at}T00:00` : at) : NaN
 
-/** Null for a condition that can fire. */
+/** Says why a condition can't occur; null when it can. */
 export function validateWakeCondition(
   wake: WakeCondition,
   context: WakeContext,

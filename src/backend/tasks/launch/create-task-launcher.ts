@@ -40,39 +40,43 @@ import type { Launch, LaunchOptions, TaskLauncher } from './task-launcher.ts'
 /** A launch that has passed its checks. */
 interface LaunchPlan {
   taskId: string
-  /** Of the session that it starts. */
+  /** The id of the session that is started. */
   sessionId: string
   launchKey: string
   input: LaunchTaskInput
   links: ResolvedLink[]
   options: LaunchOptions
-  /** The last back end was killed over it. */
+  /** Set when the last back end was killed while it launched this. */
   isResumed?: true
 }
 
-/** What is stored of a launch under its session's id, until that session has its prompt. */
+/** A launch as it is stored until its session has the prompt, under the session's id. */
 type BegunLaunch =
   | { taskId: string; input: LaunchTaskInput; options: LaunchOptions }
-  /** The places are ready. */
+  /** The form after the places were prepared. */
   | { taskId: string; request: TaskSessionRequest }
 
 /**
- * The order is what keeps a prompt safe: check everything; store the task with its prompt; copy its uploads; prepare the
- * places; only then give up the uploads, answer, and start the agent. What fails before the answer takes a new task
- * with it, and leaves the caller all that it needs to send the same launch again. What a crash has cut off goes on with
- * the next start: whoever asked for it has seen the task by then, and has let go of the prompt.
+ * Launches tasks. The order of steps keeps the prompt safe: check everything; store the task with its prompt; copy its
+ * uploads; prepare the places; only then delete the uploads, answer, and start the agent. A failure before the answer
+ * also removes a new task, and leaves the caller everything that is needed to send the same launch again. A launch that
+ * a crash has interrupted continues at the next start, because the caller has seen the task by then and no longer has
+ * the prompt.
  */
 export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { dispose(): void } {
   const parts = { ...launchParts, logger: launchParts.logger.child('launchTask') }
   const { db, events, logger, naming, taskAttachments, tasks } = parts
   const starts = createSessionStarts(parts)
-  /** A page that got no answer sends the same launch again, and must not get a second session. */
+  /**
+   * Launches that are being prepared. A page without an answer sends the same launch again, and must not get a second
+   * session.
+   */
   const preparing = new Map<string, { asked: string; launch: Promise<Launch> }>()
   const marks = new Set<{ taskId: string }>()
   const noteBegun = (sessionId: string, launch: BegunLaunch) => db.noteBegunWork('launch', sessionId, launch)
   const isLaunching = (taskId: string) => marks.values().some((mark) => mark.taskId === taskId)
 
-  /** The task shows as launching until the last of its launches has called the result. */
+  /** Shows the task as launching, until the answered functions of all its launches were called. */
   function markLaunching(taskId: string): () => void {
     const mark = { taskId }
     marks.add(mark)
@@ -215,7 +219,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     }
   }
 
-  /** What was typed and is sent to no agent waits in the task's composer. */
+  /** Keeps a prompt that is sent to no agent in the task's composer. */
   function keepDraft({ taskId, input, isResumed }: LaunchPlan, attachments: PromptAttachment[], isNew: boolean): void {
     const isTaskPrompt = isNew || isResumed
     const text = input.draftPrompt ?? ((!input.adapterId && !isTaskPrompt && input.prompt) || '')
@@ -259,7 +263,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     return launched
   }
 
-  /** Their tasks show as launching from the start. */
+  /** Launches that the last back end did not finish. Their tasks show as launching from the start. */
   const cutOff = db.listCutOffWork<BegunLaunch>('launch').flatMap(({ id: sessionId, details }) => {
     const { taskId } = details
     if ((db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived') {
@@ -321,7 +325,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   }
 }
 
-/** A prompt that is only an address says less than the title of what is there. */
+/** The name of the new task. A prompt that is only an address says less than the title of the linked item. */
 function nameOf({ taskName, taskNameContext, prompt, draftPrompt }: LaunchTaskInput, links: ResolvedLink[]): string {
   const text = taskNameContext?.text || prompt || draftPrompt || ''
   const [{ title, identifier } = {}] = links.filter(({ kind }) => kind === 'issue' || kind === 'pr')

@@ -12,7 +12,7 @@ interface CreatorParts extends Pick<TaskParts, 'agent' | 'db'> {
   activeOrgPolicy: () => ActiveOrgPolicy | null
 }
 
-/** So that a task that an agent made is started with that agent. Null when it, or its program, is gone. */
+/** The agent that created the task, with which it is then started. Null when that agent, or its program, is gone. */
 export function getTaskCreatorAgent(
   { agent, db, getAdapterMap, activeOrgPolicy }: CreatorParts,
   taskId: string,

@@ -3,13 +3,15 @@ import type { LaunchParts } from './launch-parts.ts'
 
 type HoldParts = Pick<LaunchParts, 'db' | 'tasks'>
 
-/** Refuses a start in a task that has left. */
+/** Refuses to start something in a task that was archived or deleted. */
 export function assertMayStartIn({ db, tasks }: HoldParts, taskId: string): void {
   requireTask(db, taskId)
   if (tasks.hasLeft(taskId)) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
 }
 
-/** Keeps the task from being archived or deleted under a start. Refuses when it is too late for that. */
+/**
+ * Keeps the task from being archived or deleted while something is started in it. Refuses when it is too late for that.
+ */
 export function holdForStart(parts: HoldParts, taskId: string): Disposable {
   assertMayStartIn(parts, taskId)
   return parts.tasks.holdTask(taskId)!
@@ -20,8 +22,8 @@ type FollowParts = Pick<LaunchParts, 'background' | 'db' | 'tasks'> & {
 }
 
 /**
- * For a session that is being started in a task which nobody holds: an agent may take minutes, and whoever archives or
- * deletes the task must not wait for it.
+ * Follows the start of a session in a task that may be archived or deleted meanwhile. An agent may take minutes to
+ * start, and nobody should have to wait for it.
  */
 export function followStart<Started extends { sessionId: string }>(
   parts: FollowParts,
@@ -36,7 +38,7 @@ export function followStart<Started extends { sessionId: string }>(
   return followed
 }
 
-/** An agent that comes up after its task has left was not there yet to be ended with it. */
+/** Ends an agent that started after its task was archived or deleted, and so wasn't ended with it. */
 export async function endLateStart(
   { agent, background, db }: FollowParts,
   taskId: string,

@@ -12,18 +12,18 @@ import { insertTask } from '../service/task-edits.ts'
 import { prepareTaskFolder } from '../service/task-folders.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
-/** A folder in which the person worked with another agent tool. */
+/** A folder in which the person has worked with another agent tool. */
 export interface WorkspaceToImport {
   worktreePath: string
   title: string
   notes: string | null
-  /** Names the notes: the app in which they were written. */
+  /** The app in which the notes were written, which names them in the task. */
   sourceLabel: string
-  /** The branch into which the work is to go. */
+  /** The branch into which the work is to be merged. */
   mergeTarget: string | null
 }
 
-/** Where a conversation of the new task goes on. */
+/** The place in which a conversation of the new task continues. */
 export interface ImportedPlace {
   taskId: string
   repoId: string
@@ -35,11 +35,13 @@ type ImportParts = Pick<TaskParts, 'db' | 'events' | 'git' | 'logger' | 'dataDir
   catalog: Pick<ReturnType<typeof createCatalog>, 'addLocationByPath'>
 }
 
-/** Makes tasks of the workspaces of other agent tools, where they are: nothing is checked out or moved. */
+/** Makes tasks of workspaces of other agent tools, in the same folders: nothing is checked out or moved. */
 export function createImportedTasks(parts: ImportParts) {
   const { db, git, logger, taskContext, catalog } = parts
 
-  /** By its files, since git doesn't run before the person trusts a repository. */
+  /**
+   * Finds a repository's main worktree by its files, because git doesn't run before the person trusts the repository.
+   */
   async function findMainWorktree({ id: repoId, path, trusted }: RepoRecord): Promise<WorktreeEntry> {
     const listed = trusted ? await git.worktreeDiscover(path, repoId).catch(() => []) : []
     const main = listed.find(({ isMainWorktree }) => isMainWorktree)
@@ -53,8 +55,8 @@ export function createImportedTasks(parts: ImportParts) {
     findImportedTask: (folder: string) => db.findFolderImport(folder),
 
     /**
-     * `keepChats` stores the task's conversations. It runs in the transaction that stores the task and marks its folder as
-     * imported, so that no end of the process leaves half of it behind.
+     * Imports a workspace. `keepChats` stores the task's conversations. It runs in the transaction that stores the task
+     * and marks its folder as imported, so that a crash never leaves a half of it.
      */
     async importWorkspace<T>(
       { worktreePath, title, notes, sourceLabel, mergeTarget }: WorkspaceToImport,

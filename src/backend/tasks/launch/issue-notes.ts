@@ -6,7 +6,10 @@ import { maxNoteBytes, maxNoteTitleBytes } from '../service/task-context-store.t
 import type { ResolvedLink } from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
 
-/** A host that is slow must not keep the agent waiting: it can read the issue itself. */
+/**
+ * How long a launch waits for an issue's text. With a slow host the agent starts without it, since it can read the
+ * issue itself.
+ */
 const readBudgetMs = 8_000
 const maxIssueReads = 10
 const maxBytesPerIssue = 32_768
@@ -26,7 +29,7 @@ export interface IssueNote {
   note: { type: 'markdown'; title: string; content: string }
 }
 
-/** Fresh where the host answers, else the copy that is known. Never fails. */
+/** Reads the issues for a launch again, or takes the known copies where the host doesn't answer. Never fails. */
 export function readIssuesForLaunch(
   {
     provider,
@@ -75,6 +78,6 @@ export function buildIssueNotes(reads: readonly IssueRead[]): IssueNote[] {
   return notes
 }
 
-/** Whole characters only. */
+/** Cuts a text to a length in bytes, without splitting a character. */
 const cutToBytes = (text: string, maxBytes: number): string =>
   text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read)

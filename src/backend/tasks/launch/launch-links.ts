@@ -20,11 +20,11 @@ export interface ResolvedLink {
   provider: ProviderId | undefined
   identifier: string | undefined
   title: string | undefined
-  /** Of a pull request that a place follows. */
+  /** The repository of a place, when the link is the pull request that the place follows. */
   place?: { repoId: string; snapshot: PlacePullRequest | undefined }
 }
 
-/** Pages open these addresses, so a script's or a file's never gets in. */
+/** Makes a link of an address. Only web addresses are accepted, because pages open them. */
 export function resolveLink({ url: given, kind, providerId, identifier, title }: LaunchLink): ResolvedLink {
   if (given.length > maxAddressLength || !/^https?:$/.test(URL.parse(given.trim())?.protocol ?? '')) {
     const message = 'A link of the task is not a web address. Use one that starts with http:// or https://.'
@@ -41,7 +41,10 @@ export function resolveLink({ url: given, kind, providerId, identifier, title }:
   }
 }
 
-/** The issue that the task is for, its places' pull requests, then the others; each item once. */
+/**
+ * All links of a launch, each item once: the issue that the task is for, the pull requests of its places, and then the
+ * others.
+ */
 export function resolveLaunchLinks({ issueLink, repos, links = [] }: LaunchTaskInput): ResolvedLink[] {
   const ofPlaces = repos.flatMap(({ repoId, prUrl: url, prProviderId: providerId, prSnapshot: snapshot }) => {
     if (!url) return []
@@ -57,7 +60,7 @@ export function resolveLaunchLinks({ issueLink, repos, links = [] }: LaunchTaskI
   return all.filter((_, index) => keys.indexOf(keys[index]!) === index)
 }
 
-/** What an address on somebody's own host leads to can be told only from the hosts that are connected. */
+/** Finds out to which items addresses on self-hosted services lead. That is known only for connected hosts. */
 export async function recognizeLinks(
   { provider: hosts }: { provider: Pick<ProviderReads, 'listProviders'> },
   links: readonly ResolvedLink[],
@@ -72,7 +75,7 @@ export async function recognizeLinks(
   })
 }
 
-/** No host is asked: a link's snapshot follows with the next refresh. */
+/** Adds the links to the task without asking any host. Their snapshots follow with the next refresh. */
 export function attachLaunchLinks(
   { db, events, track }: Pick<LaunchParts, 'db' | 'events' | 'track'>,
   taskId: string,
@@ -94,7 +97,7 @@ export function attachLaunchLinks(
   if (attached.length > 0) events.emit('task-resources-changed', { taskId })
 }
 
-/** Keeps what was read on the links, and gives the agent each description as a note. */
+/** Stores what was read of issues with the links, and gives the agent each description as a note. */
 export function storeIssueReads(
   { db, events, logger, taskContext }: Pick<LaunchParts, 'db' | 'events' | 'logger' | 'taskContext'>,
   taskId: string,

@@ -8,7 +8,7 @@ import type { SmartNaming } from '../naming/smart-name.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 import type { TaskService } from '../service/task-service.ts'
 
-/** What the parts of a launch may ask for. Each picks the members that it uses. */
+/** The parts of the back end that a launch needs. Each module picks the members that it uses. */
 export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   agent: TaskParts['agent'] &
     Pick<AgentSessionManager, 'continueConversation' | 'listSessions' | 'sendPrompt' | 'startSession'>
@@ -19,8 +19,8 @@ export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   linkSnapshots: Pick<LinkSnapshotService, 'nextIssueReadGeneration'>
   naming: Pick<SmartNaming, 'scheduleSmartName'>
   getAdapterMap: GetAdapterMap
-  /** The account that the agent runs with when this one is named; null for the program's own login. */
+  /** The account with which the agent really runs when this one is named; null for the program's own login. */
   effectiveAccount: (adapterId: string, accountId: string | null) => string | null
-  /** A key is configured for the account, or the agent says that it is signed in. */
+  /** Whether a key is configured for the account, or the agent says that it is signed in. */
   isSignedIn: (adapterId: string, accountId: string | null) => Promise<boolean>
 }

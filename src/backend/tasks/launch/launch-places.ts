@@ -18,7 +18,7 @@ import { findRepo } from '../service/task-parts.ts'
 /** None of a launch's places could be prepared. */
 export class WorktreeCreateAggregateError extends CodedError {
   override name = 'WorktreeCreateAggregateError'
-  /** Groups crash reports. */
+  /** Groups crash reports about the same failure. */
   readonly fingerprint: string[]
 
   constructor(message: string, kinds: readonly string[], failures: readonly PlaceError[]) {
@@ -34,14 +34,14 @@ export class WorktreeCreateAggregateError extends CodedError {
 }
 
 export interface LaunchedPlaces {
-  /** Both in the order in which they were asked for. */
+  /** The prepared worktrees; like the folders, in the order in which they were requested. */
   worktrees: LaunchedPlace[]
   errors: PlaceError[]
-  /** One for every place, also for one that failed. */
+  /** One outcome for every place, also for those that failed. */
   outcomes: BaseFetchOutcome[]
 }
 
-/** All at once. A place that fails keeps none of the others. */
+/** Prepares all places at once. When one fails, the others are kept. */
 export async function prepareLaunchPlaces(
   context: BindContext,
   taskId: string,
@@ -83,7 +83,10 @@ export async function prepareLaunchPlaces(
   return result
 }
 
-/** An agent runs what a folder's own settings tell it to, as git does in a repository. */
+/**
+ * Refuses a folder that isn't trusted. An agent runs what the settings in a folder tell it to, as git does in a
+ * repository.
+ */
 function checkFolder(db: AppDatabase, id: string): void {
   const folder = db.getFsResource(id)
   if (folder?.kind !== 'folder') return
@@ -97,14 +100,17 @@ export function toAggregateError(errors: readonly PlaceError[]): WorktreeCreateA
   return new WorktreeCreateAggregateError([...new Set(errors.map(({ error }) => error))].join('\n'), kinds, errors)
 }
 
-/** The new worktrees of a new task are planned until they are made, so that it gets them also after a kill in between. */
+/**
+ * Stores the new worktrees of a new task as planned until they exist, so that the task gets them even when the back end
+ * is killed in between.
+ */
 export function planNewWorktrees(db: AppDatabase, taskId: string, configs: readonly RepoConfig[]): void {
   for (const { repoId, ...config } of configs) {
     if (config.strategy === 'new-branch' && findRepo(db, repoId)) db.saveTaskPlannedPlace(taskId, repoId, config)
   }
 }
 
-/** A new worktree that could not be made stays planned, with the reason, so that it can be tried again. */
+/** Keeps a new worktree that could not be created as planned, with the reason, so that it can be tried again. */
 export function keepFailedPlaces(
   db: AppDatabase,
   taskId: string,
@@ -123,7 +129,7 @@ export function keepFailedPlaces(
   })
 }
 
-/** What makes the task's planned places, or only that of one repository. */
+/** The configurations for creating the task's planned places, or only that of one repository. */
 export const listPlannedConfigs = (db: AppDatabase, taskId: string, ofRepoId?: string): RepoConfig[] =>
   db.listTaskPlannedPlaces(taskId, ofRepoId).flatMap(({ repoId, config }) => {
     const repo = findRepo(db, repoId)

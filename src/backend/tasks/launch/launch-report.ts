@@ -37,7 +37,7 @@ export function reportTaskLaunched(
   })
 }
 
-/** For a task that was made on a place that was there, without starting an agent. */
+/** Reports a new task that uses an existing place, and for which no agent was started. */
 export function reportPreparedTaskLaunched(
   { track }: Pick<TaskParts, 'track'>,
   { taskId, worktrees, errors, timings, outcomes }: Outcome,

@@ -4,8 +4,8 @@ import type { LaunchParts } from './launch-parts.ts'
 import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces, toAggregateError } from './launch-places.ts'
 
 /**
- * Makes the worktrees that a task was planned with, before a person starts a session there. Answers the first one as the
- * session's home when the task had none: the person had no other place to choose.
+ * Creates the worktrees that were planned for a task, before a person starts a session there. When the task had none,
+ * the first one is answered as the session's place, because the person could not choose another.
  */
 export async function materializePlannedPlaces(parts: LaunchParts, taskId: string): Promise<SessionHome | undefined> {
   const { db, tasks } = parts

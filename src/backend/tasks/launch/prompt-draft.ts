@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { LaunchParts } from './launch-parts.ts'
 
-/** Stores what no agent has been told as a draft of its task. One that is there already stays as it is. */
+/** Stores a prompt that no agent has got as a draft of its task. An existing draft stays as it is. */
 export function addPromptDraft(
   { db, events }: Pick<LaunchParts, 'db' | 'events'>,
   place: { taskId: string; draftId: string },

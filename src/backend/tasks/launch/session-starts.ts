@@ -15,7 +15,7 @@ import type { SessionStartOutcome } from './task-launcher.ts'
 
 export type TaskSessionRequest = StartSessionRequest & { taskId: string; sessionId: string; launchKey: string }
 
-/** The person ended the wait, or the task has left. */
+/** A waiting launch was given up, because the person ended the wait or the task is gone. */
 class LaunchCancelledError extends Error {
   override name = 'LaunchCancelledError'
 }
@@ -30,7 +30,10 @@ type StartParts = Pick<
   'agent' | 'background' | 'db' | 'effectiveAccount' | 'events' | 'isSignedIn' | 'logger' | 'tasks'
 >
 
-/** Starts the sessions of launches. One that can't start yet waits for its sign-in; one that fails is kept for a retry. */
+/**
+ * Starts the sessions of launches. A session that can't start yet waits for the sign-in of its agent. One that fails is
+ * kept, so that it can be tried again.
+ */
 export function createSessionStarts(parts: StartParts) {
   const { agent, background, db, events, logger } = parts
   const failures = new Map<string, KeptFailure>()
@@ -42,7 +45,7 @@ export function createSessionStarts(parts: StartParts) {
   const reportPhase = ({ taskId, launchKey, sessionId }: TaskSessionRequest, phase: TaskLaunchPhaseEvent['phase']) =>
     events.emit('task-launch-phase', { taskId, phase, launchKey, sessionId })
 
-  /** Where the person can sign in. */
+  /** The account to which the person must sign in. */
   const accountOf = ({ adapterId, accountId = null }: TaskSessionRequest) =>
     parts.effectiveAccount(adapterId, accountId)
 
@@ -52,7 +55,7 @@ export function createSessionStarts(parts: StartParts) {
     events.emit('task-session-spawn-failed', { taskId, adapterId, accountId, worktreeId, error, awaitingSignIn })
   }
 
-  /** One of the task's waits at a time. */
+  /** Shows one of the task's waits for a sign-in as a notice. */
   function noteAwaitedSignIn(taskId: string) {
     if (db.isClosed()) return
     db.transaction(() => {
@@ -62,7 +65,10 @@ export function createSessionStarts(parts: StartParts) {
     })
   }
 
-  /** Failures and waits end with this process. A prompt that the task itself does not hold outlives it as a draft. */
+  /**
+   * Keeps a prompt as a draft of the task, unless the task itself has it. Failures and waits end with this process, but
+   * the prompt must not be lost.
+   */
   function keepPrompt({ taskId, sessionId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
     db.transaction(() => {
       db.endBegunWork(sessionId)
@@ -73,7 +79,7 @@ export function createSessionStarts(parts: StartParts) {
     })
   }
 
-  /** The agent has the prompt. A draft that holds more than that stays. */
+  /** Deletes the draft, because the agent has the prompt. A draft that holds more than the prompt stays. */
   function dropKeptPrompt({ taskId, sessionId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
     const sent = new Set<unknown>(attachments.map(({ path }) => path))
     for (const draftId of ['', sessionId]) {
@@ -136,7 +142,10 @@ export function createSessionStarts(parts: StartParts) {
     return error ? { kind: 'failed', error, sessionId } : { kind: 'started', sessionId }
   }
 
-  /** Sends the prompt again only when the session, which the last back end was killed over, has not had it. */
+  /**
+   * Continues a launch that the last back end did not finish. The prompt is sent again only when the session hasn't got
+   * it.
+   */
   async function resumeInSession(request: TaskSessionRequest): Promise<SessionStartOutcome> {
     const { sessionId, initialPrompt: text = '', initialPromptId: promptId, attachments = [] } = request
     if ((text !== '' || attachments.length > 0) && !hasHadPrompt(request)) {
@@ -163,7 +172,7 @@ export function createSessionStarts(parts: StartParts) {
       )
   }
 
-  /** Never rejects. */
+  /** Starts a session. Never rejects. */
   function start(request: TaskSessionRequest, begin = attempt): Promise<SessionStartOutcome> {
     const started = startAndReport(request, begin)
     parts.tasks.followSessionStart(request.taskId, started)
@@ -200,7 +209,9 @@ export function createSessionStarts(parts: StartParts) {
     return outcome
   }
 
-  /** Not once the task has left, or somebody has started a session in that place. */
+  /**
+   * Whether a failure still matters. It doesn't once the task is gone, or somebody has started a session in that place.
+   */
   function stillApplies({ failure: { taskId, worktreeId, failedAt, retrying } }: KeptFailure): boolean {
     const isStartedSince = (row: { worktreeId: string; createdAt: string }) =>
       row.worktreeId === worktreeId && row.createdAt >= failedAt
@@ -220,7 +231,7 @@ export function createSessionStarts(parts: StartParts) {
 
   return {
     start: (request: TaskSessionRequest) => start(request),
-    /** For one that the last back end was killed over. */
+    /** Continues a launch that the last back end did not finish. */
     resume: (request: TaskSessionRequest) =>
       start(request, db.getSessionMetadata(request.sessionId) ? resumeInSession : attempt),
     listStartFailures: (taskId: string): TaskStartFailure[] =>
@@ -228,7 +239,7 @@ export function createSessionStarts(parts: StartParts) {
         kept.failure.taskId === taskId && stillApplies(kept) ? kept.failure : [],
       ),
 
-    /** `track` follows the new start as it does a launch's. */
+    /** Tries a failed start again. `track` follows it in the same way as a launch's start. */
     retry(
       taskId: string,
       failureId: string,
@@ -248,7 +259,7 @@ export function createSessionStarts(parts: StartParts) {
     cancelSignInWait(this: void, taskId: string): void {
       for (const wait of waits) if (wait.taskId === taskId) wait.stop.abort()
     },
-    /** Drops the failures that no longer apply. */
+    /** Removes the failures that no longer matter. */
     prune,
     dispose: listen(events, { 'tasks-changed': prune, 'task-rows-changed': prune, 'sessions-changed': prune }),
   }

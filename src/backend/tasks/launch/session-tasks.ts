@@ -21,13 +21,13 @@ interface Conversation {
 const runsHereAlready = () =>
   new TaskRequestRefusal('This session runs in Orvane already. Start a task from it instead.')
 
-/** Makes tasks of conversations that were begun in an agent program. */
+/** Makes tasks of conversations that were begun directly in an agent program. */
 export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' | 'db' | 'git' | 'tasks' | 'track'>) {
   const { agent, db, tasks } = parts
-  /** Two requests at once for one conversation would leave one of their tasks empty. */
+  /** Handles one request at a time for each conversation, because two at once would leave one of their tasks empty. */
   const turns = createKeyedQueue()
 
-  /** Asked a second time, the task of the first is the answer. */
+  /** The task that a former request for the same conversation has made, which is then answered again. */
   function findMade(sessionId: string | undefined): SessionTaskResult | undefined {
     const taskId = sessionId && db.getSessionMetadata(sessionId)?.taskId
     const task = taskId && db.getTaskSummary(taskId)
@@ -67,7 +67,7 @@ export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' 
   }
 
   return {
-    /** Of one that runs outside of Orvane now. */
+    /** Makes a task of a conversation that runs outside of Orvane now. */
     fromLiveSession: ({ sessionId, name, projectId }: SessionTaskInput): Promise<SessionTaskResult> =>
       turns.run(sessionId, async () => {
         // Only the list has those that run outside.
@@ -87,7 +87,7 @@ export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' 
         })
       }),
 
-    /** Of one that an agent program has stored. */
+    /** Makes a task of a conversation that an agent program has stored. */
     async fromStoredConversation(session: ResumableSessionInput): Promise<SessionTaskResult> {
       const { adapterId, sessionId, cwd, title: name = '', projectId } = session
       const target = { kind: 'stored', session: { accountId: null, ...session } } as const

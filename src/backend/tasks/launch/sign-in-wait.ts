@@ -6,13 +6,19 @@ export interface SignInWait {
   adapterId: string
   accountId: string | null
   isAlive: () => boolean
-  /** Ends the wait from outside. */
+  /** Aborted to end the wait. */
   stopped: AbortSignal
-  /** Without it, only a change counts: what is known now has let the agent start in vain before. */
+  /**
+   * Whether the present state counts. If false, only a change does, because with the present state the agent could not
+   * start before.
+   */
   checksAtOnce: boolean
 }
 
-/** True when the agent is signed in and the launch still wanted. It never polls, and leaves no listener behind. */
+/**
+ * Waits until the agent is signed in. True when it is and the launch is still wanted. It never polls, and leaves no
+ * listener behind.
+ */
 export async function waitForSignIn(
   { events, isSignedIn, logger }: Pick<LaunchParts, 'events' | 'isSignedIn' | 'logger'>,
   { taskId, adapterId, accountId, isAlive, stopped, checksAtOnce }: SignInWait,

@@ -7,15 +7,15 @@ import type { LaunchParts } from './launch-parts.ts'
 type UploadParts = Pick<LaunchParts, 'catalog' | 'db' | 'events' | 'logger' | 'taskAttachments'>
 
 export interface Adoption {
-  /** With the task's copies in place of the staged files, and without those that were gone. */
+  /** The attachments with the task's copies in place of the staged files, and without files that were gone. */
   attachments: PromptAttachment[]
   stagedMissing: string[]
   adoptedAny: boolean
-  /** The task's copy of a staged file; null for one that was gone. */
+  /** The task's copy of each staged file; null for one that was gone. */
   copies: ReadonlyMap<string, string | null>
 }
 
-/** The staged files stay where they are, so that a launch that fails can be sent again. */
+/** Copies staged files to the task. The originals stay, so that a launch that fails can be sent again. */
 export async function adoptStagedUploads(
   parts: UploadParts,
   taskId: string,
@@ -48,7 +48,7 @@ export const withCopies = (attachments: readonly PromptAttachment[], copies: Ado
     return copy === null ? [] : { ...attachment, path: copy ?? attachment.path }
   })
 
-/** Files that stay where the person has them become resources of the task. */
+/** Adds attached files that stay at their place to the task's resources. */
 async function bindPointerAttachments(
   { catalog, db, events, logger, taskAttachments }: UploadParts,
   taskId: string,

@@ -21,11 +21,11 @@ import { prepareLaunchPlaces } from './launch-places.ts'
 import { reportTaskLaunched } from './launch-report.ts'
 import { checkPlaceBranchRequest, checkPlaceStrategyRequest, checkTaskRelationRequest } from './task-request-checks.ts'
 
-/** An agent may not switch the person's own folder to another branch. */
+/** The places that an agent may choose for a new task. It must not switch the person's own folder to another branch. */
 export const workingCopies = ['worktree', 'current-branch'] as const
 
 export interface TaskTarget {
-  /** Of a repository or a folder. */
+  /** The id of a repository or folder. */
   id: string
   branchName?: string
   baseBranch?: string
@@ -38,7 +38,7 @@ export interface TaskCreationRequest {
   targets?: readonly TaskTarget[]
   notes?: readonly { content: string; title?: string }[]
   links?: readonly LaunchLink[]
-  /** Absolute paths. The files stay where they are. */
+  /** Absolute paths of files, which stay where they are. */
   files?: readonly string[]
   relationship: { newTaskIs?: TaskRelation['relation']; reason?: string }
 }
@@ -53,8 +53,8 @@ export interface CreatedTask {
 }
 
 /**
- * Creates a task for an agent, and starts no session. Its new worktrees are only planned: many such tasks are never
- * started. A caller without a task of its own gets no relation.
+ * Creates a task for an agent, without starting a session. Its new worktrees are only planned, because many such tasks
+ * are never started. The task is related to the caller's, if there is one.
  */
 export async function createTaskForAgent(
   parts: LaunchParts,

@@ -9,11 +9,11 @@ import type {
 } from '#common/tasks/launch.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 
-/** What only the back end may say of a launch. */
+/** Options of a launch that only the back end may set. */
 export interface LaunchOptions {
   /** Who adds the places and links. */
   provenance?: Provenance
-  /** For the usage report; `user` without one. */
+  /** Who launched the task, for the usage report; `user` by default. */
   launchedBy?: string
   /** Why the first prompt exists, when no person wrote it. */
   promptOrigin?: SessionOrigin
@@ -21,33 +21,33 @@ export interface LaunchOptions {
   launchKey?: string
 }
 
-/** What became of a launch's session. */
+/** The outcome of starting the session of a launch. */
 export type SessionStartOutcome =
   | { kind: 'started'; sessionId: string }
-  /** With `sessionId`, the session exists and holds the prompt. */
+  /** The start has failed. With `sessionId`, the session exists and has the prompt. */
   | { kind: 'failed'; error: { code: string; message: string }; sessionId?: string }
   | { kind: 'cancelled' | 'no-agent' }
 
 export interface Launch {
   result: LaunchTaskResult
-  /** Never rejects. */
+  /** Settles with the outcome of starting the session. Never rejects. */
   session: Promise<SessionStartOutcome>
 }
 
-/** Turns a prompt into a task with its places and a running agent. */
+/** Makes a task of a prompt, with its places and a running agent. */
 export interface TaskLauncher {
   /**
-   * Settles when the places are ready, while the agent starts. Fails, and leaves no new task behind, when none of the
-   * places could be prepared.
+   * Launches a task. Settles when its places are ready, while the agent is starting. Fails when none of the places
+   * could be prepared, and then leaves no new task behind.
    */
   launch(input: LaunchTaskInput, options?: LaunchOptions): Promise<Launch>
-  /** Goes on with what the last back end was launching when it was killed, once the agents that outlived it are found. */
+  /** Continues the launches that the last back end did not finish, once the agents that outlived it are found. */
   resumeCutOff(): Promise<void>
-  /** Adds a place to a task, and a session in it. */
+  /** Adds a place to a task, and starts a session in it. */
   expand(input: ExpandTaskInput, options?: LaunchOptions): Promise<Launch>
   listStartFailures(taskId: string): TaskStartFailure[]
   retry(taskId: string, failureId: string, launchKey?: string): RetryLaunchAnswer
   cancelSignInWait(taskId: string): void
-  /** Clears the launch marks that have outlived their launch. */
+  /** Removes marks of launches that are over. */
   reconcileLaunchSessions(taskId?: string): void
 }

@@ -4,10 +4,13 @@ import { claimWorktreeLock, releaseWorktreeLock } from './worktree-locks.ts'
 
 type LockParts = Pick<TaskParts, 'db' | 'git' | 'logger'>
 
-/** By repository id, so that an operation on many tasks lists each repository's worktrees once. */
+/** Worktrees by repository id, so that an operation on many tasks lists those of each repository once. */
 export type DiscoveryCache = Map<string, Promise<WorktreeEntry[]>>
 
-/** `retiring` are the tasks that leave at the same time, and must not inherit a lock. Never fails. */
+/**
+ * Releases the locks of a task's worktrees. `retiring` are the tasks that leave at the same time, and must not take
+ * over a lock. Never fails.
+ */
 export const releaseTaskWorktreeLocks = (
   parts: LockParts,
   taskId: string,
@@ -19,7 +22,7 @@ export const releaseTaskWorktreeLocks = (
     releaseWorktreeLock(parts, { ...request, retiring }),
   )
 
-/** For a task that comes back, or stays after all. Never fails. */
+/** Locks the worktrees of a task that was unarchived, or stays after all. Never fails. */
 export const claimTaskWorktreeLocks = (parts: LockParts, taskId: string, operation: string): Promise<void> =>
   forEachLinkedWorktree(parts, taskId, new Map(), [operation, 'failed to lock worktree'], (request) =>
     claimWorktreeLock(parts, request),

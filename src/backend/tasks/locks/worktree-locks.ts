@@ -1,6 +1,6 @@
 /**
- * A worktree that is bound to a task carries git's own lock, whose reason names one of its tasks. Nothing here fails: a
- * worktree whose lock can't be handled stays usable.
+ * Locks worktrees that belong to tasks with git's own lock, whose reason names one of these tasks. Nothing here fails:
+ * a worktree whose lock can't be handled stays usable.
  */
 import { taskIdOfLockReason, taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -22,7 +22,7 @@ interface LockRequest {
   retiring?: readonly string[]
 }
 
-/** The oldest binding first. An archived task has let go of its worktrees. */
+/** Other tasks of the worktree, the oldest first. Archived tasks don't count. */
 function listOtherHolders(db: AppDatabase, { worktreeId, taskId, retiring = [] }: LockRequest): string[] {
   const open = new Set(db.getTasksForWorktree(worktreeId).map((task) => task.taskId))
   return db.boundTaskIds(worktreeId).filter((id) => open.has(id) && id !== taskId && !retiring.includes(id))
@@ -34,7 +34,7 @@ async function lockFor(git: LockContext['git'], log: ScopedLogger, request: Lock
     log.warn('failed to lock worktree', { taskId, worktreePath })
 }
 
-/** After a worktree was bound to a task. */
+/** Locks a worktree. To be called after it was added to a task. */
 export async function claimWorktreeLock({ git, db, logger }: LockContext, request: LockRequest): Promise<void> {
   const { repoPath, worktreePath, taskId } = request
   const log = logger.child('claimWorktreeLock')
@@ -51,7 +51,10 @@ export async function claimWorktreeLock({ git, db, logger }: LockContext, reques
   }
 }
 
-/** Before a binding goes, and when a task is archived or deleted. */
+/**
+ * Releases a lock, or passes it to another task. To be called before a worktree is taken from its task, and when a task
+ * is archived or deleted.
+ */
 export async function releaseWorktreeLock({ git, db, logger }: LockContext, request: LockRequest): Promise<void> {
   const { repoPath, worktreePath, taskId } = request
   const log = logger.child('releaseWorktreeLock')

@@ -4,7 +4,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { DiscoveredWorktree } from '#backend/repos/discovery/task-binding.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** `createdBy` is null for a worktree that was only adopted. Never fails. */
+/** Notes a worktree in the database. `createdBy` is null for one that existed already. Never fails. */
 export function recordWorktreeInRegistry(
   db: AppDatabase,
   logger: ScopedLogger,

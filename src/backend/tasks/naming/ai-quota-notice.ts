@@ -13,7 +13,7 @@ interface NoticeParts extends Pick<TaskParts, 'db' | 'events' | 'logger'> {
   getOrgId: () => Promise<string | null | undefined>
 }
 
-/** Tells the person once per credit cycle that the maker's models refuse their calls. */
+/** Tells the person that the maker's models refuse their calls, once for each period of their credits. */
 export function recordAiQuotaNotice({ db, events, logger, settings, aiCredits, getOrgId }: NoticeParts) {
   let isChecking = false
   let lastCycleKey: string | undefined
@@ -36,7 +36,7 @@ export function recordAiQuotaNotice({ db, events, logger, settings, aiCredits, g
   }
 
   return {
-    /** Takes what a model call failed with. Never fails. */
+    /** Checks the failure of a model call. Never fails. */
     observe(this: void, outcome: unknown): void {
       if (!(outcome instanceof QuillmereApiError) || !outcome.quota) return
       aiCredits.invalidate()

@@ -1,19 +1,19 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { withoutItemIds } from '#common/reviews/quote-header.ts'
 
-/** Of a task that nothing describes yet. */
+/** The name of a task that nothing describes yet. */
 export const placeholderTaskName = 'New task'
 
 export const maxTitleLength = 60
 
-/** Never between the halves of a character. */
+/** Cuts a title to its greatest length, without splitting a character. */
 export const cutTitle = (title: string): string =>
   title
     .slice(0, maxTitleLength)
     .replace(/[\uD800-\uDBFF]$/, '')
     .trimEnd()
 
-/** The first sentence of the prompt's first line of prose, cut after a whole word. Empty when there is none. */
+/** The first sentence in the prompt's first line of prose, cut after a whole word. Empty when there is none. */
 export function nameFromPrompt(prompt: string): string {
   const line = withoutItemIds(stripInjectedContext(prompt))
     .replace(/```[^]*?(?:```|$)/g, '\n')

@@ -11,7 +11,7 @@ const kindNames: Record<string, string> = { issue: 'Issue', pr: 'Pull request' }
 const describe = ({ identifier, title }: Omit<LabelledLink, 'kind'>) =>
   [identifier?.trim(), title?.trim()].filter(Boolean).join(': ')
 
-/** What a task is about, for the model that names it: its repositories, the issue it came from, its links. */
+/** Describes a task to the model that names it: its repositories, the issue it came from, and its links. */
 export function collectResourceLabels(
   db: Pick<AppDatabase, 'getRepos'>,
   places: readonly { repoId: string }[],

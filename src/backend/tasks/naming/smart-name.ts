@@ -8,21 +8,21 @@ import type { NamingFallback, NamingRequest, TaskNamer } from './task-namer.ts'
 
 const defaultTimeLimitMs = 15_000
 
-/** Names tasks by a model. Nothing here fails: without a title, the name that a task has stays. */
+/** Names tasks with a model. Nothing here fails: without a new title, a task keeps its name. */
 export interface SmartNaming {
   scheduleSmartName: (request: NamingRequest & { taskId: string }) => void
   suggestName: (taskId: string) => Promise<string | null>
-  /** With the repository's branch prefix. */
+  /** Suggests a branch name, with the repository's prefix. */
   suggestBranchName: (input: BranchNameInput) => Promise<string | null>
 }
 
 interface NamingContext extends Pick<TaskParts, 'db' | 'events' | 'logger' | 'track'> {
   namer: TaskNamer
-  /** A model is set, and the person wants new tasks named by it. */
+  /** Whether a model is configured, and the person wants it to name new tasks. */
   isEnabled: () => boolean
   renameTask: (taskId: string, name: string) => Promise<unknown>
   reportAiError: (err: unknown) => void
-  /** How the repository names its branches; null where nothing tells, and without a model. */
+  /** How the repository names its branches; null when that can't be told, and without a model. */
   readBranchConventions: (repoId: string) => Promise<string | null>
   timeLimitMs?: number
 }

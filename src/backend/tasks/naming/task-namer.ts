@@ -7,15 +7,18 @@ export interface NamingRequest {
   taskId?: string
   prompt: string
   resourceLabels: readonly string[]
-  /** What is known of how the repository names its branches: the answer is a branch's name, not a title. */
+  /** How the repository names its branches. Set when the answer is to be a branch's name and not a title. */
   branchConventions?: string
 }
 
-/** Undefined: there is no model. `no-credentials`: the maker's service, and nobody is signed in. */
+/**
+ * Opens a session with the model. Undefined: there is none. `no-credentials`: it is the maker's service, and nobody is
+ * signed in.
+ */
 export type OpenNamingSession = (taskId: string | undefined) => Promise<ModelSession | 'no-credentials' | undefined>
 
 export interface TaskNamer {
-  /** Failures of the call reach the caller. */
+  /** Generates a name. Throws the failure of the call. */
   generate(
     request: NamingRequest & { signal: AbortSignal; onFallback?: (reason: NamingFallback) => void },
   ): Promise<string | null>
@@ -59,17 +62,20 @@ export function createTaskNamer(openSession: OpenNamingSession): TaskNamer {
   }
 }
 
-/** Small models can't help saying what follows, on the same line or on one of its own. A title ends in no colon, in any language. */
+/**
+ * Recognises an announcement before the title, such as "Sure!", on the same line or a line of its own. Small models
+ * can't do without it. A title never ends in a colon, in any language.
+ */
 const announcement = /[:：]$|^(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,]/i
 const label =
   /^(?:(?:sure|ok(?:ay)?|certainly|of course|absolutely)[!.,][^:]*|here(?:['’]s| is)\b[^:]*|(?:aquí|voici|hier ist|ecco)\s[^:]*|(?:suggested )?(?:task |branch )?(?:title|name|título|titulo|titre|titel|titolo|标题|標題|タイトル|제목))[*_]*\s?[:：][*_]*\s*(?=\S)/i
-/** A title asked for in one form may come in another: `<title>…</title>`, or `{"title": "…"}`. */
+/** Removes the wrapping of a title: `<title>…</title>` or `{"title": "…"}`. */
 const wrapping = /^<(?:title|name)>|<\/(?:title|name)>$|^\{\s*"(?:title|name)"\s*:\s*|(?<=")\s*\}$|<\|\w+\|>$/gi
-/** Nobody names a task in the first person. */
+/** Recognises a refusal by its first person, which no task's name uses. */
 const refusal =
   /^(?:(?:i|i['’]m|i am) (?:sorry|unable|afraid|can|could|do|don|need)|i can(?:not|['’]?t)|sorry,|lo siento)\b/i
 
-/** Null for a reply that is no title. */
+/** The title in a reply; null when there is none. */
 export function cleanTitle(reply: string): string | null {
   const paragraphs = reply
     .split(/\n\s*\n/)

@@ -1,10 +1,9 @@
 /**
- * What is news of a pull request or an issue, for whoever waits for it: holds, watches and automations. What people and checks
- * did is known by the id that the host gives it, so that a second review by the same person is news, and nothing is news twice.
- * It counts from the moment that somebody asked, whether the host answered then or not.
- *
- * A link keeps its reviews as texts, one for each reviewer: `octo:approved@1f2e3d4 REVIEW_ID 2027-01-02T03:04:05.000Z`. Some
- * hosts tell no id and no time, and what was stored earlier has neither.
+ * Decides what is news of a pull request or an issue, for everybody who waits for it: holds, watches and automations.
+ * What people and checks did is known by the id that the host gives it, so that a second review by the same person is
+ * news, and nothing is news twice. It counts from the moment when somebody asked, even if the host answered only later.
+ * A link stores its reviews as texts, one for each reviewer: `octo:approved@1f2e3d4 REVIEW_ID
+ * 2027-01-02T03:04:05.000Z`. Some hosts tell no id and no time, and reviews that were stored earlier have neither.
  */
 import type { PullRequestReview } from '#common/providers/rows.ts'
 import type { ReviewWakeReason } from '#common/tasks/wake.ts'
@@ -41,12 +40,12 @@ function isSame(a: string, b: string): boolean {
 export const newReviews = (reviewsBy: readonly string[], seen: readonly string[]): string[] =>
   reviewsBy.filter((entry) => !seen.some((known) => isSame(entry, known)))
 
-/** More than a pull request has reviewers. */
+/** How many reviews are remembered, which is more than a pull request has reviewers. */
 const maxRemembered = 200
 
 /**
- * The reviews that are known from now on. Where a list left out the ids that a fuller read had told, those stay, and so do earlier
- * reviews: a host may answer from an old copy for a while.
+ * The reviews that are known from now on. A host may answer from an old copy for a while, so earlier reviews stay, and
+ * so do ids that a more complete read had given.
  */
 export function rememberReviews(reviewsBy: readonly string[], seen: readonly string[]): string[] {
   const current = reviewsBy.map((entry) =>
@@ -56,30 +55,39 @@ export function rememberReviews(reviewsBy: readonly string[], seen: readonly str
   return [...earlier, ...current].slice(-maxRemembered)
 }
 
-/** Whether ids are known by now of reviews that were noted without: from then on, another one by the same person is news. */
+/**
+ * Whether reviews have ids now that were remembered without one. With an id, another review by the same person will be
+ * news.
+ */
 export const lacksKnownIds = (reviewsBy: readonly string[], seen: readonly string[]): boolean =>
   seen.some((known) => !readEntry(known).id && reviewsBy.some((entry) => readEntry(entry).id && isSame(entry, known)))
 
-/** The gravest thing that the reviews say; undefined for none. */
+/** The most important thing that the reviews say; undefined without any. */
 export function reviewReason(entries: readonly string[]): ReviewWakeReason | undefined {
   const reasons = entries.map((entry) => parseReviewEntry(entry).reason)
   return (['changes-requested', 'approved', 'reviewed'] as const).find((reason) => reasons.includes(reason))
 }
 
-/** The item, and when somebody asked for its news by our clock. */
+/** An item, and when somebody asked for its news, by our clock. */
 export interface Asked {
   url: string
   askedAt: string
 }
 
-/** For the first answer of a host after somebody asked: whether that came only after it. What has no time did not. */
+/**
+ * Whether something happened only after somebody had asked. For the first answer of a host after that. Something
+ * without a time did not.
+ */
 export function hasComeSince({ toHostTime }: Pick<HostClocks, 'toHostTime'>, { url, askedAt }: Asked) {
   // A clock that was ahead when they asked would hide what came until now.
   const since = toHostTime(url, new Date(Math.min(Date.parse(askedAt), Date.now())).toISOString())
   return (at: string | undefined): boolean => at !== undefined && Date.parse(at) > Date.parse(since)
 }
 
-/** The reviews that were there when somebody asked, by the first answer after that. `known`: where the host tells no times, only these. */
+/**
+ * The reviews that existed when somebody asked, from the first answer after that. When the host tells no times, these
+ * are the ones in `known`.
+ */
 export function reviewsWhenAsked(
   clocks: Pick<HostClocks, 'toHostTime'>,
   asked: Asked,

@@ -39,7 +39,7 @@ function checkTab(tab: unknown): void {
   check('tab icon', isIcon(icon))
 }
 
-/** The tabs of the dashboard. It checks what it is given itself, and announces every change. */
+/** Manages the tabs of the dashboard. It checks its input, and announces every change. */
 export function createDashboardViews({ db, events }: Pick<TaskParts, 'db' | 'events'>) {
   const announce = (views = db.listDashboardViews()) => events.emit('dashboard-views-changed', views)
 

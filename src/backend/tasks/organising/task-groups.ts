@@ -9,9 +9,9 @@ export interface TaskGroups {
   listTaskGroups: () => TaskGroup[]
   createTaskGroup: (input: { name: string; color?: string | null; taskIds?: string[] }) => TaskGroup
   updateTaskGroup: (id: string, patch: Partial<Omit<TaskGroup, 'id'>>) => TaskGroup
-  /** Its tasks stay. */
+  /** Deletes a group. Its tasks stay. */
   deleteTaskGroup: (id: string) => void
-  /** Null takes the tasks out of their groups. */
+  /** Puts tasks into a group. Null takes them out of theirs. */
   setTaskGroup: (taskIds: string[], groupId: string | null) => void
   reorderTaskGroup: (groupId: string, anchor: OrderAnchor) => void
 }

@@ -18,9 +18,9 @@ const isIdList = (value: unknown): value is string[] =>
 export const isAnchor = (value: unknown): value is OrderAnchor =>
   isRecord(value) && Object.keys(value).length === 1 && isId(value.before ?? value.after)
 
-/** The order in which a person has put the tasks of each view. It checks what it is given itself. */
+/** Manages the order in which a person has put the tasks of each view. It checks its input. */
 export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>) {
-  /** `adopt` is the whole order that the page showed, and `replaces` the one that the view has. */
+  /** Moves a task. `adopt` is the whole order that the page showed, and `replaces` the one that the view has. */
   function move(
     viewId: string,
     taskIds: unknown,

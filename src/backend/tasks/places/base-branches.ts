@@ -13,11 +13,14 @@ import { placeRefusal, type PlaceContext } from './place-context.ts'
 
 type FetchKind = BaseFetchOutcome['kind']
 
-/** The names that a new branch must not take: a remote's branch of that name would be pushed over. */
+/** Names that a new branch must not have. With the name of a remote's branch, a push would overwrite that. */
 export const takenBranchNames = (branches: readonly BranchRecord[]): string[] =>
   branches.map(({ name, nameWithoutRemote }) => nameWithoutRemote ?? name)
 
-/** The local branch for a name that may be a local one, a remote's, or that of a branch that only a remote has. */
+/**
+ * The local branch that is meant by a name, which may be that of a local branch, that of a remote's branch, or that of
+ * a branch which exists only on a remote.
+ */
 export function resolveRequestedBranch(branches: readonly BranchRecord[], requested: string) {
   const findLocal = (wanted: string) => branches.find(({ name, remote }) => !remote && name === wanted)
   const remotes = branches.filter(({ remote }) => remote)
@@ -36,7 +39,7 @@ export function resolveRequestedBranch(branches: readonly BranchRecord[], reques
   }
 }
 
-/** Brings a local branch up to date where that loses nothing. Never fails. */
+/** Updates a local branch from its remote, where that loses nothing. Never fails. */
 export async function fetchBranchForSwitch(
   { git, events, logger }: PlaceContext,
   { repoPath, repoId }: RepoConfig,
@@ -60,8 +63,8 @@ export async function fetchBranchForSwitch(
 }
 
 /**
- * Fetches `<remote>/<branch>`; undefined for a name that is no remote's. Fails only when there is no copy here, or when the
- * default branch, which nobody chose by its name, is gone from the remote.
+ * Fetches `<remote>/<branch>`; undefined for a name that isn't a remote's branch. Fails only when there is no local
+ * copy, or when the default branch, which nobody chose by its name, is gone from the remote.
  */
 export async function fetchRemoteBranch(
   { git, events, logger }: PlaceContext,
@@ -91,11 +94,17 @@ export async function fetchRemoteBranch(
   return (await git.resolveRef(repoPath, ref)) === cached?.lastCommitHash ? 'already-up-to-date' : 'fast-forwarded'
 }
 
-/** With time to spare: no answer would start the branch from whatever happens to be checked out. */
+/**
+ * Reads the default branch with a long limit, because without an answer the new branch would begin at whatever is
+ * checked out.
+ */
 export const readDefaultBase = ({ git }: Pick<PlaceContext, 'git'>, repoPath: string, remote = 'origin') =>
   git.getDefaultBranch(repoPath, { remote, preserveRemote: true, remoteTimeoutMs: 3_000, scopeTimeoutMs: 60_000 })
 
-/** After the default branch was renamed on the remote. A fetch that prunes also drops what was noted as its name here. */
+/**
+ * Reads the default branch after it was renamed on the remote. A fetch that prunes also deletes the old name that was
+ * noted here.
+ */
 export async function readRenamedDefaultBase(
   context: Pick<PlaceContext, 'git' | 'logger'>,
   repoPath: string,
@@ -108,7 +117,7 @@ export async function readRenamedDefaultBase(
   return readDefaultBase(context, repoPath, remote)
 }
 
-/** The base to try after one that doesn't exist; none means the current head. */
+/** The base to try when another one doesn't exist; undefined means the current head. */
 export async function fallbackBaseBranch(
   context: Pick<PlaceContext, 'git'>,
   repoPath: string,
@@ -133,11 +142,11 @@ const missingRef =
 export const reportsMissingRef = (err: unknown): boolean =>
   err instanceof GitCommandError && missingRef.test(`${errorMessage(err)}\n${err.stderr}`)
 
-/** The remote was reached, and has no such branch. */
+/** Whether a failure says that the remote was reached and has no such branch. */
 export const reportsGoneBranch = (err: unknown): boolean =>
   err instanceof GitCommandError && /couldn't find remote ref/i.test(`${errorMessage(err)}\n${err.stderr}`)
 
-/** Turns git's failure into a sentence when the branch is gone. Otherwise the caller throws what it caught. */
+/** Throws a clear sentence when the branch is gone. Otherwise the caller throws what it caught. */
 export async function ensureBranchStillExists(context: PlaceContext, config: RepoConfig, branch: string, err: unknown) {
   if (!reportsMissingRef(err)) return
   const { git } = context

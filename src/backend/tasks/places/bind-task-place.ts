@@ -14,13 +14,13 @@ import type { PreparePlace } from './prepare-repo-place.ts'
 
 export type BindContext = PlaceContext & Pick<TaskParts, 'runCreatedWorktreeCommands' | 'track'>
 
-/** `identifier` is that of the task's first issue or pull request. */
+/** Names a new branch. `identifier` is that of the task's first issue or pull request. */
 export type NameBranch = (config: RepoConfig, task: TaskRecord, identifier: string | undefined) => string
 
-/** The strategies that may make a worktree. */
+/** The strategies that may create a worktree. */
 const creatingStrategies = new Set<PlaceStrategy>(['new-branch', 'branch', 'pr-branch'])
 
-/** Prepares one place, gives it to the task, and begins the setup commands of a new worktree. */
+/** Prepares one place, adds it to the task, and begins the setup commands of a new worktree. */
 export async function bindTaskPlace(
   context: BindContext,
   prepare: PreparePlace,
@@ -73,7 +73,10 @@ export async function bindTaskPlace(
   return place
 }
 
-/** It stands in the plan of the place, which goes when the task has its worktree. */
+/**
+ * The branch that was begun for a place. It is noted in the plan of the place, which is deleted when the task has its
+ * worktree.
+ */
 function findBegunBranch(db: AppDatabase, taskId: string, repoId: string): BegunBranch {
   const [planned] = db.listTaskPlannedPlaces(taskId, repoId)
   const { begunBranch } = planned?.config ?? {}

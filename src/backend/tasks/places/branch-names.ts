@@ -13,7 +13,7 @@ const maxSlugLength = 40
 const maxAnswerLength = 80
 const refMembers = ['branch', 'branchName', 'baseBranch', 'upstreamRemote'] as const
 
-/** The one check of names from pages, agents and events, before any of them reaches git or a refspec. */
+/** Checks a name from a page, agent or event, before it reaches git or a refspec. This is the only such check. */
 export function checkBranchName(name: string): void {
   if (isValidRefName(name)) return
   throw new TaskRequestRefusal(`${JSON.stringify(name)} is not a name that git accepts for a branch. Pick another.`)
@@ -24,7 +24,7 @@ export function checkBranchNames(config: RepoConfig): void {
   for (const member of refMembers) if (names[member]) checkBranchName(names[member])
 }
 
-/** Whole words in lower case, joined by dashes. Empty for a text without letters or digits. */
+/** The words of a text in lower case, joined by dashes. Empty for a text without letters or digits. */
 export function branchSlug(text: string): string {
   const plain = text.normalize('NFKD').replace(/(?<=[a-z])\p{M}+|['’]/giu, '')
   const [first = '', ...others] =
@@ -45,13 +45,16 @@ export const branchPrefixOf = (db: AppDatabase, repoId: string | undefined): str
   textOf(db.getSettingParsed(workSettings['tasks.branch-prefix'].key)) ??
   ''
 
-/** Some trackers find a branch only by a key in capitals, such as `SHOP-7`. */
+/** Writes the key of an issue in capitals, because some trackers find a branch only by a key such as `SHOP-7`. */
 function withCapitalKey(name: string, identifier: string): string {
   if (!/^[A-Z][A-Z\d]*-\d+$/.test(identifier)) return name
   return name.replace(new RegExp(String.raw`(?<![a-z\d])${identifier}(?!\d)`, 'i'), identifier)
 }
 
-/** With the `identifier` of an issue or pull request in front, by which trackers find the branch. */
+/**
+ * Makes a branch name of a title. It begins with the `identifier` of an issue or pull request, by which trackers find
+ * the branch.
+ */
 export function generateBranchName(
   db: AppDatabase,
   task: { id: string; name: string },
@@ -67,8 +70,8 @@ export function generateBranchName(
 }
 
 /**
- * What a model answered that knew the repository's conventions, with the person's own prefix and the `identifier`. Undefined
- * for what is no name.
+ * Checks the name that a model has suggested by the repository's conventions, and adds the person's own prefix and the
+ * `identifier`. Undefined when it isn't a valid name.
  */
 export function conventionalBranchName(
   db: AppDatabase,
@@ -89,7 +92,10 @@ export function conventionalBranchName(
 const withFoldersAbove = (branch: string): string[] =>
   branch.split('/').map((_name, at, names) => names.slice(0, at + 1).join('/'))
 
-/** Git can't have both `fix` and `fix/cart`, and on most disks not both `fix` and `Fix`. */
+/**
+ * Changes a name until no branch is in its way. Git can't have both `fix` and `fix/cart`, and on most disks not both
+ * `fix` and `Fix`.
+ */
 export function uniqueBranchName(wanted: string, existing: readonly string[]): string {
   const taken = existing.map((name) => name.toLowerCase())
   const stem = findBranchInWayOfPrefix(taken, wanted.toLowerCase()) ? wanted.replaceAll('/', '-') : wanted

@@ -17,11 +17,11 @@ import {
 import { uniqueBranchName } from './branch-names.ts'
 import { findMainWorktree, placeRefusal, type PlaceContext, type PlaceOptions, type Prepared } from './place-context.ts'
 
-/** It is in the middle of a turn, or about to begin one. */
+/** Whether an agent in the worktree is in the middle of a turn, or about to begin one. */
 export const isAgentAtWork = ({ agent }: PlaceContext, { id, path }: WorktreeEntry): boolean =>
   agent.getLiveSessionsForWorktree(id, path).some(({ state }) => state === 'spawning' || isBusy(state))
 
-/** An agent that is at work would write on another branch. */
+/** Refuses to switch a worktree while an agent works in it, because the agent would go on writing on another branch. */
 export function refuseWhileAgentWorks(context: PlaceContext, worktree: WorktreeEntry): void {
   if (!isAgentAtWork(context, worktree)) return
   throw placeRefusal(
@@ -30,7 +30,7 @@ export function refuseWhileAgentWorks(context: PlaceContext, worktree: WorktreeE
   )
 }
 
-/** A branch that was made for the switch goes again when the switch fails. */
+/** Switches to a branch. One that was created for this is deleted when the switch fails. */
 async function switchTo({ git, events }: PlaceContext, { repoPath }: RepoConfig, branch: string, isNew: boolean) {
   try {
     await git.branchSwitch(repoPath, branch)

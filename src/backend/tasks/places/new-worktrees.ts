@@ -79,10 +79,13 @@ export async function prepareNewBranch(
   return { place: toNewPlace(config, entry, base ?? null), fetched }
 }
 
-/** What git gives as the reason of its own lock while it writes the files of a new worktree. */
+/** The reason of git's own lock while it writes the files of a new worktree. */
 const unfinished = 'initializing'
 
-/** What an earlier attempt for the same task made before the back end was killed. Half a worktree is made anew. */
+/**
+ * Takes over the worktree that an earlier attempt for the same task had created before the back end was killed. An
+ * incomplete one is created anew.
+ */
 async function takeOver(context: PlaceContext, config: RepoConfig, branch: string): Promise<WorktreeEntry | undefined> {
   const { db, git } = context
   const { repoPath, repoId } = config
@@ -98,7 +101,7 @@ async function takeOver(context: PlaceContext, config: RepoConfig, branch: strin
   return undefined
 }
 
-/** The ref to cut from, as fresh as it can be had. */
+/** The commit from which to create a branch, as recent as possible. */
 async function prepareBase(
   context: PlaceContext,
   config: RepoConfigOf<'new-branch'>,
@@ -145,7 +148,10 @@ async function prepareBase(
   return { ...(await fallbackBaseBranch(context, repoPath, base, logger)), fetched: 'fallback-local' }
 }
 
-/** Where `origin` is a fork of one's own, the default branch here may follow that of the repository which was forked. */
+/**
+ * The default branch of the original repository, where `origin` is the person's fork and the local default branch
+ * follows the original.
+ */
 function followedBranch(branches: readonly BranchRecord[], base: string | null | undefined) {
   const name = branches.find((branch) => branch.remote && branch.name === base)?.nameWithoutRemote
   const local = branches.find((branch) => !branch.remote && branch.name === name)
@@ -178,7 +184,10 @@ const checkOut = (
     )
   })
 
-/** A branch has one worktree. Where it has one that no task works in, that is the place. */
+/**
+ * Prepares a worktree for an existing branch. A branch can have only one, so an existing worktree in which no task
+ * works is used.
+ */
 export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branch'>, options: PrepareOptions) {
   const { db, git } = context
   const { repoPath, branch } = config
@@ -215,7 +224,7 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
   })
 }
 
-/** Git keeps a branch for its worktree also when that one's folder was deleted by hand. Then it is made again. */
+/** Creates a worktree again whose folder was deleted by hand, because git still reserves the branch for it. */
 async function makeVanishedAgain(
   { db, git }: PlaceContext,
   { repoPath, repoId }: RepoConfig,
@@ -237,7 +246,7 @@ async function makeVanishedAgain(
   throw failure
 }
 
-/** A colleague's branch that was never fetched. */
+/** Finds a branch on the remote that was never fetched, such as a colleague's. */
 async function findOnOrigin(
   context: PlaceContext,
   config: RepoConfigOf<'branch'>,
@@ -249,7 +258,7 @@ async function findOnOrigin(
   throw branchIsGone(context, config, config.branch)
 }
 
-/** The pull request's own repository, where `origin` is a fork of it. Both may have a branch of that name. */
+/** The pull request's own repository, where `origin` is a fork of it. Both may have a branch with that name. */
 async function findForkedRepository(
   { git }: PlaceContext,
   { repoPath, prUrl, prProviderId }: RepoConfigOf<'pr-branch'>,
@@ -269,7 +278,10 @@ function liesOn(link: { url: string; provider?: string }, remote: RepoRemote): b
   return providerId !== undefined && repo !== undefined && linkMatchesRepo(item, [remote], providerId)
 }
 
-/** Brings a worktree to where its pull request is now, unless somebody has changed or is changing something there. */
+/**
+ * Brings a worktree to the present head of its pull request, unless somebody has changed or is changing something
+ * there.
+ */
 async function followPullRequest(
   context: PlaceContext,
   { repoPath, repoId }: RepoConfig,
@@ -288,7 +300,9 @@ async function followPullRequest(
   }
 }
 
-/** A branch has one worktree. Where it has one already, that is the place. */
+/**
+ * Prepares a worktree for the branch of a pull request. A branch can have only one, so an existing worktree is used.
+ */
 export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PrepareOptions) {
   const { git, events } = context
   const { repoPath, repoId, branch: headBranch } = config

@@ -13,21 +13,24 @@ export interface PlaceOptions {
 }
 
 export interface PrepareOptions extends PlaceOptions {
-  /** Who a new worktree's row names as its maker. */
+  /** Who is noted as the creator of a new worktree. */
   creator: { createdBy: 'user' | 'agent'; sessionId: string | null }
-  /** The pull requests that the task holds. */
+  /** The pull requests of the task. */
   pullRequests: readonly Pick<LinkRecord, 'url' | 'provider'>[]
   begun: BegunBranch
 }
 
-/** The new branch that is being made for a place. It is noted before, because a kill in between leaves it to nobody. */
+/**
+ * The new branch that is being created for a place. It is noted before, because otherwise nobody would know it after
+ * the back end is killed.
+ */
 export interface BegunBranch {
-  /** Of an earlier attempt that never came to its end. */
+  /** The name that an earlier, interrupted attempt has noted. */
   name: string | undefined
   note(name: string): void
 }
 
-/** What one strategy answers. */
+/** The result of a strategy. */
 export interface Prepared {
   place: PreparedPlace
   fetched: BaseFetchOutcome['kind']
@@ -35,7 +38,7 @@ export interface Prepared {
 
 export const placeRefusal = (code: string, message: string) => new CodedError(code, message, { kind: 'conflict' })
 
-/** Afresh: what is decided on it changes the disk. */
+/** Lists the worktrees of a repository without a cache, because the decision that follows changes the disk. */
 export const listWorktrees = ({ git }: PlaceContext, { repoPath, repoId }: RepoConfig): Promise<WorktreeEntry[]> =>
   git.worktreeDiscover(repoPath, repoId, { fresh: true })
 

@@ -19,7 +19,9 @@ import {
 
 export type PreparePlace = typeof prepareRepoPlace
 
-/** Carries out a place's strategy, and appends one outcome when it succeeds. `branchName` is for a new branch. */
+/**
+ * Prepares a place by its strategy, and adds an outcome when that succeeds. `branchName` is the name for a new branch.
+ */
 export async function prepareRepoPlace(
   context: PlaceContext,
   asked: RepoConfig,

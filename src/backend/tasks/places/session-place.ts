@@ -14,7 +14,7 @@ import { TaskNotFoundError } from '../service/task-errors.ts'
 import { findRepo } from '../service/task-parts.ts'
 import { placeRefusal } from './place-context.ts'
 
-/** `exactRoot`: the folder that was asked for is the place's own, not one inside it. */
+/** A known place. `exactRoot`: the requested folder is the place itself, and not one inside it. */
 type KnownPlace = { worktreeId: string; worktreePath: string; exactRoot: boolean } & (
   | { kind: 'worktree'; repoConfig: RepoConfigOf<'existing-worktree'>; branch: string | null; isMainWorktree: boolean }
   | { kind: 'folder'; repoConfig: RepoConfigOf<'direct'> }
@@ -26,7 +26,7 @@ export interface BoundPlace {
   addedRepo?: SessionTaskResult['addedRepo']
 }
 
-/** The innermost of the places that hold the folder. */
+/** The innermost place that contains the folder. */
 async function findHolder<Place extends { path: string }>(places: readonly Place[], cwd: string) {
   const [key, ...keys] = await Promise.all([cwd, ...places.map(({ path }) => path)].map(canonicalKey))
   const holders = places.flatMap((place, at) => (holdsLocation(keys[at]!, key!) ? { place, key: keys[at]! } : []))
@@ -73,7 +73,9 @@ export async function resolveSessionPlace(
   }
 }
 
-/** Adds the repository or folder to the catalog where it is missing. It comes untrusted. */
+/**
+ * Finds the place of a session's folder. A repository or folder that isn't in the catalogue is added, without trust.
+ */
 export async function bindSessionDirectory(
   parts: Pick<LaunchParts, 'catalog' | 'db' | 'git'>,
   ownerId: string,
@@ -106,7 +108,7 @@ export async function bindSessionDirectory(
   return { target, ...(!before.has(id) && { addedRepo: { id, name, kind: 'folder' } }) }
 }
 
-/** Does nothing for a place that the task has. */
+/** Adds a place to a task. Does nothing when the task has it. */
 export async function givePlaceToTask(
   { db, tasks }: Pick<LaunchParts, 'db' | 'tasks'>,
   taskId: string,
@@ -124,7 +126,7 @@ export async function givePlaceToTask(
   if (!binding && !addedRepo) db.recordFsResourceUse(repoId)
 }
 
-/** Makes what binds the worktree or folder at a path to a task. */
+/** Creates a function that adds the worktree or folder at a path to a task. */
 export const createTaskPlaceBinder =
   (parts: Pick<LaunchParts, 'catalog' | 'db' | 'git' | 'tasks'>) =>
   async ({ taskId, cwd }: { taskId: string; cwd: string }) => {

@@ -3,7 +3,7 @@ import { folderWorktreeId } from '#common/terminal/calls.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** Where a task's work happens. `gone`: the worktree or folder is no longer on the disk. */
+/** A place in which a task's work happens. `gone`: the worktree or folder no longer exists on the disk. */
 export type TaskPlace = { gone: boolean } & (
   | { kind: 'repo'; repoId: string; worktreeId: string; path: string | null; branch: string | null }
   | { kind: 'folder'; repoId: string; worktreeId: string; path: string; name: string }
@@ -11,10 +11,12 @@ export type TaskPlace = { gone: boolean } & (
   | { kind: 'task-folder'; path: string }
 )
 
-/** The task's own folder stands in only where it has none of these. */
+/** A place that was added to the task. Without any, the task's own folder is used. */
 export type BoundTaskPlace = Exclude<TaskPlace, { kind: 'task-folder' }>
 
-/** Its worktrees, the folders that it has not set aside, then the worktrees that it plans. */
+/**
+ * The places of a task: its worktrees, its folders without those that were set aside, and then its planned worktrees.
+ */
 export function listTaskPlaces(db: AppDatabase, taskId: string): BoundTaskPlace[] {
   const worktrees = db.getTaskWorktreeEntries(taskId).map(({ repoId, worktreeId, goneAt }): BoundTaskPlace => {
     const { path = null, branch = null } = db.getWorktree(worktreeId) ?? {}
@@ -44,14 +46,14 @@ export function listTaskPlaces(db: AppDatabase, taskId: string): BoundTaskPlace[
 
 export type SessionHome = Pick<LaunchedPlace, 'repoId' | 'worktreeId' | 'worktreePath'>
 
-/** The first place where a session of the task can work, or the first of one repository. */
+/** The first place in which a session of the task can work, or the first one of a repository. */
 export const findHome = (db: AppDatabase, taskId: string, ofRepoId?: string): SessionHome | undefined =>
   listTaskPlaces(db, taskId)
     .filter(({ repoId }) => repoId === (ofRepoId ?? repoId))
     .map(homeOf)
     .find(Boolean)
 
-/** Undefined for a place that is not on the disk, or not yet. */
+/** The folder for a session in a place; undefined when it doesn't exist, or not yet. */
 export function homeOf(place: TaskPlace): SessionHome | undefined {
   if (place.kind === 'planned' || place.gone || !place.path) return undefined
   const { repoId = '', worktreeId = '' } = place.kind === 'task-folder' ? {} : place

@@ -22,7 +22,10 @@ function folderNameOf(branch: string): string {
   return validateEntityName(name, []).ok ? name : `branch-${name}`
 }
 
-/** Makes the folder, so that a repository of the same name, which shares the root, can't pick it too. */
+/**
+ * Finds a free path and creates the folder, so that a repository with the same name, which shares the root, can't take
+ * it, too.
+ */
 async function reserveFreePath({ db, git, logger }: PlaceContext, { repoId, repoPath }: RepoConfig, branch: string) {
   const root = realPathSoFar(fillWorktreeRoot(git.worktreeGetDefaultRoot(), repoPath))
   await mkdir(root, { recursive: true })
@@ -43,7 +46,7 @@ async function reserveFreePath({ db, git, logger }: PlaceContext, { repoId, repo
   }
 }
 
-/** Has a worktree made at a free path under the worktree root, and answers it. */
+/** Creates a worktree at a free path under the root for worktrees, and answers it. */
 export async function createAtFreePath(
   context: PlaceContext,
   config: RepoConfig,

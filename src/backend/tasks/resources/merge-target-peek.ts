@@ -2,7 +2,7 @@ import { listen } from '#backend/foundation/events/listen.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
-/** The merge targets that were saved or detected for worktrees, for lists that can't wait for git. */
+/** Answers the chosen or detected merge targets of worktrees, for lists that can't wait for git. */
 export function createMergeTargetPeek({ db, git, events }: Pick<TaskParts, 'db' | 'git' | 'events'>) {
   const known = new Map<string, { key: string; branch: string; target: string | null | undefined }>()
 
@@ -19,7 +19,10 @@ export function createMergeTargetPeek({ db, git, events }: Pick<TaskParts, 'db' 
   }
 
   return {
-    /** Nothing the first time; the task's resources are announced again when there turns out to be one. */
+    /**
+     * The merge target of a worktree; undefined the first time. When one is found, the task's resources are announced
+     * again.
+     */
     peekMergeTarget(this: void, worktreeId: string): string | null | undefined {
       const { path, branch, goneAt } = db.getWorktree(worktreeId) ?? {}
       if (!path || !branch || goneAt) return void known.delete(worktreeId)

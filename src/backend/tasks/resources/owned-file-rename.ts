@@ -25,7 +25,7 @@ export class OwnedFileRenameError extends CodedError {
   }
 }
 
-/** Without a wait in it, so that two renames of a file never interleave. */
+/** Renames a file that belongs to a task. It runs in one step, so that two renames of a file never mix. */
 export function renameOwnedFile(
   { db, events, logger }: Pick<TaskParts, 'db' | 'events' | 'logger'>,
   taskId: string,

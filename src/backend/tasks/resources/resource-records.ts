@@ -16,11 +16,11 @@ import type { TaskLinkBinding } from '#backend/storage/tables/task-links.ts'
 import { normalizeBranch } from '#backend/storage/tables/task-worktrees.ts'
 
 export interface TaskResourceLister {
-  /** Worktrees, then folders and files, then links, then notes. Read afresh each time. */
+  /** Lists a task's worktrees, then folders and files, then links, then notes. Nothing is cached. */
   listTaskResources: (taskId: string) => TaskResourceRecord[]
 }
 
-/** `peekMergeTarget` answers what is known without running git, else nothing. */
+/** Creates the list. `peekMergeTarget` answers what is known without running git, else undefined. */
 export function createTaskResourceLister(
   db: AppDatabase,
   { peekMergeTarget }: { peekMergeTarget: (worktreeId: string) => string | null | undefined },

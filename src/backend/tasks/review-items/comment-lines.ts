@@ -19,16 +19,21 @@ import type { ReviewItemRow } from '#backend/storage/tables/review-items.ts'
 import { toReviewItem } from './item-rows.ts'
 
 /**
- * Keeps open comments on the working copy and on notes at the lines that they are about, while agents write and rename.
- * Whoever reads a comment finds it where it is now; pages, prompts, replies and tools have no idea of their own. What a comment
- * is about in a commit stays there, and `git.findLines` tells where that is in another one.
+ * Keeps open comments on the working copy and on notes at their lines while agents write and rename. All who read a
+ * comment find its present place, so pages, prompts, replies and tools needn't look for it. A comment on a commit stays
+ * there, and `git.findLines` tells where its lines are in another one.
  */
 export interface CommentLines {
-  /** Looks at the files as they are now. Never fails: what can't be read stays where it was. */
+  /**
+   * Updates the places of a task's comments from the present files. Never fails: a comment whose file can't be read
+   * stays where it was.
+   */
   follow(of: { taskId: string }): Promise<void>
 }
 
-/** A larger file is data, and its comments are found by what they quote. */
+/**
+ * The largest file in which comments are followed. A larger one is data, and its comments are found by what they quote.
+ */
 const maxFollowedBytes = 2 * 1024 * 1024
 
 function findQuoted(item: ReviewItem, lines: readonly string[]): LineRange | undefined {
@@ -54,11 +59,11 @@ export function createCommentLines({
   onRelease: (release: () => void) => void
 }): CommentLines {
   const turns = createKeyedQueue()
-  /** By comment, the file in which it was found last, as it was then. */
+  /** The file in which each comment was last found, by the comment's id, with the text that it had then. */
   const seen = new Map<string, string>()
   /**
-   * By comment whose lines went, the text that had them last, and where. They may come back at once: an agent's file can be read
-   * while it is half written.
+   * The last text and place of comments whose lines have gone, by the comment's id. The lines may return at once,
+   * because a file can be read while an agent has written only half of it.
    */
   const lost = new Map<string, LineRange & { text: Uint8Array }>()
   const waiting = new Set<string>()
@@ -76,7 +81,7 @@ export function createCommentLines({
     return found && `${path}\n${found.size} ${found.mtimeNs} ${found.ino}`
   }
 
-  /** Answers whether it stands elsewhere now. */
+  /** Updates the place of one comment. Answers whether it has changed. */
   async function followOne(row: ReviewItemRow): Promise<boolean> {
     const { id, path, start_line: startLine, end_line: endLine } = row
     const root = row.root!
@@ -116,7 +121,10 @@ export function createCommentLines({
     return isElsewhere
   }
 
-  /** A note keeps all its versions. Lines that are gone stay with the version that had them: they may come back. */
+  /**
+   * Updates the places of comments on notes. A note keeps all its versions, so a comment whose lines are gone stays
+   * with the version that had them.
+   */
   function followInNotes(taskId: string): boolean {
     let hasMoved = false
     for (const row of db.listReviewItemRows(taskId)) {

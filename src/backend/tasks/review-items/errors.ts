@@ -16,7 +16,7 @@ export class ReviewItemNotFoundError extends CodedError {
   }
 }
 
-/** An agent has read it: what it was told stays as it was. */
+/** The comment can't be changed, because an agent has read it. */
 export class ReviewItemReadOnlyError extends CodedError {
   override name = 'ReviewItemReadOnlyError'
 

@@ -2,12 +2,12 @@ import { parseJson } from '#common/json/read.ts'
 import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
 import type { ReviewItemReplyRow, ReviewItemRow, ReviewItemSendRow } from '#backend/storage/tables/review-items.ts'
 
-/** Of a stored item with what belongs to it, each list beginning with the oldest. */
+/** A stored comment with its sends and replies, each list beginning with the oldest. */
 export interface StoredReviewItem {
   row: ReviewItemRow
   sends: readonly ReviewItemSendRow[]
   replies: readonly ReviewItemReplyRow[]
-  /** The session whose prompt carries the item just now. */
+  /** The session to which the comment is just being sent. */
   sendingSessionId: string | null
 }
 

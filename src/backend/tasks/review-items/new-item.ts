@@ -6,18 +6,18 @@ import { ReviewItemInvalidError } from './errors.ts'
 import { deliveryColumns } from './item-rows.ts'
 
 export const maxBodyLength = 20_000
-/** Of a quote or an excerpt. Enough to find the lines again after they have moved. */
+/** The most lines of a quote or an excerpt. They are enough to find the place again after it has moved. */
 export const maxKeptLines = 200
 
 const isFilled = (value: unknown) => isText(value) && value !== ''
 const isAbsent = (value: unknown) => value === undefined || value === null
 const isExcerptLine = (line: unknown) => isText(line) && /^[-+ ]/.test(line)
-/** The id of a commit or a name for it; nothing that git would read as an option. */
+/** Whether a value is the id of a commit or a name for it. Nothing that git would read as an option passes. */
 const isRevision = (value: unknown) => isText(value) && /^[\w.@][\w./@^~{}-]{0,255}$/.test(value)
 const isNote = (value: unknown) => isRecord(value) && isFilled(value.noteId) && isPositiveInteger(value.version)
 const isScope = (value: unknown) => value === 'working' || (isRecord(value) && isFilled(value.commit))
 
-/** In the order in which they are checked; the first that fails tells what is wrong. */
+/** The checks of a new comment, in their order. The first one that fails names the problem. */
 const rules: [reason: string, isMet: (item: JsonRecord) => boolean][] = [
   ['missing id, task, home or path', (item) => [item.id, item.taskId, item.homeKey, item.path].every(isFilled)],
   ['malformed worktree or body', ({ worktreeId, body }) => isText(worktreeId) && isText(body)],

@@ -1,7 +1,7 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 
-/** What the agent gets when the user answers in the thread of a comment. `folder`: where it works. */
+/** The prompt for an agent when the person answers in the thread of a comment. `folder` is where the agent works. */
 export function replyPrompt(
   { id, root, path, startLine, endLine, side, body }: ReviewItem,
   reply: string,

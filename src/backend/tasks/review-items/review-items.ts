@@ -15,14 +15,14 @@ export interface NewReply {
   sessionId: string | null
   promptId: string | null
   body: string
-  /** What the user had read when the reply was written. */
+  /** The newest reply that the person had read when they wrote this one. */
   seenUpTo?: number | null
 }
 
 /**
- * Comments and context that people and agents anchor to lines: collected per task, sent with prompts, answered and
- * resolved. Each change is one transaction, after which every task that it touched is announced. Arguments may come from
- * anywhere and are checked here.
+ * Comments and context that people and agents attach to lines. They are collected for a task, sent with prompts,
+ * answered and resolved. Each change is one transaction, after which every changed task is announced. Arguments may
+ * come from anywhere and are checked here.
  */
 export interface ReviewItems {
   list(taskId: string): ReviewItem[]
@@ -31,27 +31,30 @@ export interface ReviewItems {
   updateBody(taskId: string, itemId: string, body: string): ReviewItem
   remove(taskId: string, itemIds: readonly string[]): void
 
-  /** Puts items into the next prompt of a session. One that was sent needs the prompt that it was last sent with. */
+  /** Adds items to the next prompt of a session. For one that was sent already, its last prompt must be named. */
   attach(taskId: string, itemIds: readonly string[], sessionId: string, reclaimPromptId?: string): void
   detach(taskId: string, itemIds: readonly string[]): void
-  /** A prompt with these items is on its way. What it answers ends that, when `markSent` or `revertSend` hasn't. */
+  /**
+   * Notes that a prompt with these items is being sent. Answers a function that ends this, unless `markSent` or
+   * `revertSend` has done so.
+   */
   beginSend(sessionId: string, itemIds: readonly string[], promptId: string): () => void
   markSent(sessionId: string, itemIds: readonly string[], promptId: string | null): void
-  /** The prompt did not go out after all. */
+  /** Notes that the prompt wasn't sent after all. */
   revertSend(sessionId: string, promptId: string): void
-  /** Frees what is attached to sessions that nobody will go on with. */
+  /** Detaches items from sessions that will never get another prompt. */
   sweepRetiredAttachments(isLive: (sessionId: string) => boolean): void
 
-  /** Comments go along when their worktree goes to another task. */
+  /** Moves comments to another task when that gets their worktree. */
   followWorktrees(): void
 
-  /** Without a session it is the user who resolves. */
+  /** Resolves items. Without a session, the person does so. */
   resolve(taskId: string, itemIds: readonly string[], sessionId?: string | null): void
   reopen(taskId: string, itemIds: readonly string[]): void
-  /** A prompt adds at most one reply per session. */
+  /** Adds a reply. A prompt adds at most one for each session. */
   addReply(reply: NewReply): ReviewItem
   markRead(taskId: string, itemIds: readonly string[], upTo: number): void
-  /** The newest reply of an agent is news again. */
+  /** Marks the newest reply of an agent as unread. */
   markUnread(taskId: string, itemId: string): void
 }
 
@@ -66,7 +69,7 @@ export function createReviewItems({
   events: BackendEventEmitter
   now?: () => number
 }): ReviewItems {
-  /** By prompt: what it carries while nobody knows yet whether it arrives. */
+  /** The items of prompts that are being sent, by the prompt's id, while it isn't known whether they arrive. */
   const sending = new Map<string, { sessionId: string; itemIds: ReadonlySet<string> }>()
 
   const sendOf = (itemId: string) => sending.values().find(({ itemIds }) => itemIds.has(itemId))
@@ -107,13 +110,13 @@ export function createReviewItems({
 
   const deliver = (id: string, delivery: Delivery) => db.updateReviewItemFields(id, deliveryColumns(delivery))
 
-  /** Takes an item out of the prompt that it waits for. Context is nothing without one. */
+  /** Removes an item from the prompt for which it waits. Context is deleted, since it exists only for its prompt. */
   function free({ id, kind, sends }: ReviewItem): void {
     if (kind === 'context' && sends.length === 0) db.deleteReviewItems([id])
     else deliver(id, deliveryBefore(sends))
   }
 
-  /** Ends the sending of a prompt; answers what it carried. */
+  /** Notes that a prompt is no longer being sent, and answers its items. */
   function endSend(promptId: string | null, touch: (item: ReviewItem) => void): readonly string[] {
     const ids = [...((promptId !== null && sending.get(promptId)?.itemIds) || [])]
     if (promptId !== null) sending.delete(promptId)
@@ -303,14 +306,14 @@ export function createReviewItems({
 
 interface Resolution {
   at: number
-  /** Null: the user's. */
+  /** The session that resolved the items; null for the person. */
   sessionId: string | null
 }
 
 const mayGoWith = ({ delivery }: ReviewItem, sessionId: string) =>
   delivery.state === 'unsent' || (delivery.state === 'attached' && delivery.sessionId === sessionId)
 
-/** Where an item belongs that waits for no prompt. */
+/** The delivery state of an item that waits for no prompt. */
 function deliveryBefore(sends: ReviewItem['sends']): Delivery {
   const last = sends.at(-1)
   return last ? { state: 'sent', sessionId: last.sessionId } : { state: 'unsent' }

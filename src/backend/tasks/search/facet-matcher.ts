@@ -15,7 +15,7 @@ type FacetTables = Pick<AppDatabase, 'listTaskGroups' | 'getRepos' | 'getTaskSum
 
 const facetsOfTasks = new Set(['task', 'taskGroup', 'repo', 'branch'])
 
-/** The names of groups and repositories, as a query's context and its rows' context take them. */
+/** The names of groups and repositories, for the context of a query and of its rows. */
 export function readQueryNames(db: Omit<FacetTables, 'getTaskSummary'>) {
   const repos = db.getRepos()
   const taskGroups = db.listTaskGroups().filter(({ archived }) => !archived)
@@ -27,7 +27,7 @@ export function readQueryNames(db: Omit<FacetTables, 'getTaskSummary'>) {
   }
 }
 
-/** Where a task works, or is going to. */
+/** The places in which a task works, or will work. */
 export function placesOfTask({
   worktreeEntries,
   plannedPlaces = [],
@@ -41,7 +41,7 @@ export function placesOfTask({
   }
 }
 
-/** Filters rows that only point to their task. Tasks are read only for a filter that asks about them. */
+/** Makes a filter for rows that only name their task. Tasks are read only for filters that need them. */
 export function taskFacetMatcher(
   db: FacetTables,
   filter: TaskFilter,

@@ -6,10 +6,13 @@ import { distinct, orderSources } from '#common/task-query/tokens.ts'
 import { foldLetters } from '#common/text/fold-letters.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** After years there are tens of thousands, and others are served meanwhile. */
+/** How many tasks are searched at once. After years there are tens of thousands, and others are served in between. */
 const tasksAtOnce = 200
 
-/** For each query the tasks whose texts hold all its words, the most recently updated first or in the order of their ids. */
+/**
+ * Finds, for each query, the tasks whose texts contain all its words. The latest updated ones come first, or they keep
+ * the order of their ids.
+ */
 export async function matchTaskText(
   { queries }: { queries: readonly TaskTextQuery[] },
   db: Pick<AppDatabase, 'isClosed' | 'listTaskIdsByUpdate' | 'listTaskTexts'>,

@@ -2,7 +2,7 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { planWorktreeCleanup } from '../cleanup/cleanup-plan.ts'
 import type { TaskParts } from './task-parts.ts'
 
-/** What deleting the worktrees of each task would lose. Fails where one of them can't be told. */
+/** What deleting the worktrees of each task would lose. Fails when that can't be found out for one of them. */
 export async function inspectTasksWorktrees(
   { db, git, pullRequests }: Pick<TaskParts, 'db' | 'git' | 'pullRequests'>,
   taskIds: readonly string[],

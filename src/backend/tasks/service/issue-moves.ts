@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { issueAddressScope, issueIdentity } from '#common/providers/addresses/link-keys.ts'
 
-/** From an issue's earlier address to a later one. */
+/** A move of an issue from an earlier address to a later one. */
 interface MoveEdge {
   aliasKey: string
   alias: string
@@ -10,13 +10,13 @@ interface MoveEdge {
 }
 
 export interface IssueMoveIndex {
-  /** Where the issue is now. */
+  /** The present address of an issue. */
   canonicalOf: (url: string) => string
-  /** Of a canonical address: itself, then every address that the issue has had. */
+  /** The present address, followed by all addresses that the issue has had. */
   expansionOf: (url: string) => string[]
 }
 
-/** `redirectedFrom` is the key that the issue had before, on the same site. */
+/** A move as a page knows it. `redirectedFrom` is the key that the issue had before, on the same site. */
 const redirectSchema = z.object({ providerId: z.string(), url: z.string(), redirectedFrom: z.string() })
 
 function parseIssueRedirects(entries: readonly unknown[]): MoveEdge[] {
@@ -36,7 +36,7 @@ function parseIssueRedirects(entries: readonly unknown[]): MoveEdge[] {
   })
 }
 
-/** What the caller has just read counts before what is stored. */
+/** Creates an index of moves. What the caller has just read is preferred to what is stored. */
 export function buildIssueMoveIndex(redirects: readonly unknown[], storedMoves: readonly unknown[]): IssueMoveIndex {
   const given = parseIssueRedirects(redirects)
   const known = new Set(given.flatMap(({ aliasKey, key }) => [aliasKey, key]))

@@ -9,13 +9,16 @@ import { matchLinearSyncedIssues } from '#backend/storage/tables/linked-issues.t
 import { buildIssueMoveIndex, type IssueMoveIndex } from './issue-moves.ts'
 import { toTaskSummary } from './task-summary.ts'
 
-/** That a Linear issue is kept in step with issues on GitHub. */
+/** Says that a Linear issue is synchronised with issues on GitHub. */
 interface SyncClaim {
   url: string
   syncedWith: SyncReference[]
 }
 
-/** By each address as it was given, the tasks that are or were linked to it. An issue is followed through its moves and its synced copy. */
+/**
+ * The tasks that are or were linked to each address, under the address as it was given. An issue is found after its
+ * moves, and by its synchronised copy.
+ */
 export async function getLinkedTaskHistory(
   { db, listProviderHosts }: { db: AppDatabase; listProviderHosts: () => Promise<ReadonlySet<string>> },
   kind: LinkKind,
@@ -58,7 +61,7 @@ const byStatusThenUpdate = (a: TaskSummary, b: TaskSummary) =>
 
 const linearKeyOf = (url: string) => (providerIdForUrl(url) === 'linear' && issueIdentity(url, 'linear')) || undefined
 
-/** An issue on a GitHub host, which may be the copy of a Linear issue. */
+/** Reads the address of an issue on a GitHub host, which may be the copy of a Linear issue. */
 function readCopy(url: string) {
   const providerId = providerIdForUrl(url) ?? 'githubEnterprise'
   const item = providerId.startsWith('github') ? parseItemLink(url, providerId) : undefined
@@ -118,7 +121,10 @@ function planLinearSyncHistory(db: AppDatabase, moves: IssueMoveIndex, requested
   return { needsHosts: further.length > 0, counterpartsOf }
 }
 
-/** What a page has just read counts before what is stored, and claims that disagree count for nothing. */
+/**
+ * Chooses which synchronisations to believe. What a page has just read is preferred to what is stored, and
+ * contradictions are left out.
+ */
 function chooseLinearSyncClaims(ofReaders: SyncClaim[], stored: SyncClaim[]) {
   const groupsOf = (claims: SyncClaim[]) =>
     Map.groupBy(

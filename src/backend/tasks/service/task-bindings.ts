@@ -13,7 +13,7 @@ import type { TaskService } from './task-service.ts'
 
 type GitParts = Pick<TaskParts, 'db' | 'git' | 'logger'>
 
-/** Nothing also when the repository can't be read. */
+/** Finds a worktree; undefined also when its repository can't be read. */
 export async function findWorktree(
   { git, logger }: Pick<TaskParts, 'git' | 'logger'>,
   { id: repoId, path }: RepoRecord,
@@ -29,7 +29,7 @@ export async function findWorktree(
   }
 }
 
-/** For a worktree that was there before the task got it. Git can't lock a main worktree. */
+/** Locks an existing worktree that was added to a task. Git can't lock a main worktree. */
 export async function claimBoundWorktree(parts: GitParts, taskId: string, repo: RepoRecord, entry: WorktreeEntry) {
   recordWorktreeInRegistry(parts.db, parts.logger, repo.id, toPlace(entry), null)
   if (entry.isMainWorktree) return
@@ -50,7 +50,10 @@ export function bindFsResource(
   if (added) track('taskResourceAdded', { taskId, kind: resource.kind, addedBy })
 }
 
-/** Binds worktrees, folders and files to tasks, and takes them off again. Only a saved copy ever leaves the disk. */
+/**
+ * Adds worktrees, folders and files to tasks, and removes them. On the disk, only copies that were saved for a task are
+ * ever deleted.
+ */
 export function createTaskBindings(
   parts: GitParts & Pick<TaskParts, 'agent' | 'events' | 'recordedRemovals' | 'track'>,
 ) {

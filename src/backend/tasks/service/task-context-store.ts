@@ -24,29 +24,35 @@ export function noteVersionConflict(version: number): CodedError {
   return new CodedError('version_conflict', message, { kind: 'conflict', data: { version } })
 }
 
-/** The notes of tasks, among them the one that repeats the prompt. It announces nothing. */
+/** Stores the notes of tasks, among them the one that repeats the prompt (the "prompt item"). It announces nothing. */
 export interface TaskContextStore {
   addItem(
     taskId: string,
     note: NewNote,
     options?: { origin?: 'user' | 'launch'; provenance?: Provenance },
   ): TaskContextItemRecord
-  /** An edit of the prompt item edits the task's prompt. A stale `expectedVersion` fails with `version_conflict`. */
+  /**
+   * Changes a note. For the prompt item, this also changes the task's prompt. An outdated `expectedVersion` fails with
+   * `version_conflict`.
+   */
   updateItem(
     taskId: string,
     itemId: string,
     patch: Omit<TaskContextItemPatch, 'expectedVersion'>,
     options?: { expectedVersion?: number; provenance?: Provenance },
   ): TaskContextItemRecord
-  /** False when there is no such item. The prompt item is refused. */
+  /** Deletes a note. False when it doesn't exist. The prompt item can't be deleted. */
   deleteItem(taskId: string, itemId: string, provenance?: Provenance): boolean
-  /** The session knows this version, or with null that the item is gone, and need not be told. */
+  /**
+   * Notes which version of an item a session knows, so that it isn't told about that. Null: it knows that the item is
+   * gone.
+   */
   ackItemNotified(sessionId: string, itemId: string, version: number | null): void
 
   findPromptItem(taskId: string): { id: string; content: string } | undefined
-  /** False for a blank prompt, and when the task has its item. */
+  /** Creates the prompt item. False for a blank prompt, and when the task has one. */
   seedPromptItem(taskId: string, prompt: string): boolean
-  /** A launch note that only repeats the prompt gives way to the prompt item. */
+  /** Replaces a launch note that only repeats the prompt by the prompt item. */
   adoptLegacyPromptItem(taskId: string): boolean
 }
 
@@ -137,7 +143,7 @@ export function createTaskContextStore(db: AppDatabase): TaskContextStore {
   }
 }
 
-/** Answers how many tasks got their prompt item. Never fails. */
+/** Creates missing prompt items, and answers how many. Never fails. */
 export function backfillPromptItems(db: AppDatabase, taskContext: TaskContextStore, logger: ScopedLogger): number {
   let count = 0
   for (const { id: taskId, prompt } of db.listTasksMissingPromptItem()) {

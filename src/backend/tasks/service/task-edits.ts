@@ -9,7 +9,7 @@ import type { TaskParts } from './task-parts.ts'
 import type { TaskService } from './task-service.ts'
 import { toTaskSummary } from './task-summary.ts'
 
-/** An id names the task's folder, and stands in the reason of its locks. */
+/** The form of a task's id, which names the task's folder and stands in the reason of its locks. */
 const taskIdPattern = /^[\w][\w-]{0,127}$/
 
 type EditParts = Pick<TaskParts, 'db' | 'git' | 'events' | 'logger' | 'dataDir' | 'track' | 'taskContext'>
@@ -19,7 +19,7 @@ function checkProject({ db }: Pick<TaskParts, 'db'>, projectId: string | null | 
   throw new CodedError('project_not_found', `Project not found: ${projectId}`, { kind: 'not-found' })
 }
 
-/** The task's row and its prompt item, at once. Its folder is still to be made. */
+/** Stores a task with its prompt item. Its folder is created later. */
 export function insertTask(parts: Pick<TaskParts, 'db' | 'events' | 'taskContext'>, task: NewTask) {
   const { db, events, taskContext } = parts
   checkProject(parts, task.projectId)
@@ -38,7 +38,7 @@ export function insertTask(parts: Pick<TaskParts, 'db' | 'events' | 'taskContext
 export function createTaskEdits(parts: EditParts): Pick<TaskService, 'createTask' | 'updateTask'> {
   const { db, events, track, taskContext } = parts
 
-  /** True when the prompt changed. */
+  /** Writes a new prompt into the prompt item. True when it has changed. */
   function mirrorPrompt(taskId: string, prompt: string): boolean {
     const item = taskContext.findPromptItem(taskId)
     if (!item) return taskContext.seedPromptItem(taskId, prompt)

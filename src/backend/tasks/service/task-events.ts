@@ -4,10 +4,10 @@ import { listen } from '#backend/foundation/events/listen.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { toTaskSummary } from './task-summary.ts'
 
-/** Above this, one read of them all is cheaper than one read per task. */
+/** With more changed tasks than this, all tasks are read at once, which is cheaper than reading each. */
 const bulkThreshold = 100
 
-/** Turns committed changes of tasks into events. Answers what ends it. */
+/** Announces committed changes of tasks. Answers a function that ends this. */
 export function installTaskEvents(db: AppDatabase, events: BackendEventEmitter): () => void {
   db.setTaskRowChangeListener((taskIds) => announceTaskRows(events, db, taskIds))
   db.setMovedIssueFoldListener((taskIds) => {
@@ -21,7 +21,10 @@ export function installTaskEvents(db: AppDatabase, events: BackendEventEmitter):
   }
 }
 
-/** Pages merge rows by id, so only the whole list that they hold can tell them that a task is gone. */
+/**
+ * Announces tasks, or the whole list when one is gone: pages merge rows by id, so only the complete list tells them
+ * that.
+ */
 export function announceTaskRows(events: BackendEventEmitter, db: AppDatabase, taskIds: readonly string[]): void {
   const ids = new Set(taskIds)
   if (ids.size === 0) return

@@ -8,10 +8,13 @@ import type { TaskParts } from './task-parts.ts'
 
 const manifest = `${JSON.stringify({ name: 'orvane-tasks', private: true }, null, 2)}\n`
 
-/** Holds the folders of tasks for which the person's tasks root could not be used. */
+/** The root for the folders of tasks that could not be created under the person's own root. */
 export const isolatedTasksRoot = (base: string): string => join(resolve(base), 'orvane', 'tasks')
 
-/** Package tools that run in a task's folder stop at the manifest, and don't find a project in a folder above it. */
+/**
+ * The root for such folders, which gets a package manifest beside it. Package tools in a task's folder stop there.
+ * Otherwise they would find a project in a folder above.
+ */
 export function prepareIsolatedTasksRoot(base: string, logger: ScopedLogger): string {
   const root = isolatedTasksRoot(base)
   const folder = dirname(root)
@@ -26,7 +29,7 @@ export function prepareIsolatedTasksRoot(base: string, logger: ScopedLogger): st
   return root
 }
 
-/** Under the person's tasks root, or where that can't be used, in the data folder. */
+/** Creates a task's folder under the person's root for tasks, or where that isn't possible, in the data folder. */
 export async function ensureTaskFolder(
   { db, git, logger, dataDir }: Pick<TaskParts, 'db' | 'git' | 'logger' | 'dataDir'>,
   taskId: string,
@@ -44,14 +47,20 @@ export async function ensureTaskFolder(
   return made
 }
 
-/** For a new task, which can do without its folder until somebody asks for that. */
+/**
+ * Creates the folder of a new task. A failure is only logged, because the task doesn't need its folder before somebody
+ * asks for it.
+ */
 export async function prepareTaskFolder(parts: Parameters<typeof ensureTaskFolder>[0], taskId: string): Promise<void> {
   await ensureTaskFolder(parts, taskId).catch((err: unknown) =>
     parts.logger.error('ensureTaskFolder failed', { taskId, err }),
   )
 }
 
-/** The folder goes with its task, so one that holds somebody's files is never taken over. */
+/**
+ * Creates a folder that is new or empty. One with somebody's files is never used, because it would be deleted with the
+ * task.
+ */
 async function claimFolder(path: string): Promise<string> {
   if ((await unlessMissing(readdir(path)))?.length) throw new Error(`${path} is in use`)
   await mkdir(path, { recursive: true })

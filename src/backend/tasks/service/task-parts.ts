@@ -15,7 +15,7 @@ import type { TerminalService } from '#backend/terminals/service/terminal-servic
 import type { RecordedRemovals } from '../cleanup/recorded-removals.ts'
 import type { TaskContextStore } from './task-context-store.ts'
 
-/** What the parts of the task service may ask for. Each picks the members that it uses. */
+/** The parts of the back end that the task service needs. Each module picks the members that it uses. */
 export interface TaskParts {
   db: AppDatabase
   git: GitService
@@ -36,7 +36,7 @@ export interface TaskParts {
   >
   unbindExternalSessions: (taskId: string) => void
   terminals: Pick<TerminalService, 'listBusy'>
-  /** All of them, or those in which nothing runs and those that may end. */
+  /** Closes all terminals of a task, or only those in which nothing runs and those in `mayEnd`. */
   closeTaskTerminals: (taskId: string, options?: { mayEnd: readonly string[] }) => Promise<void>
   insights: Pick<InsightsService, 'deletedNames'>
   taskContext: TaskContextStore

@@ -27,7 +27,7 @@ import type { TaskUseGuard } from './task-use-guard.ts'
 
 const cleanupsAtOnce = 4
 
-/** What is stored of a deletion while the task's agents are ended and its conversations go, one by one. */
+/** A deletion as it is stored while the task's agents are ended and its conversations are deleted, one by one. */
 interface BegunDeletion {
   taskId: string
   options: ArchiveOptions
@@ -35,17 +35,19 @@ interface BegunDeletion {
 
 const deletionId = (taskId: string) => `deletion:${taskId}`
 
-/** Unless it is ended, the task goes with the next start. */
+/** Notes that a deletion has begun. Unless the note is removed, the task is deleted at the next start. */
 export function noteBegunDeletion(db: AppDatabase, taskId: string, options: ArchiveOptions = {}): void {
   db.noteBegunWork('deletion', deletionId(taskId), { taskId, options } satisfies BegunDeletion)
 }
 
 export const endBegunDeletion = (db: AppDatabase, taskId: string): void => db.endBegunWork(deletionId(taskId))
 
-/** Archiving, unarchiving and deleting. */
+/** Archives, unarchives and deletes tasks. */
 export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   const { db, agent, logger, insights, recordedRemovals, track } = parts
-  /** Of the last back end. What is noted from here on is this one's own, and under way. */
+  /**
+   * The clean-ups that the last back end did not finish. They are read at once, because later notes belong to this one.
+   */
   const cutOff = db.listCutOffWork<BegunCleanup>('clean-up').map(({ details }) => details)
   const cutOffDeletions = db.listCutOffWork<BegunDeletion>('deletion').map(({ details }) => details)
 
@@ -54,7 +56,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return { taskId, error: errorMessage(err) }
   }
 
-  /** One announcement for all; a task that fails keeps none of the others. */
+  /** Changes several tasks, with one announcement for all. When one fails, the others are still changed. */
   const changeEach = (operation: string, taskIds: readonly string[], change: (taskId: string) => TaskSummary) =>
     db.deferTaskRowChanges(async (held): Promise<TaskBatchResult> => {
       const result: TaskBatchResult = { tasks: [], failures: [] }
@@ -69,7 +71,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       return result
     })
 
-  /** Stores with the archived task what is to follow, so that a crash in between cuts nothing off. */
+  /** Archives a task and notes what must follow, in one step, so that a crash in between loses nothing. */
   function archiveRecord(taskId: string, options: ArchiveOptions, context: ArchiveContext = {}) {
     const { exceptSessionId, deleteMergedBranchesOnly } = context
     requireTask(db, taskId)
@@ -95,14 +97,20 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     if (isTakenBack) await claimTaskWorktreeLocks(parts, taskId, 'archiveTask')
   }
 
-  /** Of an archived task nobody sees what runs there. A session that goes on may need them still. */
+  /**
+   * Closes the terminals of archived tasks, because nobody sees any more what runs there. A session that continues may
+   * still need them.
+   */
   const closeTerminals = async (taskIds: readonly string[], { exceptSessionId, endedTerminalIds }: CleanupOptions) => {
     if (exceptSessionId) return
     const mayEnd = endedTerminalIds ?? []
     await Promise.all(taskIds.map((taskId) => parts.closeTaskTerminals(taskId, { mayEnd })))
   }
 
-  /** Ends the tasks' sessions and releases their locks. Answers a wait that fails for tasks whose agent may still run. */
+  /**
+   * Ends the tasks' sessions and releases their locks. Answers a function that waits for that, and fails for tasks
+   * whose agent may still run.
+   */
   function startArchiveTeardown(taskIds: readonly string[]): (ofTasks: readonly string[]) => Promise<void> {
     const cache: DiscoveryCache = new Map()
     const ends = new Map(taskIds.map((taskId) => [taskId, terminateTaskSessions(parts, taskId)]))
@@ -134,7 +142,10 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       onSettled?.(result)
     })
 
-  /** All were archived with the same options. `cleaned` settles when their worktrees are gone or kept. */
+  /**
+   * Does what follows after tasks were archived with the same options. `cleaned` settles when their worktrees are
+   * deleted or kept.
+   */
   async function followArchive(
     cleanups: readonly BegunCleanup[],
     onCleanupSettled?: ArchiveContext['onCleanupSettled'],
@@ -176,7 +187,10 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return { result, ...(await followArchive(cleanups)) }
   }
 
-  /** Everything that can refuse comes here, before anything of the task is lost. */
+  /**
+   * Ends a task's agents before its deletion. Everything that can refuse the deletion happens here, before anything is
+   * lost.
+   */
   async function endForDeletion(taskId: string, retiring: readonly string[], cache: DiscoveryCache) {
     const { name, status, links, worktreeEntries, createdAt } = requireTask(db, taskId)
     const facts = {
@@ -194,7 +208,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return facts
   }
 
-  /** Two deletions of a task would get in each other's way while they end its agents. */
+  /** Runs one deletion at a time for each task, because two would disturb each other while they end its agents. */
   const endings = createKeyedQueue()
 
   const deleteTasks: TaskService['deleteTasks'] = async (asked, options = {}) => {

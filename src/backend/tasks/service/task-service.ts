@@ -13,11 +13,11 @@ export interface TaskEdits {
 }
 
 export interface ArchiveContext {
-  /** A session that goes on, such as that of the agent that asked. */
+  /** A session that continues, such as that of the agent that asked. */
   exceptSessionId?: string
-  /** A branch goes only when its work has landed. */
+  /** Whether a branch is deleted only when its work has been merged. */
   deleteMergedBranchesOnly?: boolean
-  /** Is called once, also when there was nothing to clean. */
+  /** Called once when the clean-up has ended, also when there was nothing to clean. */
   onCleanupSettled?: (result: WorktreeCleanupResult) => void
 }
 
@@ -38,7 +38,10 @@ export interface FolderDetachReport {
   liveSessionCount: number
 }
 
-/** The life of tasks, and what they are bound to. Provenance defaults to the user. Refusals are `CodedError`s. */
+/**
+ * Creates, changes, archives and deletes tasks, and manages their places. The provenance of a change is the person by
+ * default. Refusals are `CodedError`s.
+ */
 export interface TaskService {
   createTask(
     name: string,
@@ -49,54 +52,72 @@ export interface TaskService {
   ): Promise<TaskSummary>
   updateTask(taskId: string, updates: TaskEdits, origin?: Provenance): Promise<TaskSummary>
 
-  /** Doesn't wait for the clean-up. */
+  /** Archives a task. Doesn't wait for the clean-up. */
   archiveTask(taskId: string, options?: ArchiveOptions, context?: ArchiveContext): Promise<TaskSummary>
   archiveTasks(taskIds: readonly string[], options?: ArchiveOptions): Promise<TaskBatchResult>
   unarchiveTask(taskId: string): Promise<TaskSummary>
   unarchiveTasks(taskIds: readonly string[]): Promise<TaskBatchResult>
   deleteTasks(taskIds: readonly string[], options?: ArchiveOptions): Promise<TaskBatchResult>
-  /** Finishes what the last back end was cleaning up when it was killed, once the agents that outlived it are found. */
+  /** Finishes the clean-ups that the last back end did not, once the agents that outlived it are found. */
   resumeCutOff(): Promise<void>
-  /** Deletes the tasks whose agents were still being ended when the last back end was. */
+  /** Finishes the deletions that the last back end had begun. */
   resumeDeletions(): Promise<void>
-  /** It is deleted or archived, or on its way there. */
+  /** Whether the task is deleted or archived, or is just being so. */
   hasLeft(taskId: string): boolean
-  /** Archiving and deleting the task wait until the result is disposed. Nothing for a task that has left. */
+  /**
+   * Makes archiving and deleting the task wait until the result is disposed. Undefined for a task that was archived or
+   * deleted.
+   */
   holdTask(taskId: string): Disposable | undefined
-  /** An archive doesn't wait for `start`, which sees by itself that the task has left; the clean-up behind it does. */
+  /**
+   * Follows the start of a session. Archiving the task doesn't wait for `start`, which notices that by itself; the
+   * clean-up afterwards does.
+   */
   followSessionStart(taskId: string, start: Promise<unknown>): void
 
   addTaskWorktree(taskId: string, repoId: string, worktreeId: string, provenance?: Provenance): Promise<void>
-  /** Prepares the place, binds it, and begins the repository's setup commands in a new worktree. */
+  /** Prepares a place, adds it to the task, and begins the repository's setup commands in a new worktree. */
   createTaskWorktree(taskId: string, config: RepoConfig, provenance?: Provenance): Promise<PreparedPlace>
   removeTaskWorktree(taskId: string, worktreeId: string): Promise<void>
-  /** False when there is no such place. */
+  /** Removes a planned place. False when there is none. */
   removeTaskPlannedPlace(taskId: string, repoId: string): boolean
   bindTaskFsResource(taskId: string, resourceId: string, provenance?: Provenance): Promise<void>
-  /** With `deleteOwned`, a copy that was saved for the task goes from the disk too. */
+  /**
+   * Removes a file or folder from the task. With `deleteOwned`, a copy that was saved for the task is also deleted from
+   * the disk.
+   */
   unbindTaskFsResource(taskId: string, resourceId: string, options?: { deleteOwned?: boolean }): Promise<void>
-  /** The sentences of the two detach methods are written for agents. */
+  /** Takes a worktree from a task. The messages of this and the next method are written for agents. */
   detachTaskWorktree(
     taskId: string,
     worktreeId: string,
     caller?: { callerSessionId?: string },
   ): Promise<WorktreeDetachReport>
   detachTaskFolder(taskId: string, folderId: string, caller?: { callerSessionId?: string }): Promise<FolderDetachReport>
-  /** One at a time per task, for whoever reads which worktrees it plans and makes them. Not reentrant. */
+  /**
+   * Runs work that reads and creates the planned worktrees of a task, one at a time for each task. Such work must not
+   * call this again.
+   */
   withPlannedPlaces<T>(taskId: string, work: () => Promise<T>): Promise<T>
-  /** Makes the task's own folder where it is missing, and answers it. */
+  /** Creates the task's own folder if it is missing, and answers its path. */
   ensureTaskFolder(taskId: string): Promise<string>
 
-  /** With the pull requests of their branches. */
+  /** What deleting the task's worktrees would lose. The pull requests of their branches are considered. */
   inspectTaskWorktrees(taskId: string): Promise<WorktreeDeletionGuard[]>
-  /** By task. A repository is read once for all of its worktrees. */
+  /** `inspectTaskWorktrees` for several tasks, by task id. A repository is read once for all of its worktrees. */
   inspectTasksWorktrees(taskIds: readonly string[]): Promise<Record<string, WorktreeDeletionGuard[]>>
-  /** Nothing in Orvane calls it by itself: no timer removes a worktree. */
+  /**
+   * Deletes worktrees of finished automation runs to free space. Orvane never calls this by itself: no timer removes a
+   * worktree.
+   */
   reclaimAutomationWorktrees(
     taskId: string,
     worktreeIds: readonly string[],
     keepIfInUse: boolean,
   ): Promise<WorktreeCleanupResult>
-  /** One at a time per repository, for whatever makes, moves or removes its worktrees. Not reentrant. */
+  /**
+   * Runs work that creates, moves or removes worktrees, one at a time for each repository. Such work must not call this
+   * again.
+   */
   withRepoWorktreeLock<T>(repoPath: string, work: () => Promise<T>): Promise<T>
 }

@@ -93,7 +93,7 @@ const toPlannedPlace = ({ repoId, config, lastError }: PlannedPlace): PlannedPla
 const isLiveAndOpen = ({ bindingState, merged, state }: TaskPrLink) =>
   bindingState === 'live' && !merged && state !== 'closed' && state !== 'merged'
 
-/** Checks that failed before the last push say nothing of the pull request as it is. */
+/** Whether a pull request has failing checks. Those from before the last push don't count. */
 const hasFailingChecks = (pr: TaskPrLink) =>
   isLiveAndOpen(pr) && pr.checks === 'failure' && (pr.checksHeadSha ?? pr.headSha) === pr.headSha
 

@@ -1,6 +1,6 @@
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** Keeps a task from being archived or deleted under work that is being done for it. */
+/** Keeps a task from being archived or deleted while work is done for it. */
 export function createTaskUseGuard(db: AppDatabase) {
   const uses = new Set<{ taskId: string; ended: Promise<void> }>()
   const retirements = new Set<readonly string[]>()
@@ -19,7 +19,7 @@ export function createTaskUseGuard(db: AppDatabase) {
       const forget = () => starts.delete(followed)
       start.then(forget, forget)
     },
-    /** Settles when no session of the task is being started any more. */
+    /** Settles when no session of the task is being started. */
     async startsOf(taskId: string): Promise<void> {
       await Promise.allSettled([...starts].flatMap((each) => (each.taskId === taskId ? each.start : [])))
     },
@@ -37,7 +37,7 @@ export function createTaskUseGuard(db: AppDatabase) {
       }
     },
 
-    /** Settles when nobody holds the tasks any more. Nobody can from now until the result is disposed. */
+    /** Settles when nobody holds the tasks any more. From now until the result is disposed, nobody can. */
     async beginRetiring(taskIds: readonly string[]): Promise<Disposable> {
       const ids = [...taskIds]
       retirements.add(ids)

@@ -9,7 +9,7 @@ import { damagedShare } from './share-errors.ts'
 
 export const bundleVersion = 1
 
-/** The web address of a remote, without anybody's credentials. Nothing for one that names no host. */
+/** The web address of a remote, without credentials. Undefined for one that names no host. */
 export function normalizeRemoteUrl(text: string): string | undefined {
   const scp = !text.includes('://') && /^(?:[^\s@/:]+@)?([a-z\d.-]{2,}):(?!:)\/*(\S+)$/i.exec(text)
   // To the parser `host:path` is an address of the scheme `host`, but only a name with a dot or a user is taken for one.
@@ -71,10 +71,10 @@ const bundleSchema = z.object({
   conversations: z.array(z.object({ label, content: z.string() })).max(200),
 })
 
-/** The snapshot of a task that a share holds. */
+/** The content of a shared task. */
 export type TaskShareBundle = z.output<typeof bundleSchema>
 
-/** `refuse` gets the place of the first fault. */
+/** Checks a bundle. `refuse` is called with the path of the first fault. */
 export function checkBundle(value: unknown, refuse = refuseDamaged): TaskShareBundle {
   if (Number(recordOf(value)?.version) > bundleVersion) {
     const message = 'This task was shared from a newer version of Orvane. Update Orvane to import it.'

@@ -6,20 +6,20 @@ import { TaskShareError, toDraftsError } from './share-errors.ts'
 
 type Audience = Pick<TaskShareReference, 'organizationId' | 'access'>
 
-/** The maker's service that keeps shared snapshots. Its failures are `TaskShareError`s. */
+/** Sends requests to the maker's service that stores shared tasks. Its failures are `TaskShareError`s. */
 export interface DraftsClient {
   publish(title: string, audience: Audience, content: { patch: string; sha256: string }): Promise<TaskShareReference>
-  /** Unchecked. */
+  /** Fetches the patch of a shared task, unchecked. */
   fetchPatch(reference: TaskShareReference): Promise<string>
   remove(reference: TaskShareReference): Promise<void>
 }
 
 const requestTimeoutMs = 20_000
-/** A snapshot may be large, and the line slow. */
+/** The limit for a transfer. A shared task may be large, and the connection slow. */
 export const transferTimeoutMs = 600_000
 const maxAnswerBytes = 1_048_576
 
-/** The service hands out signed requests to its object store, which we send ourselves. */
+/** Checks a signed request. The service makes such requests to its object store, and we send them. */
 export function parseSignedObjectRequest(value: unknown) {
   const { url, method, headers: given } = recordOf(value) ?? {}
   if (!isRecord(given) || typeof url !== 'string' || typeof method !== 'string') {
@@ -66,7 +66,7 @@ export function createDraftsClient({
 }: {
   address: string
   fetch: Fetch
-  /** Without one, only public shares can be read. */
+  /** The account's token. Without one, only public shares can be read. */
   readToken: () => string | undefined
 }): DraftsClient {
   async function send(url: string, init: RequestInit, maxBytes: number, timeoutMs: number): Promise<string> {
@@ -93,7 +93,7 @@ export function createDraftsClient({
     return recordOf(parseJson(await send(`${address}/v1/drafts${path}`, init, maxAnswerBytes, requestTimeoutMs))) ?? {}
   }
 
-  /** The account's token doesn't go to the object store. */
+  /** Sends a signed request to the object store, without the account's token. */
   function transfer(signed: unknown, maxBytes: number, body?: string): Promise<string> {
     const { url, ...init } = parseSignedObjectRequest(signed)
     return send(url, { ...init, body }, maxBytes, transferTimeoutMs)

@@ -1,7 +1,10 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
-/** Never `unauthenticated`, which a page takes for the end of its own session. */
+/**
+ * Kinds of failures by the service's codes. None is `unauthenticated`, because a page would take that for the end of
+ * its own session.
+ */
 const kindsByCode = {
   'too-large': 'too-large',
   unavailable: 'unavailable',
@@ -11,7 +14,7 @@ const kindsByCode = {
   rejected: 'invalid',
 } as const
 
-/** Pages word their own message by the code. */
+/** A failure of sharing. Pages choose their message by the code. */
 export class TaskShareError extends CodedError {
   override name = 'TaskShareError'
 
@@ -20,7 +23,7 @@ export class TaskShareError extends CodedError {
   }
 }
 
-/** A snapshot is a stranger's: whatever is wrong with it is a refusal, and no fault of ours. */
+/** The failure for a damaged shared task. It comes from a stranger, so whatever is wrong with it isn't our fault. */
 export const damagedShare = (message: string) =>
   new CodedError('share_damaged', message, { kind: 'invalid', data: { detail: 'Ask the sender for a new link.' } })
 
@@ -33,7 +36,7 @@ const codesByStatus: Record<number, keyof typeof kindsByCode> = {
   422: 'rejected',
 }
 
-/** Of a failure with an HTTP `status`, `body` is the parsed answer. */
+/** Makes a `TaskShareError` of a failure with an HTTP `status`, whose `body` is the parsed answer. */
 export function toDraftsError(error: unknown): unknown {
   if (error instanceof TaskShareError || !(error instanceof Error)) return error
   if (/(?:Timeout|Abort)Error$/.test(error.name)) return new TaskShareError('Drafts request timed out', 'unavailable')

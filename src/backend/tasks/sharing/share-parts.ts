@@ -4,10 +4,10 @@ import type { LaunchParts } from '../launch/launch-parts.ts'
 
 type OfTasks = 'background' | 'db' | 'events' | 'git' | 'logger' | 'taskAttachments' | 'taskContext' | 'tasks' | 'track'
 
-/** What sharing may ask for. */
+/** The parts of the back end that sharing needs. */
 export interface ShareParts extends Pick<LaunchParts, OfTasks> {
   listTaskResources: (taskId: string) => TaskResourceRecord[]
   listTaskSessions: (taskId: string) => SessionRecord[]
-  /** What the person and the agent said, without tool calls. */
+  /** Answers what the person and the agent said in a conversation, without tool calls. */
   readConversation: (sessionId: string) => Promise<string>
 }

@@ -1,4 +1,4 @@
-/** A bundle travels as a git patch that adds one file, since that is what the drafts service keeps. */
+/** Packs a shared task as a git patch that adds one file, because the service stores patches. */
 import { hash } from 'node:crypto'
 import { parseJson } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -63,7 +63,7 @@ export function decodeTaskSharePatch(patch: unknown, sha256: string): TaskShareB
   return checkBundle(value)
 }
 
-/** Before the parser, which a deeply nested text must never reach. */
+/** Checks how deeply a text is nested before it is parsed. A deeply nested one would exhaust the parser. */
 export function checkShareJsonNesting(text: string): void {
   let depth = 0
   let isInString = false

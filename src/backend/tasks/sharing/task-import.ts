@@ -9,11 +9,11 @@ import type { TaskShareBundle } from './bundle.ts'
 import type { ShareParts } from './share-parts.ts'
 import { toPortableFileName } from './task-snapshot.ts'
 
-/** What is stored of an import while its task gets its places. */
+/** An import as it is stored while its task gets its places. */
 export interface BegunImport {
   taskId: string
   draftId: string
-  /** Those that are still to come. */
+  /** The places that are still missing. */
   places: { repoId: string; repoPath: string; repo: string; branch: string | null }[]
 }
 
@@ -22,7 +22,10 @@ const importId = (taskId: string) => `import:${taskId}`
 const noteBegunImport = (db: ShareParts['db'], begun: BegunImport): void =>
   db.noteBegunWork('import', importId(begun.taskId), begun)
 
-/** It trusts no repository: in one that the person has not trusted, the task gets no place. */
+/**
+ * Gives an imported task its places. It trusts no repository by itself, so the task gets no place in one that the
+ * person doesn't trust.
+ */
 export async function attachImportedRepositories(parts: ShareParts, begun: BegunImport): Promise<void> {
   const { background, db, events, tasks, logger } = parts
   const { taskId, draftId, places } = begun
@@ -44,7 +47,10 @@ export async function attachImportedRepositories(parts: ShareParts, begun: Begun
   db.endBegunWork(importId(taskId))
 }
 
-/** Answers the new task's id. A failure leaves no task behind, nor does a crash before `onImported`. */
+/**
+ * Makes a task of a bundle, and answers its id. A failure leaves no task behind, and neither does a crash before
+ * `onImported`.
+ */
 export async function importBundle(
   parts: ShareParts,
   bundle: TaskShareBundle,

@@ -11,16 +11,16 @@ import { decodeTaskSharePatch, encodeTaskSharePatch } from './share-patch.ts'
 import { attachImportedRepositories, importBundle, type BegunImport } from './task-import.ts'
 import { captureTask, describeTaskForShare } from './task-snapshot.ts'
 
-/** Shares snapshots of tasks by link, and makes tasks of those of others. */
+/** Shares tasks by links, and imports tasks that others have shared. */
 export interface TaskShareService {
   describeTaskForShare(taskId: string): Share.TaskShareOptions
   createShare(request: Share.CreateTaskShareRequest): Promise<Share.CreatedTaskShare>
   previewSharedTask(reference: TaskShareReference): Promise<Share.TaskSharePreview>
   importSharedTask(request: Share.ImportTaskShareRequest): Promise<Share.ImportedTaskShare>
   revokeShare(reference: TaskShareReference): Promise<void>
-  /** The newest first. */
+  /** The shared tasks, the newest first. */
   listShares(): Share.TaskShareEntry[]
-  /** Gives imported tasks the places that they had not got when the last back end was killed. Never fails. */
+  /** Gives imported tasks the places that they lacked when the last back end was killed. Never fails. */
   resumeCutOff(): Promise<void>
 }
 
@@ -31,7 +31,7 @@ function refuseWithoutService(): never {
   throw new TaskShareError('Tasks cannot be shared here, because no sharing service is set up.', 'unavailable')
 }
 
-/** While the drafts service has no address. */
+/** Stands in while the service for shared tasks has no address. */
 export const noTaskSharing: TaskShareService = {
   describeTaskForShare: refuseWithoutService,
   createShare: refuseWithoutService,

@@ -19,7 +19,7 @@ import {
 import { TaskShareError } from './share-errors.ts'
 import type { ShareParts } from './share-parts.ts'
 
-/** What is set aside, or on its way out, is not shared. */
+/** Reads what is shared of a task, without things that were set aside or are being removed. */
 function readShareable({ db, listTaskResources, listTaskSessions }: ShareParts, taskId: string) {
   const task = requireTask(db, taskId)
   const resources = listTaskResources(taskId).filter(({ bindingState }) => bindingState === 'live')
@@ -71,13 +71,13 @@ function pick<Item extends { id: string }>(offered: Item[], ids: string[], what:
   throw invalidRequest(`A selected ${what} is no longer part of the task. Select again.`)
 }
 
-/** A name that every platform takes for a file. */
+/** Makes a file name that is valid on every platform. */
 export function toPortableFileName(name: string): string {
   const plain = name.replace(/[\\/<>:"|?*\p{Cc}]|[.\s]$/gu, '_')
   return [plain, `_${plain}`].find(isPortableFileName) ?? `_${Array.from(plain).slice(-60).join('')}`
 }
 
-/** It holds no path of this machine. */
+/** Makes a bundle of a task. It contains no path of this machine. */
 export async function captureTask(parts: ShareParts, request: CreateTaskShareRequest): Promise<TaskShareBundle> {
   const { db, git } = parts
   const { task, notes, links, worktrees, ...offered } = readShareable(parts, request.taskId)

@@ -2,7 +2,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { StageTracker } from './stage-tracker.ts'
 
-/** An automation says that its task is done, but never over a person or an agent. None of these fails. */
+/**
+ * Marks tasks of automations as done, but never changes a stage that a person or an agent has set. None of these
+ * methods fails.
+ */
 export function createAutomationStageMarks(db: AppDatabase, stages: StageTracker, parent: ScopedLogger) {
   const logger = parent.child('automation-stage')
 

@@ -11,7 +11,10 @@ type ObserverParts = CorrelationParts &
   Pick<TaskLinkCorrelator, 'getTaskPrLinkCheckouts'> &
   Pick<WorktreeCorrelator, 'getWorktreeCorrelations'>
 
-/** Reads a task's evidence as a page does, for when none is open. Nothing unless all of it could be read. */
+/**
+ * Finds a task's stage as a page does, for when none is open. Undefined unless everything needed for that could be
+ * read.
+ */
 export async function observeTaskStage(parts: ObserverParts, taskId: string): Promise<TaskStageReport | undefined> {
   const { db, git } = parts
   const cache = createCorrelationCache(parts)

@@ -6,7 +6,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import { requireTask } from '../service/task-errors.ts'
 
-/** What the tracker needs of the hold service. */
+/** The part of the hold service that the tracker uses. */
 export interface TaskHolds {
   prepareWake(taskId: string, wake: WakeCondition): Promise<void>
   setAside(taskId: string, hold: { disposition: 'on-hold' | 'later'; wake?: WakeCondition }, by: Provenance): unknown
@@ -15,18 +15,18 @@ export interface TaskHolds {
 
 export interface StageChange extends Partial<Pick<ExplicitTaskStage, 'sessionId' | 'evidenceStage'>> {
   source: ExplicitTaskStage['source']
-  /** For the stage `on-hold`. */
+  /** When the task comes back; for the stage `on-hold` only. */
   wake?: WakeCondition
 }
 
-/** Keeps, per task, the stage that the evidence shows and the one that somebody set. */
+/** Keeps two stages for each task: the one that follows from the facts, and the one that somebody has set. */
 export interface StageTracker {
-  /** A task without a stage has a record of nulls. */
+  /** The stages of a task. Both are null when it has none. */
   getStage(taskId: string): StoredTaskStage
   reportStages(reports: readonly TaskStageReport[]): void
   /**
-   * `on-hold` and `later` set the task aside and keep the stage below. Any other stage, and null for the evidence's, takes
-   * it back, unless an automation says so.
+   * Sets a stage by hand. `on-hold` and `later` set the task aside and keep the stage underneath. Any other stage, and
+   * null for the one that follows from the facts, brings the task back, unless an automation sets it.
    */
   setExplicitStage(taskId: string, stage: TaskStage | null, change: StageChange): Promise<StoredTaskStage>
 }

@@ -56,7 +56,7 @@ function start(provider = 'github', pullRequests = 'https://github.com/acme/app/
   })
   const watch = (index: number, ...events: PrWatchEvent[]) =>
     service.watch('s', 't', { bindingId: bindings[index]!.id, events })
-  /** Changes a pull request, and answers what was reported of it. */
+  /** Changes a pull request, and answers what was reported of that. */
   async function change(facts: LinkSnapshot = {}, number = 1) {
     append.mockClear()
     db.refreshLinkSnapshot('pr', urlOf(number), provider, facts)

@@ -20,15 +20,15 @@ import { describeState, type LogTail } from './watch-texts.ts'
 
 export type WatchResult =
   | { kind: 'not-found' }
-  /** `watching` are the session's other watches. */
+  /** The session has too many watches. `watching` are the present ones. */
   | { kind: 'limit'; watching: PrWatch[] }
   | { kind: 'ended'; link: LinkRecord; status: 'merged' | 'closed' }
-  /** No connection reads it, so there would never be any news. */
+  /** The pull request can't be read through any connection, so there would never be news. */
   | { kind: 'not-connected' }
-  /** `events` are those that can be reported from the pull request's host. */
+  /** The watch was added. `events` are those that can be reported from the pull request's host. */
   | { kind: 'watching'; link: LinkRecord; events: PrWatchEvent[]; replaced: boolean; state: string }
 
-/** Follows pull requests for agents, and writes what changes into their inboxes. */
+/** Watches pull requests for agents, and writes changes into their inboxes. */
 export interface PullRequestWatch extends LinkReadParticipant {
   watch(
     sessionId: string,
@@ -37,9 +37,9 @@ export interface PullRequestWatch extends LinkReadParticipant {
   ): Promise<WatchResult>
   list(sessionId: string): PrWatch[]
   stop(sessionId: string, bindingId: string): void
-  /** The link's snapshot was stored anew. It never fails. */
+  /** To be called when a new snapshot of the link was stored. Never fails. */
   linkChanged(linkId: string): Promise<void>
-  /** Reads the links whose time for that has come. */
+  /** Reads the links that are due. */
   timerPass(): Promise<void>
   dispose(): void
 }
@@ -75,7 +75,7 @@ export function createPullRequestWatch({
   const findBinding = (taskId: string, bindingId: string) =>
     db.listWatchablePrBindings(taskId).find(({ id }) => id === bindingId)
 
-  /** A watch rests while its link is set aside, or its task or its session is archived. */
+  /** Whether a watch is active. It isn't while its link is set aside, or its task or session is archived. */
   function isActive({ sessionId, binding }: PrWatch): boolean {
     const task = db.getTaskSummary(binding.taskId)
     const isLive = task?.links.some(({ id, bindingState }) => id === binding.id && bindingState === 'live')
@@ -115,7 +115,10 @@ export function createPullRequestWatch({
     else db.setPrWatchBaseline(sessionId, binding.id, baseline, report ? at : null)
   }
 
-  /** Reads, decides and writes in one transaction: a report is written exactly when its baseline moves. */
+  /**
+   * Reports changes to sessions. It reads, decides and writes in one transaction, so that a report is written exactly
+   * when the state of its watch is updated.
+   */
   function report(linkId: string, activity: ActivityRead | undefined, tails: LogTail[]): void {
     const now = Date.now()
     const news = { now, clocks, tails, activity: activity?.items ?? [], isFirstActivity: activity?.isFirst ?? false }
@@ -172,7 +175,10 @@ export function createPullRequestWatch({
     armTimer()
   }
 
-  /** What was said before the watch is no news, also where an earlier watch has left its cursor. */
+  /**
+   * Notes how far the conversation goes when a watch begins, since earlier comments are no news. That also holds where
+   * an earlier watch has left its position.
+   */
   const takeActivityBaseline = (link: LinkRecord) =>
     perLink.run(link.id, async () => {
       if (watchesOf(link.id).some((watch) => asksFor(watch, 'comments'))) return

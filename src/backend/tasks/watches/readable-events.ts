@@ -14,7 +14,7 @@ const unreadEvents: Partial<Record<ProviderId, readonly PrWatchEvent[]>> = {
   bitbucketServer: ['checks', ...readOnlyOnGitHub],
 }
 
-/** What was asked for and is read on the pull request's host, so that a watch can report it. */
+/** The requested events that can be read on the pull request's host, and so reported. */
 export function readableEvents(link: LinkRecord, asked: readonly string[]): PrWatchEvent[] {
   const providerId = resolveLinkProvider(link)
   const unread = (providerId && unreadEvents[providerId]) ?? []

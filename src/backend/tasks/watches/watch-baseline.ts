@@ -2,17 +2,17 @@ import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
 
-/** Null while the host is still working it out, as it is after every push. */
+/** Whether the pull request can be merged; null while the host is still finding that out, as after every push. */
 export const knownMergeability = ({ mergeability }: LinkRecord): string | null =>
   mergeability === 'unknown' ? null : mergeability
 
-/** Null while none were read of this head. */
+/** The ids of failed checks; null while none were read for this head. */
 export const failedCheckIdsOf = ({ failedChecks, failedChecksHeadSha, headSha }: LinkRecord): string[] | null =>
   failedChecks.length > 0 && failedChecksHeadSha === headSha ? failedChecks.map(({ id }) => id) : null
 
 export const hasChecks = (link: LinkRecord): boolean => (currentChecks(link) ?? 'none') !== 'none'
 
-/** What a session knows that has just been told how the pull request stands. */
+/** The state that a session knows after it was told about the pull request. */
 export const baselineOf = (link: LinkRecord, now: number): PrWatchBaseline => ({
   headSha: link.checks && currentChecks(link) === null ? link.checksHeadSha : link.headSha,
   checks: link.checks,
@@ -25,7 +25,10 @@ export const baselineOf = (link: LinkRecord, now: number): PrWatchBaseline => ({
   reviewOnlyReports: 0,
 })
 
-/** For a watch that replaces another. The answer to `watch` names no reviews, so those not reported yet still are. */
+/**
+ * The state for a watch that replaces another. The answer to `watch` names no reviews, so those that weren't reported
+ * yet still are.
+ */
 export function mergeBaselines(
   old: PrWatchBaseline,
   fresh: PrWatchBaseline,

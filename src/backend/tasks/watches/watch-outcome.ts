@@ -23,20 +23,23 @@ export interface WatchOutcome {
   report?: string
   ended: boolean
   baseline: PrWatchBaseline
-  /** When the pull request should be read again although nothing has changed, in milliseconds. */
+  /** When to read the pull request again although nothing has changed, in milliseconds. */
   rereadAt?: number
 }
 
 export interface WatchNews {
   now: number
   activity: readonly ActivityEntry[]
-  /** It is all the latest talk, since the host told of none before. */
+  /** Whether these are all recent comments, because the host had answered none before. */
   isFirstActivity: boolean
   tails: readonly LogTail[]
   clocks: Pick<HostClocks, 'toHostTime'>
 }
 
-/** An agent and a review bot can answer each other for ever. */
+/**
+ * After this many reports in a row about reviews alone, they stop. An agent and a review bot could otherwise answer
+ * each other for ever.
+ */
 const maxReviewOnlyReports = 20
 
 const reviewWords = { 'changes-requested': 'requested changes', approved: 'approved', reviewed: 'reviewed' }
@@ -44,7 +47,7 @@ const reviewWords = { 'changes-requested': 'requested changes', approved: 'appro
 export const asksFor = ({ events, binding }: PrWatch, ...wanted: PrWatchEvent[]): boolean =>
   readableEvents(binding.link, events).some((event) => wanted.includes(event))
 
-/** Moves the baseline's checks on, and says what is news about them. */
+/** Updates the checks in the known state, and answers what is news about them. */
 function followChecks(link: LinkRecord, next: PrWatchBaseline, now: number) {
   const checks = currentChecks(link)
   const isSameHead = link.headSha === next.headSha

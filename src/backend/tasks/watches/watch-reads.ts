@@ -10,7 +10,7 @@ import { currentFailedChecks, type LogTail } from './watch-texts.ts'
 
 export interface ActivityRead {
   items: ActivityEntry[]
-  /** The host told of none before, so these are the latest, old ones too. */
+  /** Whether the host had answered none before, so that these are the latest, with old ones among them. */
   isFirst: boolean
   next: PrLinkActivity
   hasMore: boolean
@@ -27,7 +27,7 @@ function locate(link: LinkRecord) {
   return { connection: { providerId, host }, repository: { owner, repo }, number: Number(identifier) }
 }
 
-/** The comments and the check logs of watched pull requests. A read that fails is logged, and brings nothing. */
+/** Reads the comments and the check logs of watched pull requests. A read that fails is logged, and answers nothing. */
 export function createWatchReads(
   provider: Pick<ProviderReads, 'getPullRequestActivity' | 'getPullRequestCheckLogs'>,
   logger: ScopedLogger,
@@ -68,7 +68,7 @@ export function createWatchReads(
   }
 
   return {
-    /** Undefined when there is nothing to read, too. */
+    /** Reads new comments; undefined also when there is nothing to read. */
     async readActivity(this: void, link: LinkRecord, stored: PrLinkActivity | null): Promise<ActivityRead | undefined> {
       if (unsupported.has(link.id) || (stored?.cursor && stored.readFor === link.providerUpdatedAt)) return undefined
       return requestActivity(link, stored).catch((err: unknown) => {
@@ -77,7 +77,7 @@ export function createWatchReads(
       })
     },
 
-    /** Each set of failing checks is read once. */
+    /** Reads the logs of failed checks, once for each set of them. */
     async readLogTails(this: void, link: LinkRecord): Promise<LogTail[]> {
       const checks = currentFailedChecks(link).filter(({ hasLog }) => hasLog)
       const key = checks.map(({ id }) => id).join(' ')

@@ -1,4 +1,4 @@
-/** What agents read of a watched pull request. */
+/** Texts for agents about watched pull requests. */
 import type { ActivityEntry } from '#common/providers/read-answers.ts'
 import type { FailedCheck, MergeQueueState } from '#common/tasks/link-facts.ts'
 import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
@@ -18,7 +18,7 @@ export interface ReportParts {
 const shownItems = 10
 const shownFailedChecks = 8
 const maxItemChars = 700
-/** Less of a log than this tells nothing. */
+/** The shortest useful part of a log. */
 const minTailChars = 200
 
 export const pullRequestLabel = ({ identifier, url }: { identifier: string | null; url: string }): string =>
@@ -26,7 +26,7 @@ export const pullRequestLabel = ({ identifier, url }: { identifier: string | nul
 
 export const shortSha = (sha: string | null): string => sha?.slice(0, 7) ?? 'its head'
 
-/** Words of others stay on their own line, so that they can't pass for a line of ours. */
+/** Puts somebody else's words on one line, so that they can't pass for a line of ours. */
 function oneLine(text: string, maxChars: number): string {
   const line = text.replace(/\s+/g, ' ').trim()
   return line.length > maxChars ? `${line.slice(0, maxChars - 1)}…` : line
@@ -38,7 +38,7 @@ const checkLabel = ({ workflowName, name }: FailedCheck) =>
 export const currentFailedChecks = (link: LinkRecord): FailedCheck[] =>
   link.failedChecksHeadSha === link.headSha ? link.failedChecks : []
 
-/** Empty, or their names in brackets after a space. */
+/** The names of the failed checks in brackets after a space; empty without any. */
 export function describeFailedChecks(link: LinkRecord): string {
   const labels = currentFailedChecks(link).map(checkLabel)
   const more = labels.length > shownFailedChecks ? `, +${labels.length - shownFailedChecks} more` : ''
@@ -69,7 +69,7 @@ export function describeMergeQueue(queue: MergeQueueState | null): string {
   return queue.position === undefined ? 'merge queue: queued' : `merge queue: queued (position ${queue.position})`
 }
 
-/** How the pull request stands as a watch begins, in what the agent asked about. */
+/** Describes the state of a pull request when a watch begins, limited to what the agent asked about. */
 export function describeState(link: LinkRecord, events: readonly PrWatchEvent[], isFresh: boolean): string {
   const asks = (...wanted: PrWatchEvent[]) => wanted.some((event) => events.includes(event))
   const lines = [
@@ -88,7 +88,7 @@ function renderItem(item: ActivityEntry): string {
   return `- ${item.author ?? 'somebody'} (${what}): ${oneLine(item.body, maxItemChars)} ${item.url}`
 }
 
-/** The end of the log, as much as fits. Undefined when the room is too small for a useful part. */
+/** The end of a log, as much as fits. Undefined when there is too little room for a useful part. */
 function renderTail(tail: LogTail, room: number): string | undefined {
   const label = checkLabel(tail.check)
   if ('unavailable' in tail) return `Log of ${label} is not available (${tail.unavailable}).`

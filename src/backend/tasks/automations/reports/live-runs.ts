@@ -6,19 +6,19 @@ import { isHeld, isStarting, isWorking, verdictFromSession, waitsForHelpers, typ
 /** What is remembered of a claimed run until its verdict is reported. */
 export interface LiveRun extends AutomationRunKey {
   taskId: string | null
-  /** Of a follow-up: the other sessions of its task are the person's. */
+  /** The session of a follow-up. Other sessions of its task are the person's. */
   expectedSessionId: string | null
   boundSessionId: string | null
   /** `active` once the bound session has begun the automation's turn. */
   progress: 'none' | 'active'
   launchedHere: boolean
-  /** Its agent can't start yet. */
+  /** Whether its agent can't start yet. */
   waitsToStart: boolean
-  /** A live session of this back end owns the run. */
+  /** Whether a live session of this back end belongs to the run. */
   liveOwned: boolean
   lastActivityAt: number
   decided: boolean
-  /** It is claimed, and the outcome of its launch is not known yet. */
+  /** Whether the run is claimed, but the outcome of its launch isn't known yet. */
   awaitingOutcome: boolean
 }
 
@@ -42,7 +42,10 @@ export const newLiveRun = ({ runId, provider, sourceRef, authDigest }: Automatio
 const withReason = (found: Verdict | undefined): Verdict | undefined =>
   found && found.verdict !== 'complete' ? { ...found, reason: found.reason || reasons.sessionErrored } : found
 
-/** Takes a new state of a session of the run's task into the record, and answers the verdict that it gives. */
+/**
+ * Updates the record from a new state of a session of the run's task, and answers the verdict that follows from it, if
+ * any.
+ */
 export function followSession(run: LiveRun, session: SessionRecord, now: number): Verdict | undefined {
   if (!run.boundSessionId && isWorking(session) && (run.expectedSessionId ?? session.id) === session.id) {
     run.boundSessionId = session.id
@@ -58,7 +61,10 @@ export function followSession(run: LiveRun, session: SessionRecord, now: number)
   return withReason(verdictFromSession(session, run.progress === 'active'))
 }
 
-/** Of a run that no event has settled: the session that still works for it, or else its verdict. */
+/**
+ * Judges a run that no event has settled by the sessions of its task. Answers the session that still works for it, or
+ * else its verdict.
+ */
 export function judgeSessions(
   row: AutomationRun,
   run: LiveRun | undefined,

@@ -12,7 +12,7 @@ import { verdictFromSession } from './verdicts.ts'
 
 const hourMs = 3_600_000
 
-/** An hourly schedule on the service in this process, with a clock and a sign-in that the test sets. */
+/** Opens an hourly schedule on the service in this process, with a clock and a sign-in that the test sets. */
 async function open() {
   const fixture = openTestDatabase()
   onTestFinished(() => fixture[Symbol.dispose]())
@@ -45,7 +45,7 @@ async function open() {
       await fireDue()
       return (await client.listEvents())[0]!
     },
-    /** A second one stands for the back end after a restart. */
+    /** Starts a queue. A second one stands for the back end after a restart. */
     startQueue: () =>
       createAutomationReportQueue({
         db,

@@ -26,8 +26,8 @@ const maxReasonLength = 500
 const closedStates = { complete: 'done', fail: 'failed', dismiss: 'dismissed' } as const
 
 /**
- * Sees to it that every run that is claimed here gets exactly one verdict. A claim is stored before it is asked for, and
- * a verdict before it is sent; `reconcile` finishes what a crash or a failed request has left.
+ * Makes sure that every run which is claimed here gets exactly one verdict. A claim is stored before it is requested,
+ * and a verdict before it is sent; `reconcile` finishes what a crash or a failed request has left.
  */
 export function createAutomationReportQueue(parts: QueueParts) {
   const { db, events, backend, logger, authDigest, clock } = parts
@@ -38,7 +38,7 @@ export function createAutomationReportQueue(parts: QueueParts) {
   const [claiming, recovering, reporting] = [new Set<string>(), new Set<string>(), new Set<string>()]
   const time = () => new Date(clock.now()).toISOString()
 
-  /** Undefined when the step fails. */
+  /** Runs a step. A failure is logged and answered with undefined. */
   function guarded<T>(label: string, runId: string, step: () => T): T | undefined {
     try {
       return step()
@@ -95,7 +95,7 @@ export function createAutomationReportQueue(parts: QueueParts) {
     }
   }
 
-  /** The first verdict of a run holds. Never rejects. */
+  /** Decides a run. Only the first verdict counts. Never rejects. */
   async function decide(key: AutomationRunKey, { verdict, reason: given }: Verdict): Promise<void> {
     const { runId } = key
     const run = live.get(runId)
@@ -220,7 +220,10 @@ export function createAutomationReportQueue(parts: QueueParts) {
     claim,
     reconcile,
 
-    /** Before the launch, so that neither a crash nor a quick agent comes in between. */
+    /**
+     * Notes the task of a run. To be called before the launch, so that neither a crash nor a quick agent comes in
+     * between.
+     */
     noteTask(runId: string, taskId: string, followedSessionId: string | null): void {
       const run = live.get(runId)
       if (!run) return

@@ -7,7 +7,7 @@ import { refusalOf } from '../service/automation-service.ts'
 export interface SenderParts {
   backend: Pick<AutomationClient, 'reportRun'>
   logger: ScopedLogger
-  /** Another one after every sign-in and sign-out. */
+  /** Answers a digest of the sign-in, which differs after every sign-in and sign-out. */
   authDigest: () => string | null
   clock: { now: () => number; sleep: (ms: number, signal: AbortSignal) => Promise<void> }
 }
@@ -29,13 +29,18 @@ class ReportsPausedError extends Error {
 const retryDelaysMs = [1_000, 5_000, 20_000]
 const probeIntervalMs = 5 * minuteMs
 
-/** Sends verdicts. While the authorization is refused all reports pause, but for one probe now and then. */
+/**
+ * Sends verdicts. While the account isn't authorized, all reports pause, except for one that is tried from time to
+ * time.
+ */
 export function createReportSender({ backend, logger, authDigest, clock }: SenderParts, disposed: AbortSignal) {
   let pause: { since: number; digest: string | null; probe: string | null } | undefined
-  /** Runs of another sign-in that this one may not report, with the digest that was refused. */
+  /**
+   * Runs that were claimed under another sign-in and can't be reported with this one, with the digest that was refused.
+   */
   const parked = new Map<string, string | null>()
 
-  /** Nothing when it is worth another try. */
+  /** Sends a report. Undefined when it should be tried again. */
   async function attempt({ runId, verdict, reason, claimedAs }: Report): Promise<ReportResult | undefined> {
     const digest = authDigest()
     try {
@@ -83,7 +88,10 @@ export function createReportSender({ backend, logger, authDigest, clock }: Sende
       return result
     },
 
-    /** `waiting` are the runs with a verdict that is not being sent. */
+    /**
+     * Chooses the report that is tried while the others pause. `waiting` are the runs with a verdict that is not being
+     * sent.
+     */
     chooseProbe(waiting: string[], isStillDue: (runId: string) => boolean): void {
       if (!pause) return
       if (pause.probe && !isStillDue(pause.probe)) pause.probe = null

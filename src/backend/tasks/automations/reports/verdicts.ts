@@ -20,11 +20,14 @@ const abortReasons: Record<AbortCause, string> = {
 export const isWorking = ({ state }: SessionRecord): boolean => isBusy(state)
 export const isStarting = ({ state }: SessionRecord): boolean => state === 'spawning' || state === 'initialized'
 
-/** Its turn goes on by itself: after a usage limit, or with the retry of a failure. */
+/** Whether the session's turn continues by itself: after a usage limit, or with the retry of a failure. */
 export const isHeld = ({ limitHeld, limitWaiting, turnRetry, limitOutcome, recoveryPhase }: SessionRecord): boolean =>
   Boolean(limitHeld ?? limitWaiting ?? turnRetry ?? recoveryPhase) || limitOutcome?.kind === 'deciding'
 
-/** Its turn is over, but not what it has left to helpers. Beside anything else, such as a server, it rests as unread. */
+/**
+ * Whether the session's turn is over, but helpers of the agent still work. When anything else is running, too, such as
+ * a server, the session counts as unread.
+ */
 export const waitsForHelpers = ({ strategy, state, quietLanding, backgroundTasks }: SessionRecord): boolean =>
   strategy === 'acp' && state === 'idle' && !quietLanding && backgroundTasks !== undefined
 
@@ -38,8 +41,9 @@ function limitVerdict(session: SessionRecord): Verdict | undefined {
 }
 
 /**
- * For a moment, a session still shows its failure while its next prompt is on its way: the retry, which has taken the
- * error away, or what waited for the reset of a usage limit. If none comes, the next look at the run's sessions tells.
+ * Whether a failed session may continue in a moment. It still shows its failure while its next prompt is on its way:
+ * that of the retry, which has removed the error, or one that waited for the reset of a usage limit. If none comes, the
+ * next look at the run's sessions finds out.
  */
 const mayGoOn = (session: SessionRecord): boolean =>
   !session.lastError || ['waiting', 'no-room'].includes(limitDecisionOf(session))

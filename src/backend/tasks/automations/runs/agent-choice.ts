@@ -11,7 +11,7 @@ import {
 } from '#common/agents/selection/resolve-selection.ts'
 
 export interface AgentGround extends Omit<SelectionGround, 'available'> {
-  /** The agents that are offered, whether or not their programs are there. */
+  /** All agents that are offered, whether or not their programs are installed. */
   agents: readonly AgentAdapter[]
   orgPolicy: ActiveOrgPolicy | null
 }
@@ -22,7 +22,7 @@ export interface AgentChoice extends Pick<ChosenAgent, 'accountId' | 'adapterId'
   preset?: SessionPreset
 }
 
-/** The agent and account that the automation names. Whether they can work now is for `LaunchGate` to say. */
+/** Chooses the agent and account that the automation names. `LaunchGate` decides whether they can work now. */
 export function chooseAutomationAgent(
   agentConfig: unknown,
   ground: AgentGround,

@@ -35,7 +35,7 @@ const originOf = (
 const nameOf = ({ event, trigger }: RunPlan) =>
   (event.sourceKind === 'schedule' ? trigger.name : event.sourceRef) || 'Automation'
 
-/** Turns the claimed runs of one pass into tasks, or into the next prompt of their earlier tasks. */
+/** Turns claimed runs into tasks, or into the next prompt of an earlier task. */
 export function createAutomationLauncher(
   parts: AutomationParts,
   ops: RepoOperations,
@@ -123,7 +123,7 @@ export function createAutomationLauncher(
     if (started.kind === 'failed') throw new Error(started.error.message)
   }
 
-  /** False when the agent keeps other rights. */
+  /** Gives the session the rights of a run. False when the agent keeps other rights. */
   async function giveRightsOfRun(
     sessionId: string,
     { adapterId, overrides }: RunPlan['agent'],
@@ -143,7 +143,7 @@ export function createAutomationLauncher(
     }
   }
 
-  /** False when the earlier task can't go on, and the run needs a new one. */
+  /** Sends the prompt to an earlier task. False when that can't continue, and the run needs a new one. */
   async function followUp(plan: RunPlan, launchKey: string, target: FollowUpTarget): Promise<boolean> {
     const { event, prompt, place, agent } = plan
     const { taskId, sessionId } = target
@@ -171,7 +171,7 @@ export function createAutomationLauncher(
   return {
     isPriorStillRunning: followUps.isPriorStillRunning,
     findFollowUpTarget: followUps.findFollowUpTarget,
-    /** Another one once the automation asks for something else, or of another agent. */
+    /** Identifies what the automation asks, and of which agent, so that a change of either leads to a new task. */
     launchKeyOf: ({ event, prompt, agent }: RunPlan): string =>
       hash('sha256', JSON.stringify([prompt, agent, event.rootFolder, event.baseBranch])),
     async launch(this: void, plan: RunPlan, launchKey: string, target: FollowUpTarget | undefined): Promise<void> {

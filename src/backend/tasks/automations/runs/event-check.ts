@@ -17,7 +17,7 @@ export interface RunPlan {
   place: AutomationPlace
 }
 
-/** Changes nothing, since the run is not claimed yet. */
+/** Checks whether an event can be handled here. Changes nothing, because the run is not claimed yet. */
 export async function checkEvent(
   parts: AutomationParts,
   ops: Omit<PlaceOperations, 'mayClone'>,

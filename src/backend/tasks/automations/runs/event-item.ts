@@ -24,13 +24,13 @@ export function itemRepositoryOf(event: ActionableEvent): ItemRepository {
   return { providerId: 'github', url: event.sourceUrl, ...named }
 }
 
-/** `owner/name`. */
+/** The repository of an event's item as `owner/name`. */
 export function repositoryPathOf(event: ActionableEvent): string | undefined {
   const { repoOwner, repoName } = itemRepositoryOf(event)
   return repoName && `${repoOwner}/${repoName}`
 }
 
-/** Its automation says where to work, and not its item. */
+/** Whether the automation names the folder to work in, and not the item. */
 export const isFolderScoped = ({ provider, rootFolder }: ActionableEvent): boolean =>
   provider !== 'github' || rootFolder !== undefined
 
@@ -39,7 +39,10 @@ export function pullRequestNumberOf(event: ActionableEvent): number | undefined 
   return Number.isSafeInteger(number) && number > 0 ? number : undefined
 }
 
-/** Only what a query names by `repo:`, `org:` or `user:` may be cloned: any stranger can mention a person. */
+/**
+ * Whether a query names the repository by `repo:`, `org:` or `user:`. Only such a repository may be cloned, because any
+ * stranger can mention a person in theirs.
+ */
 export function queryNamesRepository(query: string, { repoOwner, repoName }: ItemRepository): boolean {
   const wanted = [`repo:${repoOwner}/${repoName}`, `org:${repoOwner}`, `user:${repoOwner}`].map((term) =>
     term.toLowerCase(),

@@ -23,17 +23,18 @@ interface RunnerParts extends AutomationParts {
   authDigest: () => string | null
   background: AbortSignal
   waits: RunWaits
-  /** Something may let a run begin that had to wait. */
+  /** Called when a run that had to wait may be able to begin. */
   onRoom: () => unknown
 }
 
 /**
- * Of one automation, so that the others go on beside it. One that waits for a usage limit counts, or all would begin in the
- * moment of the reset; one that waits for the person doesn't.
+ * How many agents of one automation may work at the same time, so that other automations get their turn. Agents that
+ * wait for a usage limit count, because all would begin at the moment of its reset; those that wait for the person
+ * don't.
  */
 const maxAgentsAtWork = 5
 
-/** Whatever takes longer, such as a clone from a slow host, keeps no agent elsewhere from its place. */
+/** How long one step of a run may hold up other runs. A clone from a slow host takes longer, and then others go on. */
 const longestStepMs = 10 * 60_000
 
 const itsTurn = (reason: string): LaunchObstacle[] => [{ fact: 'turn', reason, isUnderWay: true }]
@@ -43,11 +44,17 @@ const waitsForOthers = itsTurn(
   `${maxAgentsAtWork} agents of this automation are at work, and no more may be at a time. It starts when one of them is done.`,
 )
 
-/** Where the work of a run begins, as far as is known before it is looked at. A silent host keeps only this place waiting. */
+/**
+ * The place in which a run will probably work, before its event was checked. Runs of one place wait for each other, so
+ * that a silent host delays only its own.
+ */
 const placeOf = (event: ActionableEvent) =>
   event.rootFolder ?? repositoryPathOf(event)?.toLowerCase() ?? event.aiTriggerId ?? ''
 
-/** An agent that can't start is asked about once in a while: a program may take half a minute to say nothing of its sign-in. */
+/**
+ * Remembers why an agent can't start, and asks again only from time to time: a program may take half a minute to answer
+ * nothing about its sign-in.
+ */
 function rememberWaits(judge: AutomationParts['judgeLaunch']): AutomationParts['judgeLaunch'] {
   const asked = new Map<string, Promise<RunVerdict>>()
   return async (adapterId, accountId) => {
@@ -60,12 +67,15 @@ function rememberWaits(judge: AutomationParts['judgeLaunch']): AutomationParts['
   }
 }
 
-/** Begins the runs that wait for this machine: those of one place one after another, and of all places beside each other. */
+/**
+ * Begins the runs that wait for this machine: one after another in the same place, and at the same time in different
+ * ones.
+ */
 export function createEventRunner(parts: RunnerParts) {
   const { db, agent, client, queue, unattended, events, logger, authDigest, background, waits, onRoom } = parts
-  /** With whether others have come meanwhile. */
+  /** Places in which runs are being prepared. `isWanted`: further runs have come for the place meanwhile. */
   const busyPlaces = new Map<string, { isWanted: boolean }>()
-  /** From before the claim until the launch is over. */
+  /** Runs that are being launched, from before the claim until the launch is over. */
   const beginning = new Map<string, ActionableEvent>()
 
   function listOpenRuns() {
@@ -86,7 +96,7 @@ export function createEventRunner(parts: RunnerParts) {
     return [...open.map((run) => run.triggerId), ...begun].filter((id) => id === triggerId).length
   }
 
-  /** Undefined when it may begin now. */
+  /** Why a run must wait; undefined when it may begin now. */
   function findWait(event: ActionableEvent): LaunchObstacle[] | undefined {
     const { id, aiTriggerId = null } = event
     if (countOfAutomation(aiTriggerId) >= maxAgentsAtWork) return waitsForOthers
@@ -158,7 +168,7 @@ export function createEventRunner(parts: RunnerParts) {
   }
 
   return {
-    /** Completes when it is known which runs begin. */
+    /** Begins the waiting runs. Completes when it is known which of them begin. */
     async run(this: void): Promise<void> {
       const waiting = Map.groupBy(await client.listEvents(), placeOf)
       if (waiting.size === 0) return

@@ -1,6 +1,6 @@
 export interface FastForwardOperations {
   withLock<T>(repoPath: string, work: () => Promise<T>): Promise<T>
-  /** Untracked files don't count as changes. */
+  /** The state of a worktree. Untracked files don't count as changes. */
   snapshot(worktreePath: string): Promise<{ head: string | null; branch: string | null; dirty: boolean }>
   isAncestor(repoPath: string, ancestor: string, descendant: string): Promise<boolean>
   reset(worktreePath: string, sha: string): Promise<void>
@@ -12,7 +12,7 @@ interface FastForward {
   worktreePath: string
   branch: string
   targetSha: string
-  /** Where the worktree is expected to be. */
+  /** The commit at which the worktree is expected to be. */
   head?: string
   signal?: AbortSignal
   mayReset?: () => boolean

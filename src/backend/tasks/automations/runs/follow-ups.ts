@@ -10,7 +10,7 @@ import type { FastForwardOperations } from './fast-forward.ts'
 import type { FollowUpTarget } from './process-events.ts'
 import { refreshPullRef, refreshScheduleWorktreeBase, type RepoOperations } from './repo-preparation.ts'
 
-/** After so many runs a schedule gets a new task, and its agent a fresh conversation. */
+/** After this many runs a schedule gets a new task, so that its agent begins with a fresh conversation. */
 const maxScheduleRunsPerTask = 10
 
 const isResumable = (session: SessionRecord | undefined, onceWorktreeBack = false) =>
@@ -19,10 +19,13 @@ const isResumable = (session: SessionRecord | undefined, onceWorktreeBack = fals
   session.strategy === 'acp' &&
   (session.state !== 'errored' || (onceWorktreeBack && session.resumableOnceWorktreeBack === true))
 
-/** What lies on a drive that is away would be lost to git if the worktree were made again. */
+/**
+ * Whether a worktree was deleted, and isn't only on a drive that is away. If such a one were created again, git would
+ * lose what lies on the drive.
+ */
 const isDeleted = ({ path, reclaimedAt }: Worktree) => reclaimedAt !== null || (path !== null && wasDeleted(path))
 
-/** What a run does with the task that an earlier run of its item has launched. */
+/** Decides what a run does with the task of an earlier run for the same item. */
 export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
   const { db, events, git, agent, tasks, logger } = parts
 
@@ -64,7 +67,7 @@ export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
       return restore.length > 0 ? { taskId, sessionId, restore } : undefined
     },
 
-    /** Answers whether the session can go on. */
+    /** Restores deleted worktrees of the task. Answers whether its session can continue. */
     async restoreFollowUpWorktrees({ taskId, sessionId, restore = [] }: FollowUpTarget): Promise<boolean> {
       for (const { repoId, worktreeId } of restore) {
         try {
@@ -84,7 +87,7 @@ export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
       return false
     },
 
-    /** Answers the local ref that holds the pull request's head now. */
+    /** Fetches the head of a pull request, and answers the local ref that holds it. */
     async refreshPullRef(event: ActionableEvent, taskId: string): Promise<string | undefined> {
       const number = pullRequestNumberOf(event)
       if (number === undefined) return undefined

@@ -13,18 +13,24 @@ import type { PlaceOperations } from './place-choice.ts'
 import { isRemoteOf, matchTriggerRepo } from './repo-match.ts'
 import type { RepoOperations } from './repo-preparation.ts'
 
-/** The repositories of this machine, as one pass over the events sees them. */
+/** The git operations for one pass over the events, on the repositories of this machine. */
 export function createGitOperations(parts: AutomationParts): RepoOperations & Omit<PlaceOperations, 'mayClone'> {
   const { db, git, catalog, logger } = parts
   let listed: ReturnType<typeof parts.listCatalogRemotes> | undefined
 
-  /** Nobody waits, and on a busy machine the usual limit would fail the run. */
+  /**
+   * Reads the default branch with a long limit. Nobody waits for it, and on a busy machine the usual limit would fail
+   * the run.
+   */
   const readLocalDefault = (repoPath: string) => git.getDefaultBranch(repoPath, { scopeTimeoutMs: 60_000 })
 
   const fetch: RepoOperations['fetch'] = (repoPath, remote, refspec) =>
     git.fetchRemote(repoPath, remote, 'unattended', refspec)
 
-  /** Remotes keep the name from before a repository was renamed or moved, of which mostly one half is still right. */
+  /**
+   * Corrects the names in remotes, which stay the same when a repository is renamed or moved. Mostly either the owner
+   * or the name is still right, by which such remotes are found.
+   */
   const withPresentNames = (item: ItemRepository, remotes: RepoRemote[]) =>
     Promise.all(
       remotes.map(async (remote) => {

@@ -23,7 +23,9 @@ export function itemLinkOf({ provider, sourceKind: kind, sourceUrl: url = '' }: 
 const isTimeout = (err: unknown): boolean =>
   err instanceof Error && (err.name.endsWith('TimeoutError') || isTimeout(err.cause))
 
-/** For one pass: a provider that has failed is not asked again, so that its other items don't each wait for it. */
+/**
+ * Reads items for one pass. A provider that has failed is not asked again, so that not every item has to wait for it.
+ */
 export function createItemReads({ linkSnapshots, logger }: Pick<AutomationParts, 'linkSnapshots' | 'logger'>) {
   const failures = new Map<ProviderId, string>()
   const retries = new Map<ProviderId, number>()

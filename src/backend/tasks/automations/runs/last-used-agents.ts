@@ -11,8 +11,8 @@ import { isRight } from './run-rights.ts'
 type SessionFacts = Pick<AppDatabase, 'findLatestSession' | 'getSessionStarter' | 'listAutomationRunTasks'>
 
 /**
- * The agents with which the person last started sessions of their own. Chats with the assistant, and what agents,
- * automations and other programs started, say nothing of what new tasks begin with.
+ * The agents with which the person last started sessions of their own. Chats with the assistant, and sessions that
+ * agents, automations and other programs started, don't count.
  */
 export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapter[]): StartingAgentDefaults {
   const tasksOfAutomations = new Set<string | null>(db.listAutomationRunTasks().map(({ taskId }) => taskId))
@@ -40,7 +40,10 @@ export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapt
   }
 }
 
-/** What an agent is allowed to do in a conversation with the person must not hold where nobody looks on. */
+/**
+ * Removes options that say what an agent may do. What the person allowed in a conversation must not hold where nobody
+ * watches.
+ */
 export function withoutRights(
   { optionsByAgent, ...defaults }: StartingAgentDefaults,
   agents: readonly AgentAdapter[],

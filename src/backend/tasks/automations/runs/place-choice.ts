@@ -12,7 +12,7 @@ type NoPlace = { kind: 'skip'; reason: 'no-local-clone' | 'root-folder-missing' 
 
 export interface PlaceOperations {
   defaultReposRoot(): string
-  /** The best match first. */
+  /** The clones of an item's repository, the best match first. */
   findTrackedClones(item: ItemRepository): Promise<{ repoId: string; repoPath: string }[]>
   cloneUrlFor(item: ItemRepository): string | undefined
   mayClone(item: ItemRepository): boolean

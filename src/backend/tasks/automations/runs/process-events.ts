@@ -4,15 +4,15 @@ import type { ActionableEvent } from '../records.ts'
 import { refusalOf } from '../service/automation-service.ts'
 import type { AbortCause, AutomationLaunchResult, SkippedOutcome } from './outcomes.ts'
 
-/** The earlier task of an item, and the session in it that gets the next prompt. */
+/** The task of an earlier run for the same item, and its session that gets the next prompt. */
 export interface FollowUpTarget {
   taskId: string
   sessionId: string
-  /** The worktrees to bring back, when all of the task's are gone. */
+  /** The worktrees to restore, when all those of the task are gone. */
   restore?: { repoId: string; worktreeId: string }[]
 }
 
-/** `Plan` is what the check of an event has found out for its launch. */
+/** Options for handling events. `Plan` is what the check of an event has found out for its launch. */
 export interface RunOptions<Plan> {
   logger: ScopedLogger
   maxLaunches?: number
@@ -29,7 +29,7 @@ export interface RunOptions<Plan> {
 
 const isLaunch = ({ result }: AutomationLaunchResult) => result === 'launched' || result === 'launch-failed'
 
-/** One after another, in the given order. */
+/** Handles events one after another, in the given order. */
 export async function processActionableEvents<Plan>(
   events: readonly ActionableEvent[],
   options: RunOptions<Plan>,

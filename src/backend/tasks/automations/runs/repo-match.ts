@@ -4,14 +4,17 @@ import { isRepositoryName, type ItemRepository } from './event-item.ts'
 
 export interface RepoMatch {
   repoId: string | null
-  /** 1: name and owner decide; 2: the name decides; 3: several fit; 0: none. */
+  /** How well they match. 1: by owner and name; 2: by the name alone; 3: several repositories match; 0: none does. */
   tier: 0 | 1 | 2 | 3
   ambiguous?: true
 }
 
 const same = (a: string | undefined, b: string | undefined) => a?.toLowerCase() === b?.toLowerCase()
 
-/** The remote's own host is compared too: for a public service `remoteHostMatchesUrl` looks only at the item's. */
+/**
+ * Whether a remote has the item's repository name and host. The host is compared separately, because for a public
+ * service `remoteHostMatchesUrl` only looks at that of the item.
+ */
 const hasName = (remote: RepoRemote, { repoName, repoHost, url, providerId }: ItemRepository) =>
   same(remote.repoName, repoName) &&
   remoteHostMatchesUrl(remote, url, providerId) &&

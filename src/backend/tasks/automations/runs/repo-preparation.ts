@@ -13,9 +13,9 @@ export interface RepoOperations {
   registerRepo(path: string): Promise<{ id: string; path: string }>
   remoteFor(repoPath: string, event: ActionableEvent): Promise<string | undefined>
   defaultBranch(repoPath: string, remote: string | undefined): Promise<string | undefined>
-  /** Asked once the one that `defaultBranch` named is gone from the remote. */
+  /** The new name of the default branch. Asked when the one that `defaultBranch` answered is gone from the remote. */
   renamedDefaultBranch(repoPath: string, remote: string): Promise<string | undefined>
-  /** It fetches a remote's branch. */
+  /** Whether a branch exists. One of a remote is fetched. */
   baseExists(repoPath: string, remote: string | undefined, branch: string): Promise<boolean>
   fetch(repoPath: string, remote: string, refspec: string): Promise<unknown>
   resolveRef(repoPath: string, ref: string): Promise<string | null>
@@ -30,7 +30,7 @@ export interface PullRequestRead {
 
 const onRemote = (remote: string | undefined, branch: string) => (remote ? `${remote}/${branch}` : branch)
 
-/** The plain name, checked before it becomes part of a refspec. */
+/** The plain name of a base branch. It is checked, because it becomes part of a refspec. */
 function normalizeBase(name: string, remote: string | undefined): string {
   const short = name.trim().replace(/^refs\/(?:heads|remotes)\//, '')
   const branch = remote && short.startsWith(`${remote}/`) ? short.slice(remote.length + 1) : short
@@ -38,19 +38,22 @@ function normalizeBase(name: string, remote: string | undefined): string {
   return branch
 }
 
-/** Of those that the repository's own people wrote. */
+/** The prefix of refs for pull requests by the repository's own people. */
 const ownPullRefs = 'refs/orvane/pull/'
 
 type PullFetch = Pick<RepoOperations, 'fetch' | 'resolveRef'>
 
-/** Answers the local ref. An agent may take the code from there, and its name then tells whose it is. */
+/**
+ * Fetches the head of a pull request and answers the local ref. An agent may use the code from there, and the ref's
+ * name tells whose it is.
+ */
 async function fetchPullRef({ fetch }: PullFetch, repoPath: string, remote: string, number: number, isOwn: boolean) {
   const ref = `${isOwn ? ownPullRefs : strangersPullRefs}${number}`
   await fetch(repoPath, remote, `+refs/pull/${number}/head:${ref}`)
   return ref
 }
 
-/** Brings the ref up to date that an earlier run has fetched. */
+/** Updates the ref that an earlier run has fetched. */
 export async function refreshPullRef(ops: PullFetch, repoPath: string, remote: string, number: number) {
   const [own, strangers] = await Promise.all(
     [ownPullRefs, strangersPullRefs].map((prefix) => ops.resolveRef(repoPath, `${prefix}${number}`)),
@@ -115,7 +118,7 @@ export async function prepareAutomationRepo(
   return { repo, workspace: { ...workspace, forkHeadRef: pullRef } }
 }
 
-/** True when the worktree is at the tip of its base afterwards. */
+/** Brings the worktree of a schedule to the tip of its base. Answers whether it is there. */
 export async function refreshScheduleWorktreeBase(
   ops: RepoOperations & FastForwardOperations,
   event: ActionableEvent,

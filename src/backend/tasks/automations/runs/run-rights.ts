@@ -4,13 +4,14 @@ import { isRestrictingMode } from '#backend/agents/launch/mode-levels.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 
-/** Whether an option of the agent says what it may do. Without levels, nobody knows, so that each of them counts. */
+/** Whether an option of the agent says what it may do. For an agent whose levels aren't known, every option counts. */
 export const isRight = ({ modeLevels }: AgentAdapter, optionId: string): boolean =>
   !modeLevels || optionId === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(optionId) === true
 
 /**
- * How a session goes on with the next run of its automation: the person may have let the agent do more while they worked
- * with it, and nobody looks on now. A mode in which it changes nothing by itself stays.
+ * The options with which a session continues for the next run of its automation. The person may have given the agent
+ * more rights while they worked with it, which must not hold when nobody watches. A mode in which the agent changes
+ * nothing by itself stays.
  */
 export function overridesForRun(
   adapter: AgentAdapter,

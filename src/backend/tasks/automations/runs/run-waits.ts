@@ -1,9 +1,9 @@
 import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 
-/** What keeps the agents of queued runs from starting on this machine, for whoever looks at the runs. */
+/** Knows why queued runs can't start on this machine, for everybody who looks at them. */
 export interface RunWaits {
-  /** Without obstacles, the run no longer waits. */
+  /** Notes what a run waits for. Without obstacles it no longer waits. */
   note(runId: string, obstacles: readonly LaunchObstacle[]): void
   of(runId: string): readonly LaunchObstacle[] | undefined
 }
@@ -11,7 +11,7 @@ export interface RunWaits {
 export function createRunWaits(events: Pick<BackendEventEmitter, 'emit'>): RunWaits {
   const waits = new Map<string, readonly LaunchObstacle[]>()
   let isTelling = false
-  /** Hundreds of runs may begin to wait in one moment. */
+  /** Announces changes, gathered for a moment, because hundreds of runs may begin to wait at once. */
   function tell(): void {
     if (isTelling) return
     isTelling = true

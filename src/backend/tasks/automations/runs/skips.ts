@@ -11,7 +11,7 @@ import type { AutomationLaunchResult } from './outcomes.ts'
 
 const maxNotices = 25
 
-/** For the person. Nothing for an outcome that they can do nothing about. */
+/** The message for the person. Undefined for an outcome about which they can do nothing. */
 function noticeMessage(outcome: AutomationLaunchResult): string | undefined {
   const { event, result } = outcome
   if (outcome.result === 'skipped-signed-out') {
@@ -44,7 +44,10 @@ function noPlaceMessage(event: ActionableEvent): string {
     : "Orvane skipped an automation because the item doesn't name a repository Orvane can clone."
 }
 
-/** One cause is noted once for an automation, however many of its runs meet it. */
+/**
+ * Tells the person why a run was skipped. The same cause is told once for an automation, however many of its runs have
+ * it.
+ */
 export function recordSkippedTriggerNotice(
   { db, settingsWriter, logger }: { db: AppDatabase; settingsWriter: SettingsWriter; logger: ScopedLogger },
   outcome: AutomationLaunchResult,
@@ -65,7 +68,7 @@ export function recordSkippedTriggerNotice(
   }
 }
 
-/** For the service. */
+/** Describes a failure for the automation service. */
 export function runFailureForOutcome(outcome: AutomationLaunchResult): RunFailure | undefined {
   const { provider, providerRaw = provider, rootFolder = '' } = outcome.event
   switch (outcome.result) {

@@ -4,7 +4,7 @@ import type { AutomationRunVerdict } from '#backend/storage/tables/automation-ru
 import { toActionableEvent, toAiTrigger, toAutomationRun } from '../records.ts'
 import type { AutomationRequests, AutomationService, RunFailure } from './automation-service.ts'
 
-/** This machine's side of the automation service. Nobody above it knows where that runs. */
+/** Sends this machine's requests to the automation service. Its callers don't know where the service runs. */
 export function createAutomationClient(service: AutomationService, machineId: string) {
   const ask = <Name extends keyof AutomationRequests>(name: Name, request: AutomationRequests[Name]) =>
     service(name, { ...request, machineId })
@@ -22,7 +22,7 @@ export function createAutomationClient(service: AutomationService, machineId: st
     listRuns: async (page: AutomationRequests['listRuns']) => listOf(await ask('listRuns', page)).map(asRun),
     getRun: (runId: string) => ask('getRun', { runId }).then((record) => (record ? asRun(record) : undefined)),
     listEvents: async () => listOf(await ask('listEvents', {})).map(toActionableEvent),
-    /** `claimed`, or the word for why not. */
+    /** Claims a run. Answers `claimed`, or the word for why that failed. */
     claimRun: async (runId: string) => textOf(await ask('claimRun', { runId })) ?? 'unknown',
     reportRun: (runId: string, verdict: AutomationRunVerdict, reason: string | null) =>
       ask('reportRun', { runId, verdict, reason }),

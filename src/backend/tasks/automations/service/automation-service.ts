@@ -9,7 +9,7 @@ export interface RunFailure {
   message: string
 }
 
-/** The requests of the automation service, be it the one in this process or the account's. */
+/** The requests of the automation service, both of the one in this process and of the account's. */
 export interface AutomationRequests {
   listTriggers: object
   createTrigger: { input: AiTriggerInput }
@@ -27,13 +27,15 @@ export interface AutomationRequests {
 
 export type AutomationRequest<Name extends keyof AutomationRequests> = AutomationRequests[Name] & { machineId: string }
 
-/** Answers JSON, and refuses with an `AutomationServiceError`. */
+/** Sends a request. Answers JSON, and fails with an `AutomationServiceError`. */
 export type AutomationService = <Name extends keyof AutomationRequests>(
   name: Name,
   request: AutomationRequest<Name>,
 ) => Promise<unknown>
 
-/** `elsewhere`: the run is another machine's. `permanent`: asking again would not help. */
+/**
+ * Why the service refused. `elsewhere`: the run belongs to another machine. `permanent`: asking again would not help.
+ */
 type Refusal = 'auth' | 'elsewhere' | 'permanent'
 
 export class AutomationServiceError extends CodedError {

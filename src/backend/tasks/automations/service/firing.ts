@@ -23,33 +23,42 @@ export interface FiringParts {
   logger: ScopedLogger
   now: () => number
   searchItems: ItemSearch
-  /** An automation was checked or fired, and may have new runs. */
+  /** Called when an automation was checked or fired, and may have new runs. */
   onFired: () => void
 }
 
 const checkIntervalMs = 5 * minuteMs
-/** Guards against an agent that fires its own automation by changing its item. */
+/**
+ * The most runs for one item in a day. An agent could otherwise fire its own automation again and again by changing the
+ * item.
+ */
 const maxRunsPerItemAndDay = 20
-/** Of one automation, whose agents may make ever new items. The other runs wait for the next day. */
+/**
+ * The most runs of one automation in a day, since its agents may create ever new items. The other runs wait for the
+ * next day.
+ */
 const maxRunsPerDay = 200
 export const waitsForNextDay = `the automation has begun ${maxRunsPerDay} runs within a day, which is the most; this one begins as soon as it may`
 
-/** A launch that failed before it had a task is made again so much later, and each time after twice as long. */
+/**
+ * How long after a launch that failed before it had a task the next attempt is made. The time doubles with each
+ * attempt.
+ */
 const firstRelaunchMs = 15 * minuteMs
 const maxLaunches = 6
 const relaunchedWithinMs = 3 * dayMs
 
-/** The same for two definitions that the same things fire. */
+/** Identifies what fires an automation. Two definitions with the same source have the same key. */
 export function sourceKey(definition: Definition): string {
   const { provider, query, domain, scheduleRRule, scheduleTimezone, scheduleStartDate } = definition
   const source = provider === 'schedule' ? [scheduleRRule, scheduleTimezone, scheduleStartDate] : [query, domain]
   return [provider, ...source].join('\n')
 }
 
-/** The same for an item that has only got another reference, as all do when their repository or project is renamed. */
+/** Recognises an item under a new reference. All items get one when their repository or project is renamed. */
 const renamedItemKey = (ref: string, changedAt: string) => `${/\d+$/.exec(ref)?.[0]} ${changedAt}`
 
-/** A query is checked at once. */
+/** When an automation is first due. A query is checked at once. */
 export function firstDueAt(definition: Definition, now: number): string | null {
   if (definition.provider !== 'schedule') return new Date(now).toISOString()
   const schedule = scheduleOf(definition)
@@ -57,7 +66,10 @@ export function firstDueAt(definition: Definition, now: number): string | null {
   return next === undefined ? null : new Date(next).toISOString()
 }
 
-/** Makes the runs of schedules and queries. A run is stored in one transaction with what keeps it from coming again. */
+/**
+ * Creates the runs of schedules and queries. A run is stored in one transaction with what keeps it from being created
+ * again.
+ */
 export function createFiring({ db, logger, now, searchItems, onFired }: FiringParts) {
   const turns = createKeyedQueue()
   const time = (afterMs = 0) => new Date(now() + afterMs).toISOString()
@@ -81,7 +93,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     db.addLocalRun({ id: randomUUID(), triggerId, provider, actionId, createdAt, ...source, ...state })
   }
 
-  /** The queued runs that may begin by now. */
+  /** The queued runs that may begin now. */
   function listRunsInTime(): LocalRun[] {
     const ofAutomations = Map.groupBy(db.listQueuedLocalRuns(), ({ triggerId }) => triggerId)
     return [...ofAutomations].flatMap(([triggerId, queued]) =>
@@ -89,7 +101,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     )
   }
 
-  /** However many times were missed, the next one is counted from now. */
+  /**
+   * Creates the run of a schedule. However many times were missed, there is one run, and the next time is counted from
+   * now.
+   */
   function fireSchedule(automation: LocalAutomation, isAskedFor: boolean): void {
     const { id, definition, enabled } = automation
     db.transaction(() => {
@@ -118,7 +133,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return definition.ignoreOwnActivity === false || (await item.findChangeAuthor(seenAt)) !== 'me'
   }
 
-  /** By its item, each last run that came to nothing before it had a task, such as while no agent was signed in. */
+  /**
+   * The last run of each item, by the item's reference, if it ended before it had a task, for example because no agent
+   * was signed in.
+   */
   function listUnbegunRuns(triggerId: string): Map<string, LocalRun> {
     const newest = new Map<string, LocalRun>()
     for (const run of db.listLocalRuns(triggerId, null, keptRunsPerAutomation)) newest.getOrInsert(run.sourceRef, run)
@@ -129,7 +147,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return new Map(unbegun.filter(([, { id }]) => !taskIds.has(id)))
   }
 
-  /** The machine may have been busy, or its git host silent for a night. */
+  /**
+   * Whether a run that failed early is launched again. The machine may have been busy, or its git host silent for a
+   * night.
+   */
   function isLaunchedAgain({ triggerId, sourceRef, sourceEventAt, claimedAt, finishedAt = '' }: LocalRun): boolean {
     const launches = db
       .listLocalRunsOfItem(triggerId, sourceRef)
@@ -139,7 +160,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return Boolean(claimedAt) && launches < maxLaunches && isDueAgain
   }
 
-  /** Who asks for the check may have seen to what kept the last runs from beginning. */
+  /**
+   * Looks for news of a query. `isAskedFor`: a person asked for the check, and may have removed what kept the last runs
+   * from beginning.
+   */
   async function checkQuery(automation: LocalAutomation, isAskedFor: boolean): Promise<void> {
     const { id, definition, knownSince } = automation
     const { provider, query = '', domain } = definition
@@ -185,7 +209,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
 
   const isDue = ({ dueAt }: LocalAutomation) => dueAt !== undefined && dueAt <= time()
 
-  /** A clock that was ahead has left a time that is later than any it gives now. Until then, nothing would happen. */
+  /**
+   * Corrects a due time that is too far ahead. A clock that was wrong may have left one, and nothing would happen until
+   * then.
+   */
   function correctDueTime({ id, definition, dueAt }: LocalAutomation): void {
     if (dueAt === undefined || dueAt <= time(definition.provider === 'schedule' ? 0 : checkIntervalMs)) return
     const next = firstDueAt(definition, now())
@@ -193,8 +220,8 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
   }
 
   /**
-   * Makes a run anew that Orvane's end cut off before it had a task. An item comes only once, and a person asks only once;
-   * a schedule comes again by itself. Answers whether there is a new one.
+   * Repeats a run that ended with Orvane before it had a task. An item's event comes only once, and a person asks only
+   * once; a schedule fires again by itself. Answers whether there is a new run.
    */
   function repeatCutOffRun({ id, triggerId, ...run }: LocalRun): boolean {
     const automation = db.getLocalAutomation(triggerId)

@@ -12,7 +12,10 @@ import { createFiring, firstDueAt, sourceKey, waitsForNextDay, type FiringParts 
 
 const statusOfVerdict = { complete: 'done', fail: 'failed', dismiss: 'dismissed' } as const
 
-/** Before a run had a task. Somebody may set the item's agent to work again in the moment in which its next run is claimed. */
+/**
+ * Reasons with which a run ended before it had a task, although it could have been done. `priorRun` is among them,
+ * because somebody may make the item's agent work again just when its next run is claimed.
+ */
 const cutOffReasons = (['stoppedBeforeProcessing', 'claimResponseLost', 'shutdown', 'priorRun'] as const).map(
   (code) => runEndReasons[code],
 )
@@ -34,7 +37,10 @@ function toDefinition(given: AiTriggerInput, machineId: string, before?: LocalAu
   }
 }
 
-/** The automation service in this process. It keeps everything in the database, and `fireDue` is its clock. */
+/**
+ * The automation service in this process. It keeps everything in the database, and somebody must call `fireDue`
+ * regularly.
+ */
 export function createLocalAutomationService(parts: FiringParts) {
   const { db, now } = parts
   const firing = createFiring(parts)
@@ -55,7 +61,10 @@ export function createLocalAutomationService(parts: FiringParts) {
   const finish = (runId: string, status: string, failureReason: string | null) =>
     db.updateLocalRun(runId, { status, failureReason, finishedAt: time() })
 
-  /** One that is switched on, or looks elsewhere now, starts afresh: what happened before is no news. */
+  /**
+   * Changes an automation. One that was switched on, or has another source now, begins anew: whatever happened before
+   * is no news.
+   */
   function change(before: LocalAutomation, definition: LocalAutomation['definition'], enabled: boolean) {
     const { id } = before
     db.transaction(() => {

@@ -5,7 +5,7 @@ import { readBranchCandidates, type BranchCandidates, type WorktreeRef } from '.
 import { candidateOfRow, proveCheckoutHead } from './checkouts.ts'
 import { createCorrelationCache, worktreeConcurrency, type CorrelationParts } from './correlation-cache.ts'
 
-/** By `worktreeKey`. */
+/** Pull requests of worktrees by `worktreeKey`. */
 export type AutoAttachableLookups = ReadonlyMap<string, PromiseSettledResult<ProviderPullRequestRow[]>>
 
 export type GetAutoAttachablePrsBatch = (
@@ -15,7 +15,10 @@ export type GetAutoAttachablePrsBatch = (
 
 export const worktreeKey = ({ repoId, worktreeId }: WorktreeRef): string => `${repoId}\0${worktreeId}`
 
-/** The pull requests that are a worktree's own: the open ones of its branch, and those merged since it has a task. */
+/**
+ * Finds the pull requests that belong to a worktree: the open ones of its branch, and those that were merged since it
+ * has a task.
+ */
 export function createAutoAttachableLookup(
   parts: CorrelationParts & { branchReads: BranchReads },
 ): GetAutoAttachablePrsBatch {

@@ -12,14 +12,14 @@ export interface WorktreeRef {
 
 export interface BranchCandidates extends BranchMatches {
   checkout: Checkout
-  /** Of the hosts that did not answer; the lists hold what the others said. */
+  /** The failures of hosts that did not answer. The lists hold what the others found. */
   failures: { providerId: ProviderId; error: unknown }[]
   isHidden: boolean
 }
 
 /**
- * The open and merged pull requests of each worktree's branch, in the order of the worktrees. Undefined for one that is
- * gone or on no branch, and for all while no git host is connected: then git is not asked either.
+ * The open and merged pull requests of each worktree's branch, in the order of the worktrees. Undefined for a worktree
+ * that is gone or on no branch. While no git host is connected, all are undefined and git isn't asked either.
  */
 export async function readBranchCandidates(
   cache: CorrelationCache,

@@ -7,7 +7,7 @@ import type { LinkReadResult, LinkReads } from './link-reads.ts'
 
 const keyedTrackers: ProviderId[] = ['jira', 'jiraServer', 'linear']
 
-/** For each key in the branch's name, where to look for it: a number in the repository, a key on the trackers. */
+/** Finds out where to look for each key in a branch's name: numbers in the repository, and other keys on trackers. */
 export async function planBranchIssues(
   cache: CorrelationCache,
   reads: LinkReads,

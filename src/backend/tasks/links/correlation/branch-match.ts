@@ -1,4 +1,4 @@
-/** Where to ask for the pull requests of a worktree's branch, and which of the answers are its own. */
+/** Finds out where to ask for the pull requests of a worktree's branch, and which of the answers belong to it. */
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
 import { pullRequestIdentityKey } from '#common/providers/addresses/link-keys.ts'
 import { isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -33,9 +33,12 @@ export interface BranchMatchPlan {
   targets: BranchLookup[]
   remotes: HostedRemote[]
   canonical: RenameMap
-  /** What the remotes are forks of. A clone of a fork often has no remote for it. */
+  /** The repositories of which the remotes are forks. A clone of a fork often has no remote for the original. */
   parents: Repository[]
-  /** Whether the branch lies in a repository that the connected account doesn't see. Finding nothing there proves nothing. */
+  /**
+   * Whether the branch lies in a repository that the connected account can't see. Finding no pull request there then
+   * proves nothing.
+   */
   isHidden: boolean
 }
 
@@ -48,11 +51,11 @@ export interface BranchMatches {
 
 export interface BranchMatchFacts extends CanonicalIdentities {
   providers: readonly ListedProvider[]
-  /** By the remote's name. */
+  /** The default branches by the remote's name. */
   defaultBranches: ReadonlyMap<string, string>
 }
 
-/** The others can't tell a fork's branch by its owner. */
+/** Whether a provider finds a fork's branch by its owner. */
 const findsForkBranches = (providerId: ProviderId) =>
   !isProjectScopedProvider(providerId) && providerId !== 'bitbucketServer'
 
@@ -101,7 +104,7 @@ export function planBranchMatch(
   return { targets, remotes, canonical, parents, isHidden }
 }
 
-/** The remotes that are the pull request's base repository. */
+/** The remotes that lead to the pull request's base repository. */
 export function baseRemotesOf(
   { providerId, pullRequest }: ProviderPullRequestRow,
   { remotes, canonical }: Pick<BranchMatchPlan, 'remotes' | 'canonical'>,

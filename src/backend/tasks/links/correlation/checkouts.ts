@@ -1,4 +1,4 @@
-/** Which worktree holds the head of a pull request. */
+/** Finds the worktree that has the head of a pull request. */
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isProviderId, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -20,7 +20,7 @@ export interface PrCheckoutCandidate {
   repoOwner: string | undefined
   headBranch: string
   baseBranch?: string
-  /** Only of a fork. */
+  /** The repository of the head; set only for a fork. */
   headRepo?: { owner: string; name?: string }
   status: PullRequestStatus
   headSha: string | null
@@ -31,14 +31,17 @@ export interface PrCheckoutCandidate {
 export interface Checkout {
   checkout: PullRequestCheckout
   path: string
-  /** The local branch, and its upstream where that has another name. */
+  /** The name of the local branch, and that of its upstream where it differs. */
   branches: string[]
   remotes: HostedRemote[]
-  /** The remotes' default branches. */
+  /** The default branches of the remotes. */
   trunks: string[]
 }
 
-/** `unfetched`: it was merged after the worktree's last commit, and nothing that was fetched tells whether with that. */
+/**
+ * Whether a worktree has the head of a pull request. `unfetched`: it was merged after the worktree's last commit, and
+ * nothing that was fetched tells whether that commit was included.
+ */
 export type HeadProof = 'holds' | 'refuted' | 'unfetched' | 'unknown'
 
 type ProofReads = Pick<
@@ -90,7 +93,7 @@ export function candidateOfRow({ providerId, pullRequest }: ProviderPullRequestR
   }
 }
 
-/** Undefined on a detached head. */
+/** Reads the branch and head of a worktree; undefined on a detached head. */
 export async function readCheckout(
   cache: CorrelationCache,
   { repoPath, worktreeId, worktreePath: path, branch, upstream, remotes }: CorrelationContext,
@@ -112,7 +115,10 @@ export function checkoutFitsPullRequest({ branches, remotes, trunks }: Checkout,
   return linkMatchesRepo(pull, remotes, providerId) && !(fork && trunks.includes(headBranch))
 }
 
-/** A branch's name is used again, so a settled pull request must show that it was made of this worktree's commits. */
+/**
+ * Checks whether a worktree has the head of a pull request. The names of branches are reused, so a closed pull request
+ * must be proven to consist of this worktree's commits.
+ */
 export async function proveCheckoutHead(
   git: ProofReads,
   { status, headRepoUnknown, headSha, settledBy, baseBranch }: PrCheckoutCandidate,
@@ -146,7 +152,10 @@ export async function proveCheckoutHead(
   return sinceSettled > 0 ? 'refuted' : 'holds'
 }
 
-/** By address: the first of the task's worktrees that is proven to hold each pull request. */
+/**
+ * The worktree of each pull request, by the pull request's address: the first one of the task that is proven to have
+ * its head.
+ */
 export async function findCheckouts(
   git: ProofReads,
   cache: CorrelationCache,

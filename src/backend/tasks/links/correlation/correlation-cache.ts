@@ -18,7 +18,7 @@ export interface CorrelationParts {
 
 export type HostedRemote = RepoRemote & LinkRemote
 
-/** How many worktrees of a batch are looked at side by side. */
+/** How many worktrees of a batch are read at once. */
 export const worktreeConcurrency = 8
 
 function memoize<Args extends string[], Value>(read: (...args: Args) => Value): (...args: Args) => Value {
@@ -31,8 +31,8 @@ function memoize<Args extends string[], Value>(read: (...args: Args) => Value): 
 }
 
 /**
- * The reads that one batch of correlations shares. Each raises its failure: a branch is deleted because nothing was found that
- * needs it.
+ * Caches the reads that one batch of correlations shares. Failures are thrown, because a branch may be deleted when
+ * nothing is found that needs it.
  */
 export function createCorrelationCache({ db, git, provider, resolveRepositoryIdentity }: CorrelationParts) {
   const repos = once(() => new Map(db.getRepos().flatMap((repo) => (repo.trusted ? [[repo.id, repo.path]] : []))))
@@ -58,7 +58,7 @@ export function createCorrelationCache({ db, git, provider, resolveRepositoryIde
     return new Map((await Promise.all(reading)).flat())
   })
 
-  /** Null when the repository or the worktree is not there. */
+  /** The repository and worktree; null when one of them doesn't exist. */
   const readCorrelationContext = memoize(async (repoId: string, worktreeId: string) => {
     const repoPath = repos().get(repoId)
     const worktree = repoPath && (await worktrees(repoPath, repoId)).get(worktreeId)
@@ -85,7 +85,7 @@ export function createCorrelationCache({ db, git, provider, resolveRepositoryIde
     providers,
     remotes,
     identities,
-    /** By the remote's name. */
+    /** The default branches by the remote's name. */
     defaultBranches,
     readCorrelationContext,
     repoPathOf: (repoId: string) => repos().get(repoId),

@@ -8,7 +8,7 @@ const datePattern = /(?:^|\D)20\d\d[-_][01]\d(?!\d)/
 
 const maxKeys = 3
 
-/** The issues that a branch's name may stand for: keys of trackers, as `WEB-12`, and bare numbers. */
+/** The keys of issues in a branch's name: those of trackers, such as `WEB-12`, and plain numbers. */
 export function candidateIssueKeys(name: string): string[] {
   const text = name.trim()
   const keys = [text, text.slice(text.lastIndexOf('/') + 1)].flatMap((candidate) => {

@@ -1,4 +1,4 @@
-/** Puts the answers for a task's links together: one entry for each item, and what stayed unresolved. */
+/** Joins the answers for a task's links: one entry for each item, and the links that could not be resolved. */
 import { linkUrlKey, pullRequestIdentityKey } from '#common/providers/addresses/link-keys.ts'
 import {
   mergeReadCoverage,

@@ -1,4 +1,4 @@
-/** Finds the pull request or issue of a link on its host again. */
+/** Reads the pull request or issue of a link from its host again. */
 import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { issueIdentity, linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
@@ -17,7 +17,7 @@ export interface LinkReadResult<Row> {
   answer: Row | null
   failures: ProviderId[]
   rateLimited: ProviderId[]
-  /** The link could only be looked for by way of the person's list, and that list has not shown it. */
+  /** Set when the link could only be looked for in the person's list, and wasn't found there. */
   snapshotScopedProvider?: ProviderId
 }
 
@@ -44,7 +44,7 @@ export function createLinkReads({ provider, logger }: CorrelationParts, cache: C
     if (rateLimitWaitOf(err) !== undefined) result.rateLimited.push(providerId)
   }
 
-  /** A merge is final: any copy that knows of it will do, and one that doesn't is stale. */
+  /** Reads a merged pull request. A merge is final, so any copy that has it is good, and one without it is outdated. */
   async function readMerged(providerId: ProviderId, url: string) {
     const ifMerged = (row: ProviderPullRequestRow | undefined) => (row?.pullRequest.merged ? row : undefined)
     const lookup = { providerId, url, state: 'closed', visibility: 'repository' } as const
@@ -85,7 +85,7 @@ export function createLinkReads({ provider, logger }: CorrelationParts, cache: C
     }
   }
 
-  /** The repositories and projects in which the remotes' host may have an issue of that number. */
+  /** The repositories and projects in which the remotes' host may have an issue with that number. */
   async function listIssueScopes(repoPath: string, providerIds: ProviderId[], itemUrl?: string) {
     const remotes = (await cache.remotes(repoPath)).filter(
       (remote) => !itemUrl || providerIds.some((id) => remoteHostMatchesUrl(remote, itemUrl, id)),
@@ -136,7 +136,10 @@ export function createLinkReads({ provider, logger }: CorrelationParts, cache: C
     return fitting.length > 0 ? fitting.map((scope) => ({ ...lookup, ...scope })) : [{ ...lookup, ...own, project }]
   }
 
-  /** `repoPaths` tell where to look when the address does not name the issue's repository or project. */
+  /**
+   * Reads the issue of a link. `repoPaths` tell where to look when the address does not name the issue's repository or
+   * project.
+   */
   async function readIssueLink(link: TaskIssueLink, repoPaths: readonly string[]) {
     const providerId = resolveLinkProvider({ url: link.url, provider: link.providerId }, await cache.providers())
     if (!providerId || link.state === 'deleted') return resultOf<ProviderIssueRow>()

@@ -11,12 +11,15 @@ export interface MergeTargetEvidence {
   branch: string
   upstreamRef: string | null
   upstreamRemote: string | null
-  /** The pull requests whose head the worktree holds. */
+  /** The pull requests whose head the worktree has. */
   attributed: readonly ProviderPullRequestRow[]
   remotes: readonly HostedRemote[]
 }
 
-/** Records the base of a branch's pull request as what the branch is meant to merge into, unless the user chose that. */
+/**
+ * Notes the base of a branch's pull request as the branch into which it will be merged, unless the person has chosen
+ * one.
+ */
 export function createMergeTargetDetector(git: Pick<GitService, 'readMergeTargets' | 'recordDetectedMergeTarget'>) {
   const memo = createLookupHolds<string>()
 

@@ -1,4 +1,4 @@
-/** What the pull requests of a branch say of whether deleting it would lose work. */
+/** Finds out from a branch's pull requests whether deleting the branch would lose work. */
 import { withTimeout } from '#common/async/cancellation.ts'
 import type { BranchPullRequest } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
@@ -14,7 +14,7 @@ import { baseRemotesOf } from './branch-match.ts'
 import { readBranchCandidates, type BranchCandidates } from './branch-candidates.ts'
 import { createCorrelationCache, type CorrelationParts } from './correlation-cache.ts'
 
-/** Without the facts a deletion is only more careful, so a slow host does not hold it up. */
+/** How long to wait for a host. Without the facts a deletion is only more careful. */
 const readBudgetMs = 10_000
 
 const withoutAnswer = (guard: WorktreeDeletionGuard) => ({ ...guard, pullRequestsUnknown: true as const })
@@ -24,7 +24,10 @@ const factsOf = ({ number, url, headSha }: ProviderPullRequest) => ({ number, ur
 export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchReads: BranchReads }): PullRequestFacts {
   const { git, provider, branchReads, logger } = parts
 
-  /** Everything in the worktree went into the merge only when the merged head is its head, or lies above it. */
+  /**
+   * Whether a merged pull request contains everything in the worktree. That is so only when the merged head is the
+   * worktree's head, or a later commit.
+   */
   async function mergedCoversUnpushed({ worktreePath, headSha }: WorktreeDeletionGuard, mergedSha: string | undefined) {
     if (!headSha || !mergedSha || !/^[\da-f]{7,64}$/i.test(mergedSha)) return false
     return headSha.startsWith(mergedSha) || git.isAncestor(worktreePath, headSha, mergedSha).catch(() => false)
@@ -92,7 +95,10 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
       return isTarget
     },
 
-    /** From the person's own lists: a repository may have thousands of branches. */
+    /**
+     * The pull requests of all branches. They come from the person's own lists, because a repository may have thousands
+     * of branches.
+     */
     async listBranchPullRequests(repoId) {
       const byBranch = new Map<string, BranchPullRequest>()
       const cache = createCorrelationCache(parts)

@@ -15,17 +15,22 @@ import { assembleIssues, assemblePullRequests, type ReadLink } from './link-asse
 import { createLinkReads } from './link-reads.ts'
 
 export interface TaskLinkCorrelator {
-  /** One result for each request, in their order. It doesn't wait for a host that hangs while others answer. */
+  /**
+   * Finds the items of links. Answers one result for each request, in their order, and doesn't wait for a slow host
+   * when others have answered.
+   */
   resolveTaskLinkCorrelations(
     requests: readonly TaskLinkCorrelationRequest[],
   ): Promise<PromiseSettledResult<TaskLinkCorrelation>[]>
-  /** The task's pull requests whose head one of its worktrees holds. No host is asked. */
+  /** The task's pull requests for which a worktree of the task has the head. No host is asked. */
   getTaskPrLinkCheckouts(taskId: string): Promise<{ links: LinkCheckout[] }>
-  /** One result for each task, in their order. What they share is read once. */
+  /**
+   * `getTaskPrLinkCheckouts` for several tasks, with one result for each, in their order. What they share is read once.
+   */
   getTaskPrLinkCheckoutsBatch(taskIds: readonly string[]): Promise<PromiseSettledResult<{ links: LinkCheckout[] }>[]>
 }
 
-/** Reads links within one batch. All are asked for at once, so that those of one host travel together. */
+/** Reads the links of one batch. All are requested at once, so that those of one host share requests. */
 export function createLinkCorrelation(parts: CorrelationParts, cache: CorrelationCache) {
   const reads = createLinkReads(parts, cache)
 

@@ -24,8 +24,8 @@ import { createLinkCorrelation } from './task-link-correlator.ts'
 
 export interface WorktreeCorrelator {
   /**
-   * One result for each request, in their order; null for a worktree that is not there. It doesn't wait for a host that hangs
-   * while others answer.
+   * Finds the items that belong to worktrees. Answers one result for each request, in their order, or null for a
+   * worktree that doesn't exist. Doesn't wait for a slow host when others have answered.
    */
   resolveWorktreeCorrelationsBatch(
     requests: readonly WorktreeCorrelationRequest[],
@@ -42,11 +42,11 @@ function completenessOf(ofLinks: ReadCoverage | undefined, failed: ProviderId[])
   return coverage.fetchFailed ? coverage : undefined
 }
 
-/** What the hosts know of a worktree's branch, together with the links of its task. */
+/** Joins what the hosts know about a worktree's branch with the links of its task. */
 export function createWorktreeCorrelator(parts: CorrelationParts & HostReads): WorktreeCorrelator {
   const { db, git, events, logger } = parts
   const detectMergeTarget = createMergeTargetDetector(git)
-  /** The merged heads for which the remotes were asked. */
+  /** The merged heads for which the remotes were fetched already. */
   const fetchedFor = new Set<string>()
 
   async function fetchFor(headSha: string, { path }: Checkout): Promise<void> {
@@ -60,7 +60,10 @@ export function createWorktreeCorrelator(parts: CorrelationParts & HostReads): W
     }
   }
 
-  /** Empty for a pull request of an earlier branch of the same name, unless the task is linked to it. */
+  /**
+   * Adds the worktree to a pull request. Answers none for a pull request of an earlier branch with the same name,
+   * unless the task is linked to it.
+   */
   async function withCheckout(found: CorrelatedPullRequest, checkout: Checkout): Promise<CorrelatedPullRequest[]> {
     const candidate = candidateOfRow(found.entry)
     if (!found.branchMatched && !checkoutFitsPullRequest(checkout, candidate)) return [found]

@@ -9,38 +9,40 @@ import { createLookupHolds, type HoldHandle, type HoldOptions } from './lookup-h
 
 export interface BranchLookup {
   providerId: ProviderId
-  /** The installation of a self-hosted provider. */
+  /** The address of a self-hosted provider. */
   host?: string
   target: BranchCoordinate
 }
 
-/** `unasked`: no connection serves the repository. */
+/** The pull requests of a branch. `unasked`: there is no connection for the repository. */
 export type BranchReadResult =
   | { status: 'proven'; pullRequests: ProviderPullRequestRow[] }
   | { status: 'failed'; error: unknown }
   | { status: 'unasked' }
 
 export interface BranchReadOptions extends HoldOptions {
-  /** Limits `forceRefresh` to these branches. */
+  /** The branches to which `forceRefresh` is limited. */
   forceBranches?: ReadonlySet<string>
 }
 
 export interface BranchReads {
-  /** It never fails. */
+  /** Reads the pull requests of branches. Never fails. */
   read(lookups: readonly BranchLookup[], options?: BranchReadOptions): Promise<Map<BranchLookup, BranchReadResult>>
-  /** For a host that takes too long. It may be older than what `read` would hold. */
+  /** The last answer for a branch, when a host takes too long. It may be older than what `read` would still use. */
   lastAnswer(lookup: BranchLookup): BranchReadResult
   expireBranchPullRequests(branches: Iterable<string>): void
   clear(): void
 }
 
-/** Pushes, writes and the person's list of open pull requests end a hold earlier. */
+/**
+ * How long answers are used. Pushes, writes and changes in the person's list of open pull requests end this earlier.
+ */
 export const branchPullRequestsTtlMs = 5 * 60_000
 
 const memoKeyOf = ({ providerId, host, target: { owner, repo, project, headOwner, branch } }: BranchLookup) =>
   JSON.stringify([providerId, host, owner, repo, project, headOwner]).toLowerCase() + branch
 
-/** The pull requests of branches, a hundred branches to a request. */
+/** Reads the pull requests of branches, up to a hundred branches with one request. */
 export function createBranchReads(provider: Pick<ProviderReads, 'lookUpBranchPullRequests'>): BranchReads {
   const holds = createLookupHolds<ProviderPullRequestRow[]>()
   const handlesByBranch = new Map<string, Map<string, HoldHandle>>()

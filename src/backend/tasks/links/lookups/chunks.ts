@@ -6,7 +6,10 @@ interface TargetedLookup {
   target: { owner: string; repo: string; project?: string; branch: string }
 }
 
-/** Lookups of one branch of one repository stay in one batch, unless they alone are too many for it. */
+/**
+ * Divides lookups into batches. Those of one branch in one repository stay together, unless they alone are too many for
+ * a batch.
+ */
 export function batchLookupsByTarget<Lookup extends TargetedLookup>(lookups: readonly Lookup[]): Lookup[][] {
   const groups = Map.groupBy(lookups, ({ target: { owner, repo, project = '', branch } }) =>
     [owner.toLowerCase(), repo.toLowerCase(), project.toLowerCase(), branch].join('\0'),
@@ -30,7 +33,7 @@ export function batchLookupsByTarget<Lookup extends TargetedLookup>(lookups: rea
 
 export interface ChunkAnswer<Answer> {
   supported: boolean
-  /** Each under the key that its coordinate was sent with. */
+  /** The answers, each with the key of the coordinate that was sent. */
   lookups: (Answer & { key: string })[]
 }
 
@@ -41,14 +44,16 @@ export interface ChunkedResolution<Coordinate, Answer, Value, Reply extends Chun
   options: HoldOptions
   send: (coordinates: (Coordinate & { key: string })[]) => Promise<Reply>
   toValue: (answer: Answer) => Value
-  /** Called once for a chunk that left entries unanswered. What it throws is the failure of those entries. */
+  /**
+   * Called once for a batch that left entries without an answer. What it throws becomes the failure of those entries.
+   */
   onMissing: (reply: Reply) => void
   onRegistered: (coordinate: Coordinate, memoKey: string, handle: HoldHandle) => void
-  /** The first chunk waits for it. */
+  /** A promise for which the first batch waits. */
   after?: Promise<unknown>
 }
 
-/** Asks a host one chunk after another, and registers every answer in the holds at once. It never fails. */
+/** Sends one batch after another to a host, and makes all answers available to other callers at once. Never fails. */
 export function resolveInChunks<Coordinate, Answer, Value, Reply extends ChunkAnswer<Answer>>(
   resolution: ChunkedResolution<Coordinate, Answer, Value, Reply>,
 ): Promise<unknown> {

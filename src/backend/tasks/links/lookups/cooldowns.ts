@@ -2,13 +2,16 @@ export interface CooldownTracker {
   now: () => number
   remainingMs(key: string): number
   /**
-   * `startedAt`: when the request began that failed. One that began before the last cooldown ended is no further refusal, and
-   * adds only the time that the host itself asked for.
+   * Notes a refusal. `startedAt` is when the refused request began. One that began before the last pause ended doesn't
+   * count as a further refusal, and adds only the time that the host itself asked for.
    */
   trip(key: string, options?: { minCooldownMs?: number; startedAt?: number }): void
 }
 
-/** How long to leave something alone that has refused: twice as long each time that it refuses again soon after. */
+/**
+ * Decides how long to leave something alone that has refused. The time doubles each time that it refuses again soon
+ * after.
+ */
 export function createCooldownTracker({
   now,
   baseCooldownMs,

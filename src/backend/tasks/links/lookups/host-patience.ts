@@ -8,9 +8,9 @@ import { readFailure } from '#backend/providers/data/records/read-failures.ts'
 import type { BranchLookup, BranchReadResult, BranchReads } from './branch-reads.ts'
 import type { ResolveRepository } from './repository-identities.ts'
 
-/** How long a batch waits for a slow host when another one has answered. */
+/** How long a batch waits for a slow host after another one has answered. */
 const patienceMs = 5000
-/** What is held of a host that was late before still comes within this time. */
+/** How long to wait for a host that was late before. Answers that are cached come within this time. */
 const heldAnswerMs = 200
 const announceAfterMs = 500
 
@@ -25,8 +25,9 @@ const hostOf = (providerId: ProviderId, address: string | undefined) =>
   isSelfHostedProvider(providerId) ? `${providerId} ${normalizeDomain(address)}` : providerId
 
 /**
- * The same reads, for one batch. They go without a host that hangs as soon as another one has answered: what was known
- * before stands in, or the read fails. What such a host answers later is kept by the reads, and pages are told to ask again.
+ * The same reads for one batch, which doesn't wait for a host that hangs after another one has answered. What was known
+ * before is then answered, or the read fails. What such a host answers later is cached, and pages are told to ask
+ * again.
  */
 export function withHostPatience<Parts extends HostReads>(parts: Parts): Parts {
   const { provider, branchReads, resolveRepositoryIdentity, events } = parts

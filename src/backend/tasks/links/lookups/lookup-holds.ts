@@ -1,6 +1,6 @@
 export interface HoldOptions {
   forceRefresh?: boolean
-  /** The forced lookups of one scope share their answers. */
+  /** Names lookups that share their answers even when they are forced. */
   scope?: string
 }
 
@@ -8,7 +8,7 @@ export interface HoldHandle {
   release(): void
 }
 
-/** Shares a running or recent lookup between callers. Neither a failure nor an answer of nothing is held. */
+/** Lets callers share a running or recent lookup. Failures and empty answers aren't kept. */
 export interface LookupHolds<Value> {
   holds(key: string, options?: HoldOptions): boolean
   lookup(
@@ -17,16 +17,16 @@ export interface LookupHolds<Value> {
     ttlMs: number,
     produce: () => Promise<Value | undefined>,
   ): Promise<Value | undefined>
-  /** For a lookup that was started elsewhere. */
+  /** Adds a lookup that was started elsewhere. */
   register(key: string, answer: Promise<Value | undefined>, ttlMs: number, options?: HoldOptions): HoldHandle
   clear(): void
-  /** Rises with every `clear`. */
+  /** A number that rises with every `clear`. */
   generation(): number
 }
 
 interface Hold<Value> extends HoldOptions {
   answer: Promise<Value | undefined>
-  /** Infinite while the lookup runs. */
+  /** When the answer expires; infinite while the lookup runs. */
   expiresAt: number
 }
 

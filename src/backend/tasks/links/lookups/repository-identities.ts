@@ -25,17 +25,17 @@ export interface RepositoryRequest {
 
 export type ResolveRepository = (request: RepositoryRequest) => Promise<RepositoryResolution>
 
-/** All by `remoteRenameKey`. */
+/** The present names of repositories. All members use the keys of `remoteRenameKey`. */
 export interface CanonicalIdentities {
   canonical: RenameMap
   forks: ReadonlyMap<string, Pick<ResolvedRepository, 'isFork' | 'parent'>>
-  /** Gone, or private to another account: hosts don't tell which. */
+  /** Repositories that are gone or private to another account. Hosts don't tell the difference. */
   hidden: ReadonlySet<string>
 }
 
 const resolutionTtlMs = 15 * 60_000
 
-/** Remembers what the hosts say that remotes lead to. */
+/** Finds out to which repositories remotes lead, and remembers the hosts' answers. */
 export function createRepositoryIdentityResolver(resolveRepository: ResolveRepository) {
   const holds = createLookupHolds<RepositoryResolution>()
 
@@ -75,7 +75,10 @@ export function renameVerdict(
   }
 }
 
-/** What the remotes' repositories are called now, and of which they are forks. Only connected hosts are asked. */
+/**
+ * Finds the present names of the remotes' repositories, and the repositories of which they are forks. Only connected
+ * hosts are asked.
+ */
 export async function resolveCanonicalIdentities(
   resolveRepositoryIdentity: ResolveRepository,
   remotes: readonly (LinkRemote & { url: string })[],

@@ -6,7 +6,7 @@ import type { WorktreeRef } from '../correlation/branch-candidates.ts'
 import { toPullRequestSnapshot } from '../snapshots/item-snapshots.ts'
 import { findLinkBindings } from '../snapshots/link-bindings.ts'
 
-/** Links the pull requests of a task's branches to it. Answers the tasks whose links changed. */
+/** Links the pull requests of a task's branches to the task. Answers the tasks whose links changed. */
 export function attachBranchMatchedPullRequests(
   db: AppDatabase,
   logger: ScopedLogger,

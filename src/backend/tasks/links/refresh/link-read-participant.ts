@@ -8,11 +8,11 @@ export interface LinkReadRequest {
   read: LinkReadScope
 }
 
-/** Something that waits for pull requests to change, and has the background reads look at them in every pass. */
+/** Something that waits for changes of pull requests, so that the background reads include these in every pass. */
 export interface LinkReadParticipant {
-  /** It waits for something, so passes run although nobody looks. */
+  /** Whether it waits for something. Passes then run although nobody is looking. */
   standing(): boolean
   reads(): LinkReadRequest[]
-  /** After the reads of a pass. */
+  /** Called after the reads of a pass. */
   onPass(): Promise<void>
 }

@@ -10,30 +10,32 @@ import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import { createCooldownTracker } from '../lookups/cooldowns.ts'
 import type { LinkSnapshotService } from '../snapshots/link-snapshots.ts'
 
-/** `standard` takes a read of the last minute; `full` asks the host. */
+/** How recent the facts must be. `standard` accepts a read of the last minute; `full` asks the host. */
 export type LinkReadScope = 'standard' | 'full'
 
 export interface LinksRead {
   /** The tasks whose links look different now. */
   touchedTaskIds: string[]
   changedLinks: number
-  /** Links for which the host answered, if only that there is no such item. */
+  /** Links for which the host has answered, also when it said that there is no such item. */
   readLinkIds: string[]
   failedLinkIds: string[]
   rateLimitedProviderIds: ProviderId[]
 }
 
-/** Reads links again and stores what their hosts say. Links that no connection serves are passed over. */
+/** Reads links again and stores what their hosts say. Links without a connection are skipped. */
 export interface LinkReader {
-  /** For a caller that announces the touched tasks itself. */
+  /** Reads links for a caller that announces the changed tasks itself. */
   readLinks(links: readonly LinkRecord[], scope: LinkReadScope): Promise<LinksRead>
   refreshLinks(links: readonly LinkRecord[], scope: LinkReadScope): Promise<LinksRead>
-  /** Leaves the provider alone for a while when `err` is its refusal for rate, and says whether it was. */
+  /** Stops asking a provider for a while when `err` says that its rate limit was reached. Answers whether it does. */
   noteFailure(providerId: ProviderId, err: unknown, startedAt: number): boolean
   cooldownMs(providerId: ProviderId): number
 }
 
-/** Pull requests that are asked for together travel in one request; each issue takes its own. */
+/**
+ * How many links are read at once. Pull requests that are requested together share a request; each issue needs its own.
+ */
 const concurrency = { pr: 100, issue: 4 }
 
 export function createLinkReader({

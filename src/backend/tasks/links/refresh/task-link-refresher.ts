@@ -12,22 +12,22 @@ import { attachBranchMatchedPullRequests } from './auto-attach.ts'
 import type { LinkReader, LinksRead } from './link-reader.ts'
 
 export interface RefreshRequest {
-  /** For the log. */
+  /** Why it is refreshed, for the log. */
   reason: 'user-request' | 'agent-request' | 'push' | 'turn-ended' | 'published' | 'awaited'
-  /** Runs even when the task was refreshed a moment ago. */
+  /** Whether the refresh runs even when the task was refreshed a moment ago. */
   bypassFloor?: boolean
-  /** `branches` only looks for pull requests of the task's branches that are not linked yet. */
+  /** `branches` only looks for unlinked pull requests of the task's branches. */
   parts: 'all' | 'branches'
 }
 
 export interface LinkSelection {
   linkKind?: 'pr' | 'issue'
   bindingId?: string
-  /** Passes what was read within the last minute. */
+  /** Whether to read even links that were read within the last minute. */
   force?: boolean
 }
 
-/** Reads the pull requests and issues of one task at once. Trouble with a host is part of the answer. */
+/** Reads the pull requests and issues of one task now. Problems with a host are part of the answer. */
 export interface TaskLinkRefresher {
   refreshNow(taskId: string, request: RefreshRequest): Promise<LinkRefreshResult>
   refreshTaskLinks(taskId: string, selection: LinkSelection): Promise<LinkRefreshResult>

@@ -1,4 +1,4 @@
-/** The line on its error output by which an agent's program says that it has published a pull request. */
+/** Reads the line on its error output with which an agent's program says that it has published a pull request. */
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
 import { decodeSegment } from '#common/providers/addresses/base-urls.ts'
@@ -12,7 +12,7 @@ import { joinOwnerAndProject, normalizeLinkRepo } from '#common/providers/remote
 export interface CodeChangePublished {
   provider: ProviderId
   url: string
-  /** `owner/name`; the owner may hold further slashes. */
+  /** The repository as `owner/name`; the owner may contain further slashes. */
   repo: string
   identifier: string
 }
@@ -47,7 +47,7 @@ function repositoryOf({ provider, repo }: CodeChangePublished): { path: string; 
 
 const comparablePath = (url: URL) => decodeSegment(url.pathname)?.replace(/\/+$/, '').toLowerCase()
 
-/** The notice's address, when it is that of the pull request which the notice names. */
+/** The address in a notice, if it is that of the pull request which the notice names. */
 function validatePublishedPrUrl(notice: CodeChangePublished): URL | undefined {
   const url = parseHttpRemote(notice.url)
   return url && namesPullRequest(url, notice) ? url : undefined

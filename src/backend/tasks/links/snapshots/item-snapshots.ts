@@ -57,7 +57,7 @@ export function toPullRequestSnapshot(pullRequest: Row.ProviderPullRequest): Pul
   })
 }
 
-/** Of a full read, which every read of a single issue is. */
+/** Makes a snapshot of a complete read. Every read of a single issue is complete. */
 export function toIssueSnapshot(issue: Row.ProviderIssue): LinkSnapshot {
   const { url, identifier, redirectedFrom } = issue
   return withoutUndefined({

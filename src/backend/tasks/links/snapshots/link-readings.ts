@@ -1,14 +1,14 @@
-/** What a stored link says now, where its columns alone would mislead. */
+/** Reads facts from stored links whose columns alone would mislead. */
 import type { ChecksState } from '#common/tasks/link-facts.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 
-/** Null while the stored checks are those of an earlier head. */
+/** The state of a link's checks; null while the stored ones belong to an earlier head. */
 export const currentChecks = ({ checks, checksHeadSha, headSha }: LinkRecord): ChecksState | null =>
   checksHeadSha === headSha ? checks : null
 
-/** Checks begin some time after a push. Where a head has none for this long, none may come. */
+/** After this time without checks, a new head counts as having none. They begin some time after a push. */
 export const noChecksAfterMs = 10 * 60_000
 
-/** A snapshot leaves out an empty list, so only a link that was never read has unknown reviews. */
+/** The reviews of a link; null when it was never read. A snapshot leaves out an empty list. */
 export const knownReviews = ({ reviewsBy, syncedAt }: LinkRecord): string[] | null =>
   reviewsBy ?? (syncedAt ? [] : null)

@@ -9,21 +9,24 @@ import type { LinkRecord, LinkSnapshot } from '#backend/storage/tables/links.ts'
 import { toIssueSnapshot, toPullRequestSnapshot } from './item-snapshots.ts'
 import { newReviews, parseReviewEntry } from '#backend/tasks/news/item-news.ts'
 
-/** Reads pull requests and issues from their hosts, and keeps the copies that links carry. */
+/** Reads pull requests and issues from their hosts, and stores the copies that belong to links. */
 export interface LinkSnapshotService {
-  /** Undefined when the host has no such item. It fails when the host can't be asked, or does not answer. */
+  /**
+   * Reads an item; undefined when the host says that it doesn't exist. Fails when the host can't be asked, or does not
+   * answer.
+   */
   captureLinkSnapshot(
     providerId: ProviderId,
     kind: 'pr' | 'issue',
     url: string,
     options?: PointReadOptions,
   ): Promise<LinkSnapshot | undefined>
-  /** Answers the tasks whose links look different now. */
+  /** Stores a snapshot, and answers the tasks whose links look different now. */
   store(link: LinkRecord, snapshot: LinkSnapshot): string[]
   announce(taskIds: Iterable<string>): void
-  /** For a write of a GitHub issue: reads that began before are late. */
+  /** Begins a write of a GitHub issue: reads that began before count as late. */
   nextIssueReadGeneration(): number
-  /** Hears of every stored snapshot, also of one that changed nothing. */
+  /** Calls the listener after every stored snapshot, even when it changed nothing. */
   onStored(listener: (linkId: string) => void): () => void
 }
 

@@ -30,10 +30,13 @@ export function createPublishedPrCapture({
   events: BackendEventEmitter
   logger: ScopedLogger
   git: Pick<GitService, 'listRemotes'>
-  /** Reads the new link. */
+  /** Reads the new link from its host. */
   onAttached: (taskId: string) => Promise<unknown>
 }): (session: PublishingSession, notice: PublishedCodeChange) => Promise<void> {
-  /** An agent can print anything, so only a pull request of its own repository counts. */
+  /**
+   * Links the published pull request. It must belong to the agent's own repository, because an agent can print
+   * anything.
+   */
   async function attach(session: PublishingSession, taskId: string, notice: CodeChangePublished): Promise<boolean> {
     const { provider: providerId, url, identifier } = notice
     const listed = await git.listRemotes(session.worktreePath)

@@ -1,4 +1,4 @@
-/** Brings the links of a GitHub pull request or issue up to date that Orvane itself has written. */
+/** Updates the links of a GitHub pull request or issue to which Orvane itself has written. */
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { IssueWriteRecord } from '#common/providers/issue-writes.ts'
@@ -13,7 +13,7 @@ type Coordinate = Pick<IssueWriteRecord, 'owner' | 'repo' | 'number'>
 type Scope = { domain?: string }
 
 export function createWrittenItems({ db, snapshots }: { db: AppDatabase; snapshots: LinkSnapshotService }) {
-  /** The linked issues of one installation, each with its key in the capture fence. */
+  /** The linked issues of one installation, each with the key that keeps late reads out. */
   const listIssues = (domain: string) =>
     db.listLinkedGitHubIssues().flatMap((issue) => {
       const key = githubIssueCaptureKey('issue', issue.provider, issue.url)
@@ -26,7 +26,7 @@ export function createWrittenItems({ db, snapshots }: { db: AppDatabase; snapsho
     return spell(item?.owner, item?.repo, item?.identifier) === spell(owner, repo, number)
   }
 
-  /** A write answers the node in its present form, which may not be the one that was stored. */
+  /** Notes the present node id of an issue, which a write answers. It may differ from the stored one. */
   function recordNode(nodeId: string, expectedNodeId: string | undefined, domain: string): string {
     const node = qualifyNodeId(nodeId, domain)
     if (expectedNodeId) db.recordIssueNodeAlias(qualifyNodeId(expectedNodeId, domain), node)
@@ -49,7 +49,7 @@ export function createWrittenItems({ db, snapshots }: { db: AppDatabase; snapsho
   }
 
   return {
-    /** Answers the ids of the links that the write has merged. */
+    /** Updates the links of a pull request after a write. Answers the ids of the links that became merged. */
     applyGitHubPullRequestWrite(written: Coordinate & Partial<PullRequestWriteRecord>): string[] {
       const { url, title, state, closedAt, headSha, updatedAt: providerUpdatedAt } = written
       if (!url) return []

@@ -10,9 +10,9 @@ import { listen } from '#backend/foundation/events/listen.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
 
-/** Whoever looks into the archive often looks there again. */
+/** How long the archive stays in memory. Somebody who looks into it often does so again soon. */
 const keptMs = 60_000
-/** Others are served between them. */
+/** How many tasks are read at once, so that others are served in between. */
 const readAtOnce = 100
 const searchedAtOnce = 1000
 
@@ -22,7 +22,7 @@ interface ArchivedTask {
   row: TaskFilterRow
 }
 
-/** Some of the archive, the oldest first. The lists stay the same objects while nothing changes. */
+/** A part of the archive, the oldest tasks first. The lists stay the same objects while nothing changes. */
 export interface ArchivePart {
   tasks: readonly PaletteTaskItem[]
   rows: readonly TaskFilterRow[]
@@ -33,7 +33,7 @@ export interface ArchiveIndex {
   dispose(): void
 }
 
-/** What archived tasks are found by. It is in memory only while somebody searches. */
+/** The texts in which archived tasks are searched. They are in memory only while somebody searches. */
 export function createArchiveIndex({ db, events }: { db: AppDatabase; events: BackendEventEmitter }): ArchiveIndex {
   const known = new Map<string, ArchivedTask>()
   let parts: readonly ArchivePart[] | undefined

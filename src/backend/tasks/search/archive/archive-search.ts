@@ -29,7 +29,7 @@ interface ArchiveSearchOptions {
   search: { matchSessions: (request: SessionMatchesRequest) => Promise<SessionMatches> }
 }
 
-/** Looks through the archive, so that pages hold only what they show of it. */
+/** Searches the archive, so that pages load only the part that they show. */
 export function createArchiveSearch({ db, events, search: { matchSessions } }: ArchiveSearchOptions) {
   const index = createArchiveIndex({ db, events })
 
@@ -44,7 +44,7 @@ export function createArchiveSearch({ db, events, search: { matchSessions } }: A
     return tasks.map(({ id }) => id)
   }
 
-  /** Where notes, files, links and conversations have the words. */
+  /** The tasks whose notes, files, links and conversations contain the words. */
   async function findInTexts({ q, searchIn }: ArchiveRequest['search'], ids: readonly string[]): Promise<SearchHits> {
     const request = searchRequestOf(q, searchIn)
     if (!request) return noHits
