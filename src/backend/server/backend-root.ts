@@ -26,16 +26,22 @@ import { applyProfileSeedSettings, registerProfileSeedRepos } from './profile-se
 import { createServices, type BackendServices } from './services.ts'
 
 const strategiesMigratedKey = 'migrations.agentStrategies'
-/** What deleted tasks took goes back to the disk a little at a time. */
+/**
+ * How often to look for free space after deletions, and how long to wait between two steps of giving it back to the
+ * disk.
+ */
 const [spaceCheckMs, spacePauseMs] = [10 * 60_000, 50]
 
 /**
- * The back end of one data folder. The desktop program and the server without windows build one each, and hand it to
- * whatever brings requests: see `services.ts` to add a service and `handlers/handler-sets.ts` to answer requests.
+ * The back end of one data folder. The desktop program and the server without windows each build one, and connect it
+ * with whatever brings requests. See `services.ts` to add a service, and `handlers/handler-sets.ts` to answer requests.
  */
 export interface BackendRoot extends BackendServices {
   handlers: RequestHandlers
-  /** Agents run on and are found again by the next start, unless the options or the machine say otherwise. */
+  /**
+   * Ends the back end. Agents continue and are found again by the next start, unless the options or the machine don't
+   * allow that.
+   */
   shutdown(options?: ShutdownOptions): Promise<void>
 }
 
@@ -53,7 +59,7 @@ export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
   }
 }
 
-/** A failed start that the person can mend; its message tells how. */
+/** Whether a start has failed for a reason that the person can remove. The message says how. */
 export const isStartRefusal = (err: unknown): err is Error =>
   err instanceof BackendDatabaseOwnedError || err instanceof DataFolderError
 

@@ -10,7 +10,7 @@ import { unobservedPages } from '#contract/desktop-channels/testing/unobserved.t
 import { connectDesktopPages } from './desktop-pages.ts'
 import { openTestBackend } from './testing/test-backend.ts'
 
-/** A window of this desktop with a back end of its own. */
+/** Opens a window of this desktop with a back end of its own. */
 async function openWindow(isRemote: () => boolean = () => false) {
   onTestFinished(await openTestScreen())
   const desktop = createTestShell({ '/index.html': '<title>Page</title>' })

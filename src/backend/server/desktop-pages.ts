@@ -9,7 +9,7 @@ import { handleRequest, isOffered, requestMethods } from '#contract/requests/cal
 import type { BackendRoot } from './backend-root.ts'
 import { runInRequestContext } from './request-context.ts'
 
-/** Hears what pages ask and are sent. */
+/** Called with what pages request and are sent. */
 export interface PageTraffic extends Pick<InvokeOptions<ChannelPage>, 'onInvoke' | 'onSlowInvoke'> {
   frameCounterOf: (pageId: number) => FrameCounter
 }
@@ -17,7 +17,7 @@ export interface PageTraffic extends Pick<InvokeOptions<ChannelPage>, 'onInvoke'
 export interface DesktopPagesOptions<Page extends ChannelPage> {
   root: Pick<BackendRoot, 'db' | 'handlers' | 'events' | 'terminalChannel'>
   channels: ShellChannels<Page>
-  /** Every page that a window shows now. */
+  /** Answers every page that a window shows now. */
   pages: () => Page[]
   isRemote: IsRemote<Page>
   hasRemoteSenders: () => boolean
@@ -28,8 +28,9 @@ export interface DesktopPagesOptions<Page extends ChannelPage> {
 const callerIdOf = (page: ChannelPage): string => `window:${page.id}`
 
 /**
- * Joins the desktop's windows to the back end in their own process: their requests come over the invoke channel, each on
- * the channel of its dotted name, and every event reaches them on the channel of its name. Answers what parts them.
+ * Connects the desktop's windows with the back end in the same process. Requests come over the invoke channel, each on
+ * the channel of its dotted name, and every event is sent on the channel of its name. Answers a function that
+ * disconnects them.
  */
 export function connectDesktopPages<Page extends ChannelPage>({
   root,

@@ -1,27 +1,31 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ConnectionRole } from '#common/server/access.ts'
 
-/** Who makes the request that is being served. */
+/** Who sent the request that is being answered. */
 export interface RequestContext {
   role: ConnectionRole
-  /** The user of the owner's account to whom the calling device belongs, where that is known. */
+  /** The user of the owner's account to whom the calling device belongs; null when that isn't known. */
   ownerAccountDeviceUserId: string | null
   /** The remote session of a browser or a paired device; null for a window of this machine's desktop. */
   sessionId: string | null
-  /** The remote sessions that are connected now; absent where no server runs. */
+  /** The remote sessions that are connected now; absent when no server is running. */
   connectedSessionIds?: () => ReadonlySet<string>
-  /** What the calling page's `getCallerId` answers, on either road: by it a page knows the events that are meant for it. */
+  /**
+   * The id that `getCallerId` answers to the calling page. By it, a page recognises the events that are meant for it.
+   */
   callerId?: string
-  /** Where the calling page was served from, if its browser says so. */
+  /** The address from which the calling page was served, if its browser tells that. */
   pageOrigin?: string
-  /** The page that calls, for what it holds only as long as it is connected, such as views of terminals. */
+  /** The calling page, for things that it holds only while it is connected, such as views of terminals. */
   connection?: { connectionId: string; principal: string }
 }
 
 const desktopContext: RequestContext = { role: 'owner', ownerAccountDeviceUserId: null, sessionId: null }
 const contexts = new AsyncLocalStorage<RequestContext>()
 
-/** Holds from the start of a handler to its end, across every `await` in it. */
+/**
+ * The context of the present request. It is available from the beginning of a handler to its end, across every `await`.
+ */
 export const currentRequestContext = (): RequestContext => contexts.getStore() ?? desktopContext
 
 export const runInRequestContext = <Result>(context: RequestContext, handle: () => Result): Result =>

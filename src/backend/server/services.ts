@@ -72,7 +72,7 @@ import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
 
-/** Hears what people do, without what they wrote. */
+/** Receives events about what people do, without what they wrote. */
 export interface Telemetry {
   track(event: UsageEventName, data: UsageEventData): void
 }
@@ -80,19 +80,19 @@ export interface Telemetry {
 /** No service collects usage, so nothing about it is kept or sent. */
 const uncollectedUsage: Telemetry = { track() {} }
 
-/** What a service gets from the root that builds it. */
+/** What the root gives to every service that it builds. */
 export interface ServiceContext extends ServerRuntimeOptions {
   db: AppDatabase
-  /** Settles soon after the start, or when the back end shuts down: heavy work that nobody waits for begins then. */
+  /** Settles soon after the start, or when the back end shuts down. Heavy work for which nobody waits begins then. */
   started: Promise<void>
-  /** Aborted when the back end shuts down: for jobs that run beside requests. */
+  /** Aborted when the back end shuts down. For jobs that run beside requests. */
   background: AbortSignal
   /**
-   * For services whose end takes time. The end begins while agents are let go of, and the shutdown settles when it is over.
-   * The releases don't wait for it, so it must do without the database.
+   * Adds a function that ends a service and needs time for it. It is called while the back end detaches from agents,
+   * and the shutdown waits for it at the end. The releases don't wait for it, so it must not need the database.
    */
   onShutdown: (end: () => Promise<unknown>) => void
-  /** Runs last, the latest first. */
+  /** Adds a function that releases something at the very end. The last one that was added runs first. */
   onRelease: (release: () => unknown) => void
 }
 
@@ -460,7 +460,7 @@ export function createServices(context: ServiceContext) {
     workspaceMcp,
     mcpRestartDrain,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
-    /** What pages attach views to and type into, whichever road they come by. */
+    /** The channel over which pages attach views and type, whichever way they are connected. */
     terminalChannel: endingUsageSubscriptions(terminal.channel as TerminalChannelService, usage),
     db,
     events,

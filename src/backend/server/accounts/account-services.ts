@@ -17,7 +17,10 @@ import type { ServiceContext } from '../services.ts'
 import { createActiveOrganizationService, parseWhoami, whoamiCacheKey } from './active-organisation.ts'
 import { createFeatureFlags } from './feature-flags.ts'
 
-/** Everything that talks to the maker's account service. While that has no address, none of it sends or waits for anything. */
+/**
+ * Creates everything that talks to the maker's account service. While that has no address, none of it sends or waits
+ * for anything.
+ */
 export function createAccountServices(
   context: ServiceContext,
   { events, fetch }: { events: BackendEventEmitter; fetch: Fetch },
@@ -84,7 +87,7 @@ export function createAccountServices(
     auth: createAuthService({ apiUrl, http, holders }),
     account,
     activeOrganization,
-    /** Null while no organisation sets rules for agents. */
+    /** The rules that the organisation sets for agents; null without any. */
     agentPolicy(): ActiveOrgPolicy | null {
       const { name: orgName, agentPolicy: policy } = activeOrganization.readPersisted() ?? {}
       return orgName !== undefined && policy ? { orgName, policy } : null

@@ -7,10 +7,16 @@ import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 
 const choiceKey = 'activeOrganizationId'
 export const whoamiCacheKey = 'provider.whoami.cache'
-/** What the providers' last answers were, for the next start. All of it belongs to the account that was signed in. */
+/**
+ * The setting that stores the last provider list for the next start. Like the other caches of the providers' answers,
+ * it belongs to the account that was signed in.
+ */
 export const providerListCacheKey = 'provider.list.cache'
 export const featureFlagsCacheKey = 'featureFlags.cache'
-/** Lists of issues and pull requests are large, and every page reads all settings, so they lie among the providers' values. */
+/**
+ * The prefix of stored lists of issues and pull requests. They are large, and every page reads all settings, so they
+ * are stored with the providers' values.
+ */
 export const providerSnapshotPrefix = 'snapshot:'
 const accountCacheKeys = [
   whoamiCacheKey,
@@ -21,13 +27,13 @@ const accountCacheKeys = [
 ]
 const none = JSON.stringify('')
 
-/** Which organisation the person works for, of those that the account belongs to. */
+/** Knows for which of the account's organisations the person works. */
 export interface ActiveOrganizationService {
   read(): Promise<Organisation | null>
-  /** As far as it is known without asking anybody. */
+  /** The organisation, as far as it is known without a request. */
   readPersisted(): Organisation | null
   orgId(): Promise<string | null>
-  /** Null for an organisation that the account does not belong to. */
+  /** Finds an organisation; null when the account doesn't belong to it. */
   resolveScope(organizationId: string): Promise<{ id: string } | null>
   currentFor(whoami: Whoami): Organisation | null
   clearPersistedAuthCaches(): void
@@ -41,9 +47,9 @@ export function createActiveOrganizationService({
 }: {
   db: AppDatabase
   events: BackendEventEmitter
-  /** Null while nobody is signed in. */
+  /** Reads the signed-in person and their organisations; null while nobody is signed in. */
   whoami: () => Promise<Whoami | null>
-  /** The whoami that was stored last. */
+  /** The answer of `whoami` that was stored last. */
   readCached: () => Whoami | null
 }): ActiveOrganizationService {
   const settings = createSettingsWriter({ db, events })
@@ -51,7 +57,7 @@ export function createActiveOrganizationService({
     const id = db.getSettingParsed(choiceKey)
     return typeof id === 'string' && id !== '' ? id : null
   }
-  /** Answers whether another choice is stored now. */
+  /** Stores the chosen organisation. Answers whether the choice has changed. */
   const storeChoice = (id: string) => {
     const text = JSON.stringify(id)
     if ((db.getSetting(choiceKey) ?? none) === text) return false
@@ -107,7 +113,10 @@ const organisationsOf = ({ organization, otherOrganizations }: Whoami) =>
 const resolveOrganisation = (choice: string | null, whoami: Whoami): Organisation | null =>
   organisationsOf(whoami).find(({ id }) => id === choice) ?? whoami.organization
 
-/** Null for anything that is not the whole record; a half-read one could put somebody into the wrong organisation. */
+/**
+ * Checks a stored `whoami`. Null unless it is complete, because a half one could put somebody into the wrong
+ * organisation.
+ */
 export function parseWhoami(value: unknown): Whoami | null {
   if (!isRecord(value) || !isRecord(value.user) || !Array.isArray(value.otherOrganizations)) return null
   const { id, email, name } = value.user

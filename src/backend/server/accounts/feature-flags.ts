@@ -10,7 +10,7 @@ import { createFeatureFlagsClient } from '#backend/foundation/flags/feature-flag
 import type { ServiceContext } from '../services.ts'
 import { featureFlagsCacheKey } from './active-organisation.ts'
 
-/** The flags of the installation or the account, and the arms of experiments that they put the account in. */
+/** Knows the feature flags of the installation or account, and the variants of experiments that they give it. */
 export function createFeatureFlags(
   { db, logger, makerServices, orbiterRuntime }: ServiceContext,
   {

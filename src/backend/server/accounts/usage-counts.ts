@@ -5,7 +5,7 @@ import { providerListCacheKey } from './active-organisation.ts'
 
 const actionsKey = 'actions'
 
-/** How much of everything there is, for those who agreed to be counted. */
+/** Counts how much of everything there is, for people who agreed to that. */
 export function collectUsageCounts({
   db,
   listSessions,

@@ -15,7 +15,7 @@ export interface ActionEditResult {
   changes: ActionChange[]
 }
 
-/** An edit whose action nobody has looked at yet. */
+/** An edit with an action that wasn't checked yet. */
 export type UncheckedActionEdit = Exclude<ActionEdit, { kind: 'create' }> | { kind: 'create'; action: unknown }
 
 export function applyActionEdit(setting: ActionsSetting, edit: UncheckedActionEdit): ActionEditResult {
@@ -50,7 +50,10 @@ export function applyActionEdit(setting: ActionsSetting, edit: UncheckedActionEd
   }
 }
 
-/** A custom action that another window deleted meanwhile comes back, so that what was typed is not lost. */
+/**
+ * Stores an edited action. A custom action that another window has deleted meanwhile is created again, so that the
+ * person's text isn't lost.
+ */
 export function applyActionSave(setting: ActionsSetting, definition: unknown): ActionEditResult {
   const action = requireAction(definition)
   if (!listActions(setting).some(({ id }) => id === action.id)) {
@@ -65,7 +68,10 @@ function requireAction(definition: unknown): PromptPreset {
   return action
 }
 
-/** Of a built-in action only what differs is kept: the rest goes on following new versions of Orvane. */
+/**
+ * Stores one action. Of a built-in one only the differences are stored, so that the rest follows new versions of
+ * Orvane.
+ */
 function withAction({ custom, overrides }: ActionsSetting, action: PromptPreset): ActionsSetting {
   const preset = promptPresets.find(({ id }) => id === action.id)
   if (!preset) return { overrides, custom: custom.map((old) => (old.id === action.id ? action : old)) }

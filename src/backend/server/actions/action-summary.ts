@@ -8,7 +8,7 @@ import {
   type LegacySelection,
 } from '#common/agents/selection/agent-selection.ts'
 
-/** What usage reports say of an edit: never a custom action's id, nor anything that the person wrote. */
+/** Describes an edit for usage reports, without a custom action's id or anything that the person wrote. */
 export function summarizeActionEdit(
   { operation, id }: ActionChange,
   definition: PromptPreset | undefined,

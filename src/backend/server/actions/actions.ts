@@ -13,7 +13,10 @@ import type { Telemetry } from '../services.ts'
 import { applyActionEdit, applyActionSave, type ActionEditResult, type UncheckedActionEdit } from './action-edits.ts'
 import { summarizeActionEdit } from './action-summary.ts'
 
-/** The saved prompts. Each edit starts from the stored setting, so that two windows don't undo each other's. */
+/**
+ * Manages the saved prompts. Each edit begins with the stored setting, so that two windows don't undo each other's
+ * changes.
+ */
 export interface Actions {
   list(): PromptPreset[]
   save(definition: unknown): { changes: ActionChange[] }

@@ -31,11 +31,14 @@ interface Neighbours {
   launching: AgentLaunching
   terminal: SignInTerminals
   insights: Insights
-  /** Not asked while the services are being built: the manager takes `forSessions`. */
+  /**
+   * Answers the session manager. Not to be called while the services are being built: the manager itself needs
+   * `forSessions`.
+   */
   sessions: () => AgentSessionManager
 }
 
-/** The accounts of agents, the programs that sign them in, and their usage. */
+/** Creates the services for agents' accounts, the programs that sign them in, and their usage. */
 export function createAgentAccountServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, logger, onRelease, onShutdown } = context
   const { events, launching, terminal, insights, sessions } = neighbours
@@ -86,13 +89,18 @@ export function createAgentAccountServices(context: ServiceContext, neighbours: 
       onQuotaHoldChange,
       refreshLogin: list.scheduleLoginRefresh,
     },
-    /** A turn that ends well shows that a sign-in which was refused before works again. */
+    /**
+     * To be called with each update of a session. A turn that ends without a failure shows that a refused sign-in works
+     * again.
+     */
     noteUpdate(sessionId: string, update: SessionUpdate): void {
       const scope = update.type === 'turn_complete' && update.stopReason === 'end_turn' && scopeOfSession(sessionId)
       // Not while the update is being stored: the news starts the sessions that waited for it.
       if (scope) queueMicrotask(() => signIns.recordAccepted(accountSlotOf(scope.adapterId, scope.accountId)))
     },
-    /** Once the manager is there, and before it takes up the sessions of the last run. */
+    /**
+     * Begins to follow usage. To be called when the manager exists, and before it resumes the sessions of the last run.
+     */
     startUsage: () =>
       launching.quotaHolds.start({
         sessions: sessions().createQuotaHoldPort(),
@@ -142,10 +150,13 @@ function selectableAccounts(
   }
 }
 
-/** Pages choose their own names as subscribers to usage; with its connection, such a name is one page's. */
+/** The name of a subscriber to usage. Pages choose their own names, which are made unique by the page's connection. */
 export const callerOnConnection = (connectionId: string, callerId: string) => `${connectionId}\0${callerId}`
 
-/** Both roads tell the terminals' channel when a page has gone: its subscriptions to usage end there too. */
+/**
+ * Adds to the terminals' channel that a page's subscriptions to usage end with the page. The channel hears when a page
+ * has gone, whichever way it was connected.
+ */
 export const endingUsageSubscriptions = (
   channel: TerminalChannelService,
   usage: UsageService,

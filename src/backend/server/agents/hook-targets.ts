@@ -1,16 +1,16 @@
 import { mkdirSync } from 'node:fs'
 import type { DataFolderHookTarget } from '#backend/agents/terminal/hooks/qm/hook-registrar.ts'
 
-/** Agents whose hooks lie in their data folder, which a profile of Orvane may have of its own. */
+/** An agent whose hooks lie in its data folder, which may be a separate one for a profile of Orvane. */
 export interface HookedAdapter {
   id: string
-  /** The agent's name for the `qm` tool, where that is another. */
+  /** The agent's name in the `qm` tool, if it has another there. */
   qmClientId?: string
   dataFolderHooks?: {
-    /** Tells the agent where its folder is. */
+    /** The environment variable that names the folder to the agent. */
     envVar: string
     terminalsUseItInDefaultProfile?: boolean
-    /** Whether the folder has the hooks already. */
+    /** Whether the folder has the hooks. */
     hooked: (folder: string) => boolean
   }
   hooks?: { platform?: unknown }

@@ -28,8 +28,8 @@ import { dataFolderHookTargets } from './hook-targets.ts'
 export type Observing = ReturnType<typeof createObserving>
 
 /**
- * What Orvane learns of agent programs by watching them: their hooks, their transcripts, and the conversations in their
- * stores. The session manager stands on all of it, and is asked only once it is built.
+ * Creates the services that learn about agent programs by watching them: from their hooks, their transcripts, and the
+ * conversations in their stores. The session manager needs these services, so they ask for it only once it is built.
  */
 export function createObserving(
   {
@@ -147,7 +147,9 @@ export function createObserving(
     if (strategy === 'acp' && isOver(state)) childRuns.closeAll(id)
   })
 
-  /** The program lists what runs under each account. */
+  /**
+   * Finds out under which account a conversation outside of Orvane runs, by asking the program what runs under each.
+   */
   async function proveOutsideAccount(session: ExternalSession): Promise<void> {
     const stores = accounts.storesOf(session.adapterId)
     if (session.accountProven || stores.length < 2) return
@@ -156,7 +158,7 @@ export function createObserving(
     if (proof && !background.aborted && external.getSessionByOrvaneId(session.id)) external.proveAccount(session, proof)
   }
 
-  /** Imported conversations have no feed yet. */
+  /** Keeps the transcripts of imported conversations, which nothing follows yet. */
   async function keepImportedTranscripts(): Promise<void> {
     for (const row of db.listSessionsWithoutLog()) {
       const { id: sessionId, resumeHandle: platformSessionId, worktreePath: cwd } = row
@@ -191,7 +193,7 @@ export function createObserving(
 
     conversations,
     terminalFolders,
-    /** `recovered` settles when the sessions that outlived the last back end were found again. */
+    /** Starts watching. `recovered` settles when the sessions that outlived the last back end were found again. */
     start(recovered: Promise<unknown>): void {
       const endRecovery = () => void (isRecovering = false)
       recovered.then(endRecovery, endRecovery)

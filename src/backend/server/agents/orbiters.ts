@@ -20,7 +20,7 @@ type Context = Pick<
   | 'started'
 >
 
-/** Who keeps agents running while there is no back end. */
+/** Creates the service that keeps agents running while there is no back end. */
 export function createOrbiters(context: Context): OrbiterInstallation {
   const { agentRuntime, background, dataDir, db, installRoot, logger, orbiterRuntime } = context
   let { sourceRoot } = orbiterRuntime
@@ -35,7 +35,10 @@ export function createOrbiters(context: Context): OrbiterInstallation {
     logger: logger.child('orbiter'),
     ...(installRoot !== undefined && { installRoot }),
   })
-  /** What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here. */
+  /**
+   * Prepares a request. One with a launch starts a new Orbiter, so it first waits for the proof that Orbiters run on
+   * this machine.
+   */
   async function prepare<Request extends OpenOrbiter>(request: Request): Promise<Request> {
     if (!request.launch) return request
     await installation.checkRuntime()
@@ -56,7 +59,10 @@ export function createOrbiters(context: Context): OrbiterInstallation {
   }
 }
 
-/** Gets ready for the next agent, and deletes what none uses once all that outlived the last back end are known again. */
+/**
+ * Prepares an Orbiter for the next agent. Once all agents that outlived the last back end are known again, it also
+ * deletes runtimes that none of them uses.
+ */
 export function maintainOrbiterRuntimes(
   orbiters: OrbiterInstallation,
   { background, logger, onRelease, orbiterRuntime, started }: Context,

@@ -31,7 +31,7 @@ export interface Sessions {
   terminalAgents: TerminalAgentService
 }
 
-/** The agent sessions of this data folder. */
+/** Creates the session manager for the agent sessions of this data folder. */
 export function createSessions(
   { dataDir, db, logger, onRelease, started, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<

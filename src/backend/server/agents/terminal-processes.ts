@@ -3,7 +3,7 @@ import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LocalTerminalProcesses } from '#backend/terminals/service/local-terminals.ts'
 
-/** Keeps an agent whose terminal is a child of the back end on record, so that a shutdown can end it. */
+/** Notes each agent whose terminal is a child of the back end, so that a shutdown can end it. */
 export function trackTerminalAgentProcesses(db: AppDatabase, logger: ScopedLogger): LocalTerminalProcesses {
   const running = new Set<number>()
 

@@ -15,7 +15,7 @@ import type { Observing } from './observing.ts'
 
 const retention = settings['insights.retention-days']
 
-/** What is kept of all conversations beside their own logs: an index of what was said, and figures of what was done. */
+/** Creates the services that read all conversations: the index of what was said, and the figures of what was done. */
 export function createTranscriptServices(
   { background, dataDir, db, logger, onRelease, started }: ServiceContext,
   {

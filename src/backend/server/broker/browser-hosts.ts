@@ -11,7 +11,7 @@ import {
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRequestBroker } from './request-broker.ts'
 
-/** For what a window does by itself, and for the way to it and back. */
+/** The limit for what a window does by itself, with the way there and back. */
 const windowTimeoutMs = 10_000
 
 let answerSchema: z.ZodType | undefined
@@ -49,7 +49,7 @@ function waitFor(operation: BrowserOperation): number {
 
 const failure = (code: BrowserError['code'], message: string) => ({ ok: false, error: { code, message } }) as const
 
-/** Knows the windows that host browser tabs, and takes the operations of a session to the one that holds its tabs. */
+/** Knows which windows show browser tabs, and sends the browser operations of a session to the window with its tabs. */
 export function createBrowserHosts(
   events: Pick<BackendEventEmitter, 'emit'>,
   findTaskId: (sessionId: string) => string | null | undefined,
@@ -61,7 +61,10 @@ export function createBrowserHosts(
     timeoutMs: windowTimeoutMs,
   })
 
-  /** The window in which a session's agent did something last. In another one, the person may look at pages of their own. */
+  /**
+   * The window in which each session's agent did something last. In other windows, the person may look at pages of
+   * their own.
+   */
   const lastUsed = new Map<string, string>()
 
   function chooseHost(sessionId: string, tabId: string | null): string | undefined {
@@ -85,7 +88,7 @@ export function createBrowserHosts(
       broker.answer(requestId, answer, callerId),
     dispose: () => broker.dispose(),
 
-    /** Never fails. */
+    /** Asks a window to carry out an operation. Never fails. */
     async request(
       sessionId: string,
       tabId: string | null,

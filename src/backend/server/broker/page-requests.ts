@@ -11,7 +11,7 @@ import { createBrowserHosts } from './browser-hosts.ts'
 import { createRequestBroker } from './request-broker.ts'
 
 const uiTimeoutMs = 5_000
-/** The window reads and writes the setting before it answers, perhaps on another machine. */
+/** The limit for changing a setting. The window reads and writes it before it answers, perhaps on another machine. */
 const settingApplyTimeoutMs = 10_000
 
 const isUiDecision = (answer: unknown): answer is UiDecision => uiDecisions.some((decision) => decision === answer)
@@ -22,7 +22,7 @@ const isSettingApplyOutcome = (answer: unknown): answer is SettingApplyOutcome =
     ? typeof answer.previous === 'string'
     : answer.applied === false && typeof answer.reason === 'string')
 
-/** What agents ask of the window of the person who talks to them. */
+/** Sends agents' requests to the window of the person who talks to them. */
 export function createPageRequests(
   { db, onRelease }: Pick<ServiceContext, 'db' | 'onRelease'>,
   events: BackendEventEmitter,

@@ -3,12 +3,12 @@ import type { AnswerReceipt } from '#common/page-requests/page-requests.ts'
 
 /** Lets the back end ask one window for something, and wait a bounded time for that window's answer. */
 export interface RequestBroker<Payload, Answer> {
-  /** Null when the window doesn't answer in time, or `signal` aborts. Never fails. */
+  /** Asks a window. Null when it doesn't answer in time, or `signal` aborts. Never fails. */
   request(
     payload: Payload & { callerId: string },
     options?: { timeoutMs?: number; signal?: AbortSignal },
   ): Promise<Answer | null>
-  /** `callerId` is that of the answering window, from the request context. */
+  /** Takes a window's answer. `callerId` is that window's id from the request context. */
   answer(requestId: unknown, answer: unknown, callerId: string | undefined): AnswerReceipt
   /** Settles every waiting request with null. */
   dispose(): void

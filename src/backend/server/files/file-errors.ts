@@ -8,7 +8,7 @@ const kinds: Record<string, ErrorKind> = {
   EEXIST: 'conflict',
 }
 
-/** A failure of the file system as pages get it: they tell a missing file from a locked one by the code. */
+/** Makes a failure for pages, which can tell a missing file from a locked one by its code. */
 export function toFileError(err: unknown): CodedError {
   if (err instanceof CodedError) return err
   const { code = 'EIO', message } = err as NodeJS.ErrnoException

@@ -10,11 +10,14 @@ export interface FileFacts {
   name: string
   mimeType: string
   sizeBytes: number
-  /** Absolute. */
+  /** The absolute path. */
   path: string
 }
 
-/** For a file that is attached by its path, such as one pasted from the clipboard. It is not opened. */
+/**
+ * Reads the facts about a file that is attached by its path, such as one pasted from the clipboard. The file isn't
+ * opened.
+ */
 export async function readFileFacts(given: string, maxBytes = Infinity): Promise<FileFacts> {
   const path = resolveFilePath(given)
   const found = await stat(path).catch((err: unknown) => {

@@ -8,11 +8,11 @@ import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
 
-/** Tells in which of the known repositories, worktrees and folders a path lies. */
+/** Finds out in which known repository, worktree or folder a path lies. */
 export interface FileLocator {
   locateFile: (path: string, baseDir?: string) => Promise<FileLocation>
   isRegisteredRoot(path: string): boolean
-  /** By its spelling alone: nothing is asked of the disk. */
+  /** Decides by the text of the path alone, without looking at the disk. */
   isInRegisteredRoot: (path: string) => boolean
 }
 
@@ -27,7 +27,7 @@ type Root = { rootPath: string } & (
 )
 
 export function createFileLocator({ db, isIgnored }: FileLocatorOptions): FileLocator {
-  /** Of two with one path, the earlier says more. */
+  /** The known roots. When two have the same path, the earlier one has the more precise kind. */
   const listRoots = (): Root[] => [
     ...db
       .listLiveWorktrees()
@@ -40,7 +40,10 @@ export function createFileLocator({ db, isIgnored }: FileLocatorOptions): FileLo
       .flatMap(({ id, kind, path }): Root[] => (kind === 'folder' ? [{ kind, rootPath: path, resourceId: id }] : [])),
   ]
 
-  /** A root may be registered by a path with links in it, so the asked spelling finds roots too. The innermost wins. */
+  /**
+   * Finds the innermost root that contains a path. A root may be registered by a path with links, so the path is
+   * compared as it was given, too.
+   */
   async function findContainer(asked: string, real: string): Promise<FileContainer | undefined> {
     const keys = [locationKey(asked), locationKey(real)]
     const [innermost] = listRoots()

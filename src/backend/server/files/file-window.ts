@@ -5,10 +5,10 @@ import { toFileError } from './file-errors.ts'
 import { resolveFilePath } from './path-facts.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 
-/** Larger files are read in several calls. */
+/** The largest part that one call reads. */
 const maxWindowBytes = 64 * 1024 * 1024
 
-/** Reads a part of a file. One that ends sooner, or shrinks meanwhile, gives what was there. */
+/** Reads a part of a file. When the file ends earlier, or shrinks meanwhile, the answer is shorter. */
 export async function readFileWindow(path: string, range: FileRange): Promise<FileWindow> {
   const resolved = resolveFilePath(path)
   const file = await openOutsideFile(resolved).catch(refuse)

@@ -6,11 +6,11 @@ import { entryKinds, type DirectoryEntry, type DirectoryListing } from '#contrac
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 
-/** More than anybody looks through. */
+/** The most entries that are listed, which is more than anybody looks through. */
 const maxEntries = 5000
 const byName = new Intl.Collator()
 
-/** What stands in a folder, by name. A folder that can't be read is an answer too. */
+/** Lists the content of a folder by name. A folder that can't be read is an answer, too, and not a failure. */
 export async function listDirectory(given?: string | null): Promise<DirectoryListing> {
   const expanded = expandHome(given || homedir())
   if (!isAbsolute(expanded)) throw fileRefusal(`listDirectory requires an absolute path, got: ${given}`)

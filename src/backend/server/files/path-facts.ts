@@ -4,12 +4,13 @@ import type { PathFacts } from '#contract/requests/directories.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 
-/** Like `\\server\share`. In `\\?\C:\code` it is the disk. */
+/** Whether a path names a server, like `\\server\share`. In `\\?\C:\code` the same place names a disk. */
 const namesServer = (path: string) => /^[\\/]{2}(?![?.][\\/][a-z]:)/i.test(path)
 
 /**
  * Looks at several paths at once; relative ones begin in the folder. Pages ask about every path that an agent or a
- * stranger wrote, and Windows signs the person in to whatever server one names: it has to be one that they work on.
+ * stranger has written, and Windows signs the person in to any server that a path names. So only servers on which the
+ * person works are allowed.
  */
 export function statPaths(
   paths: readonly string[],
@@ -28,7 +29,7 @@ export function statPaths(
   return Promise.all(paths.map(factsOf))
 }
 
-/** The path of a file to read, as a person may write it. */
+/** The path of a file to read, in any form that a person may type. */
 export function resolveFilePath(given: string): string {
   const path = normalize(expandHome(given))
   if (!isAbsolute(path)) throw fileRefusal(`readFile requires an absolute path, got: ${given}`)

@@ -8,7 +8,7 @@ import { createWriteAttribution } from '#backend/repos/session-hooks/write-attri
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** What tells which session checked a worktree out, and which one wrote a file. */
+/** Creates the service that knows which session created a worktree, and which one wrote a file. */
 export function createSessionAttribution({ db, dataDir, logger }: ServiceContext, lib: GitLibrary) {
   return {
     sessionHooks: createSessionGitHooks({
@@ -22,7 +22,10 @@ export function createSessionAttribution({ db, dataDir, logger }: ServiceContext
   }
 }
 
-/** Ends the agents and terminals of a worktree that is about to be deleted. Their sessions stay. Answers whether any ran. */
+/**
+ * Ends the agents and terminals in a worktree that is to be deleted. Their sessions stay. Answers whether any were
+ * running.
+ */
 export async function stopWhatRunsIn(
   worktreePath: string,
   { agent, terminal }: { agent: AgentSessionManager; terminal: TerminalService },

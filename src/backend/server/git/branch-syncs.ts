@@ -13,7 +13,7 @@ import { createSourceParser } from '#backend/sync/resolve/source/source-parser.t
 import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** What brings branches up to date, one working copy at a time. */
+/** Creates the services that bring branches up to date, one working copy at a time. */
 export function createBranchSyncServices(
   context: ServiceContext,
   {
@@ -31,7 +31,7 @@ export function createBranchSyncServices(
   return branchSyncs
 }
 
-/** The same for a batch, which looks at no result: it applies each at once, and pushes by itself. */
+/** The branch-sync engine for a batch. It applies every result at once without showing it, and pushes by itself. */
 export const createBatchSyncEngine =
   (branchSyncs: BranchSyncs) =>
   (path: string): BranchSyncEngine => {
@@ -59,10 +59,16 @@ export const createBatchSyncEngine =
     }
   }
 
-/** A host that can't be reached may take minutes to show it. Then an update goes by what is known of the remote. */
+/**
+ * How long an update waits for a fetch. A host that can't be reached may take minutes to show that, and then the last
+ * known state of the remote is used.
+ */
 const maxFetchWaitMs = 15_000
 
-/** The same for an agent: nobody is there to unlock a key, and the agent may have renamed the branch just now. */
+/**
+ * The sync service for agents' tools. Nobody is there to unlock a key, and the agent may have renamed the branch a
+ * moment ago.
+ */
 export const createSyncServiceForTools =
   ({
     branchSyncs,
@@ -104,6 +110,6 @@ export const createSyncServiceForTools =
     }
   }
 
-/** They would fill the agent's context, and it can read them in the result. */
+/** Resolutions without their lines. These would fill the agent's context, and it can read them in the files. */
 const withoutLines = (resolutions: readonly SyncResolution[]) =>
   resolutions.map(({ hunks: _, versions: __, ...resolution }) => resolution)

@@ -39,7 +39,10 @@ interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insi
   lastProviderServedAt: () => number | undefined
 }
 
-/** The catalog of repositories, and what keeps it and the pages in line with the disk. Building them runs no git. */
+/**
+ * Creates the catalogue of repositories, and the services that keep it and the pages consistent with the disk. Building
+ * them runs no git.
+ */
 export function createCatalogServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, background: aborted, onRelease } = context
   const { lib, git, removed, events, placeTrust, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours

@@ -2,7 +2,7 @@ import { createCompositions, type ComposeParts, type Compositions } from '#backe
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** What regroups changes into commits, one working copy at a time. */
+/** Creates the services that regroup changes into commits, one working copy at a time. */
 export function createComposeServices(
   { db, logger, onShutdown }: ServiceContext,
   parts: Omit<ComposeParts, 'logger' | 'describeChange'>,

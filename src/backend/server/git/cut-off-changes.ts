@@ -2,10 +2,10 @@ import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** A disk that doesn't answer keeps no agent waiting for longer. */
+/** The longest time that an agent waits for a disk that doesn't answer. */
 const longestWaitMs = 15_000
 
-/** Completes, or takes back, what the last back end was changing in a checkout when it ended. */
+/** Creates a function that completes or undoes a change of a checkout which the last back end did not finish. */
 export function createCheckoutFinisher(
   { logger }: Pick<ServiceContext, 'logger'>,
   { checkouts, isPathTrusted }: Pick<GitLibrary, 'checkouts' | 'isPathTrusted'>,

@@ -5,7 +5,7 @@ import type { WriteAttribution } from '#backend/repos/session-hooks/write-attrib
 import { createOpenFileWatch } from '#backend/repos/watch/open-files.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** What tells pages of changed files: the watch on those that they show, and the writes that agents make through us. */
+/** Tells pages about changed files: those that they show, and those that agents change through us. */
 export function followFileChanges(
   { logger, onRelease }: ServiceContext,
   { events, writeAttribution }: { events: BackendEventEmitter; writeAttribution: WriteAttribution },

@@ -20,16 +20,16 @@ interface Neighbours {
   listAccounts: () => string[]
 }
 
-/** Hooks, credential helpers and gpg need the tools that the person's shell finds. */
+/** The environment for git's hooks, credential helpers and gpg, which need the tools that the person's shell finds. */
 export async function readToolEnvironment({ programs }: AgentLaunching): Promise<NodeJS.ProcessEnv> {
   await programs.soon()
   return { PATH: joinPath([...pathEntries(process.env), ...programs.searchedFolders()]) }
 }
 
-/** Serves every back end of this process, which has one memory. */
+/** Limits the reads of all back ends in this process, since they share its memory. */
 const readStarter = createReadStarter()
 
-/** The one git library of the back end. Building it starts no process. */
+/** Opens the back end's only git library. That starts no process. */
 export function openGitLibrary(
   context: ServiceContext,
   { events, launching, listAccounts }: Neighbours,

@@ -23,7 +23,7 @@ interface Neighbours extends Pick<GitServiceParts, 'stopWhatRunsIn'> {
   lookupProviderGitCredential: ProviderCredentialLookup
 }
 
-/** The git service, and the file search that stands on it. Building them starts no process. */
+/** Creates the git service and the file search. Building them starts no process. */
 export function createGitServices(
   context: ServiceContext,
   { lib, events, launching, lookupProviderGitCredential, stopWhatRunsIn }: Neighbours,

@@ -18,7 +18,7 @@ interface Neighbours
   terminal: Pick<TerminalService, 'listBusy'>
 }
 
-/** What cleans up worktrees and branches, and updates many of them at once. */
+/** Creates the services that clean up worktrees and branches, and that update many of them at once. */
 export function createInventoryServices(
   { db, logger }: ServiceContext,
   { agent, terminal, ...neighbours }: Neighbours,

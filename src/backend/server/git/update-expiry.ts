@@ -3,11 +3,11 @@ import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { removeExpiredUpdates } from '#backend/sync/engine/expired-updates.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** A start has more urgent things to do. */
+/** How long after a start the first clean-up runs. */
 const firstAfterMs = 5 * 60_000
 const everyMs = 24 * 60 * 60_000
 
-/** Keeps the repositories free of what nobody will undo any more. */
+/** Regularly deletes the refs of old branch updates that nobody will undo any more. */
 export function installUpdateExpiry(
   { db, background, logger, onRelease, started }: ServiceContext,
   lib: GitLibrary,

@@ -5,7 +5,7 @@ import type { CatchUpWorktree } from '#backend/agents/sessions/manager/ports/ses
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 
-/** Brings a session's worktree up to its upstream as the agent starts, but never under an agent that is at work there. */
+/** Updates a session's worktree from its upstream when the agent starts, but never while an agent works there. */
 export const createSessionCatchUp =
   (git: GitService, listSessions: () => readonly SessionRecord[]): CatchUpWorktree =>
   ({ worktreeId, worktreePath, fetchIntent }) => {

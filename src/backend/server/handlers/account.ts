@@ -1,7 +1,10 @@
 import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** The person who is signed in to the maker's account service. The credits service words its own refusals. */
+/**
+ * Requests about the person who is signed in to the maker's account service. The service for credits checks its
+ * arguments itself.
+ */
 export const createAccountHandlers = ({
   accounts: { account, aiCredits, auth },
   events,

@@ -2,7 +2,7 @@ import type { BackendServices } from '../services.ts'
 import { checked, id, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** What agents may not do alone, and what wakes them. */
+/** Requests about actions for which agents need an approval, and about what wakes agents. */
 export const createApprovalHandlers = ({ approvals, inbox }: Pick<BackendServices, 'approvals' | 'inbox'>) =>
   ({
     listPendingApprovals: () => approvals.listPending(),

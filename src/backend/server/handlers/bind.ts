@@ -16,14 +16,14 @@ type AnyHandler = (...args: unknown[]) => unknown
 
 const requestEntries = new Map<string, RequestMethod['entry']>(requestMethods.map(({ name, entry }) => [name, entry]))
 
-/** Changes the answers of single methods on their way out. */
+/** Functions that change the answers of single methods before they are sent. */
 export type GroupResultHooks = Partial<Record<RequestGroupName, ResultHooks>>
 
 export type HandlerSets = {
   readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[]
 }
 
-/** One handler object per group of the contract, over these services. Throws unless each request has exactly one. */
+/** Makes a handler object for every group of the contract. Throws unless each request has exactly one handler. */
 export function buildApiHandlers(services: BackendServices, sets: HandlerSets = handlerSets): RequestHandlers {
   const found = new Map<string, AnyHandler>()
   for (const [group, factories] of Object.entries(sets)) {
@@ -57,7 +57,10 @@ function checkArguments(group: string, set: object): Record<string, AnyHandler> 
   return Object.fromEntries(handlers)
 }
 
-/** Reports a failure, and passes it on as it is. A full disk is no fault of ours, nor is a database that another program holds: they get their sentence. */
+/**
+ * Reports the failure of a handler, and throws it again. A full disk, or a database that another program holds, isn't
+ * our fault: for those the person gets an explanation.
+ */
 function reportFailures(method: RequestMethod, handler: AnyHandler): AnyHandler {
   return async (...args) => {
     try {

@@ -7,8 +7,8 @@ type Outputs<Schemas> = { [Index in keyof Schemas]: z.output<Schemas[Index]> }
 const argumentSchemas = new WeakMap<object, readonly z.ZodType[]>()
 
 /**
- * A handler with one schema for each of its arguments. The binder parses what a page sent before the handler runs, and
- * the compiler checks that the schemas take all that the method's signature allows.
+ * Makes a handler with a schema for each of its arguments. What a page sent is parsed before the handler runs, and the
+ * compiler checks that the schemas accept everything that the method's signature allows.
  */
 export function checked<const Schemas extends z.ZodType[], Answer>(
   schemas: Schemas,
@@ -20,7 +20,7 @@ export function checked<const Schemas extends z.ZodType[], Answer>(
   return serve
 }
 
-/** The binder's half of `checked`. A handler without schemas checks for itself. */
+/** Parses the arguments with the schemas of `checked`. A handler without schemas checks them itself. */
 export function applyArgumentSchemas(
   handler: (...args: unknown[]) => unknown,
   argumentNames: readonly string[],
@@ -39,7 +39,10 @@ function parseArgument(schema: z.ZodType, value: unknown, name: string | undefin
   throw invalidRequest(`The request is not valid${place && ` in ${place}`}. ${message}.`)
 }
 
-/** A text that names something: an id, a path, a branch. Neither the database nor the disk takes a NUL in one. */
+/**
+ * A text that names something: an id, a path or a branch. It must not contain a NUL, which neither the database nor the
+ * disk accepts.
+ */
 export const id = z
   .string()
   .min(1)

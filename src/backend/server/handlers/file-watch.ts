@@ -4,7 +4,7 @@ import type { BackendServices } from '../services.ts'
 import { checked, id, optional } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** More than any page shows; a longer list is refused whole. */
+/** The most paths that one page may watch, which is more than any page shows. A longer list is refused. */
 const maxPathsPerLease = 1000
 const absolutePaths = z.array(id.refine(isAbsolute, 'It is not an absolute path')).max(maxPathsPerLease)
 

@@ -72,7 +72,7 @@ import { createTerminalHandlers } from './terminals.ts'
 import { createSleepBlockingHandlers, createTunnelHandlers } from './tunnel.ts'
 import { createDiscoveryHandlers, createHookRepairHandlers } from './agent/discovery.ts'
 
-/** Some methods of one group of the request contract. A method without a signature can't be served. */
+/** Handlers for some methods of one group of the request contract. A method without a signature can't be answered. */
 export type HandlerSet<Group extends RequestGroupName> = {
   readonly [Method in keyof RequestHandlers[Group] & string]?: `${Group}.${Method}` extends keyof RequestSignatures
     ? RequestHandlers[Group][Method]

@@ -15,7 +15,7 @@ import {
 
 const methodOf = (name: RequestName) => requestMethods.find((method) => method.name === name)!
 
-/** The tunnel group with these methods in place of its own. */
+/** Handlers in which the tunnel group has only these methods. */
 const withTunnel = (...sets: object[]): HandlerSets => ({
   ...handlerSets,
   tunnel: sets.map((set) => () => set),

@@ -6,7 +6,7 @@ import { requireValid, validateImportRunRequest } from './request-checks.ts'
 
 const kind = z.enum(['workspace', 'automation'])
 
-/** Bringing over what people did in other agent tools. */
+/** Requests for importing work from other agent tools. */
 export const createImportHandlers = ({ imports, importRuns }: Pick<BackendServices, 'imports' | 'importRuns'>) =>
   ({
     listImportSources: () => imports.listSources(),

@@ -2,7 +2,7 @@ import type { BackendServices } from '../services.ts'
 import { checked, id } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** Figures of what agents did. The service itself checks the requests for them, because tools send some, too. */
+/** Requests for figures of what agents did. The service checks them itself, because tools send some, too. */
 export const createInsightsHandlers = ({ insights }: Pick<BackendServices, 'insights'>) =>
   ({
     status: () => insights.status(),

@@ -5,7 +5,7 @@ import type { HandlerSet } from './handler-sets.ts'
 
 const maxNoticeIdLength = 1024
 
-/** The back end's log, and notices that go in every window once they are closed in one. */
+/** Requests about the back end's log, and about notices that disappear in every window once they are closed in one. */
 export const createLogAndNoticeHandlers = ({
   logger,
   events,

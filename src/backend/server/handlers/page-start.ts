@@ -14,7 +14,7 @@ const maxPageTextLength = 20_000
 const maxStattedPaths = 1_000
 const fileRange = z.object({ start: z.int().min(0), maxBytes: z.int().min(0) })
 
-/** What every page asks for or reports from its start on. */
+/** Requests that every page sends from its start on. */
 export const createPageStartHandlers = ({
   logger,
   telemetry,

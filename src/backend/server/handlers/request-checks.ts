@@ -40,7 +40,7 @@ export function validateSyncRunParams(params: unknown): string | null {
   return null
 }
 
-/** A conversation that was found in an agent program's own store. */
+/** Checks a conversation that was found in an agent program's own store. Answers why it is invalid, or null. */
 export function validateDiscoveredConversation(input: unknown): string | null {
   if (!isRecord(input) || ![input.adapterId, input.sessionId, input.cwd].every(isId)) {
     return 'A discovered conversation identity is required'
@@ -57,7 +57,7 @@ export function validateDiscoveredConversation(input: unknown): string | null {
   return accountId === null || isId(accountId) ? null : 'The selected conversation account is invalid'
 }
 
-/** Turns a refusal into the failure of the request. */
+/** Fails the request when there is a reason to refuse it. */
 export function requireValid(refusal: string | null): void {
   if (refusal !== null) throw invalidRequest(refusal)
 }

@@ -1,9 +1,9 @@
 type Operation = (...args: unknown[]) => unknown
 
-/** By the name of an operation: what becomes of its results. */
+/** Functions that are called with the results of operations, by the operation's name. */
 export type ResultHooks = Record<string, (result: never) => unknown>
 
-/** The same operations, with each result passed through the hook of the operation's name. */
+/** Operations whose results are passed through the hook with the operation's name. */
 export function chainResultHooks<Handlers extends object>(handlers: Handlers, hooks: ResultHooks = {}): Handlers {
   const operations = handlers as Record<string, unknown>
   const hooked = Object.entries(hooks).flatMap(([name, hook]) => {

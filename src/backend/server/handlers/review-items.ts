@@ -3,7 +3,10 @@ import type { BackendServices } from '../services.ts'
 import { checked, id, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** The comments on a task's changes and notes. The store words the refusals of a new item. */
+/**
+ * Requests about the comments on a task's changes and notes. The store refuses an invalid new item with a message of
+ * its own.
+ */
 export const createReviewItemHandlers = ({
   reviewItems,
   commentLines,

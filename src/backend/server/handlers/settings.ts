@@ -26,7 +26,10 @@ export const createSettingsHandlers = ({
     },
   }) satisfies HandlerSet<'app'>
 
-/** Pages also keep things that stand in no catalogue; of those only the form is certain. */
+/**
+ * Checks a setting. Pages also store things that the catalogue of settings doesn't know; for those only the form is
+ * checked.
+ */
 function checkSetting(key: string, text: string, adapterIds: string[]): void {
   const isText = typeof key === 'string' && key !== '' && typeof text === 'string'
   if (!isText || key.length > maxKeyLength || text.length > maxTextLength) throw refuse('A setting is a key and a text')

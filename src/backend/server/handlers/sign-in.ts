@@ -8,7 +8,7 @@ import type { BackendServices } from '../services.ts'
 import { checked, id, optional, optionalText, orNull } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** The epoch that a page saw when it began something that must not happen for another account. */
+/** The number of the credentials that a page knew when it began something that must not happen for another account. */
 export const expectedEpoch = optional(z.string('Invalid credential epoch'))
 
 const tokenClear = z.object({
@@ -22,7 +22,7 @@ const flagOptions = z.object({
   forceRefresh: z.boolean().optional(),
 })
 
-/** Signing in to the maker's account service, and the flags that it sets. */
+/** Requests for signing in to the maker's account service, and for the flags that this sets. */
 export const createSignInHandlers = ({ accounts, logger: parent }: Pick<BackendServices, 'accounts' | 'logger'>) => {
   const { auth, holders, accessTokenProbe, featureFlags } = accounts
   const logger = parent.child('app-auth-port')

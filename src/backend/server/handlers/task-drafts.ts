@@ -8,11 +8,14 @@ const draftSchema = z.object({
   metadata: z.record(z.string(), z.unknown()),
   attachments: z.array(z.unknown()),
 })
-/** The task's own draft has an empty id. */
+/** The id of a draft; empty for the task's own one. */
 const draftIdSchema = z.string()
 const revisionSchema = z.number().nullable()
 
-/** What people have begun to write to a task's agents, the same in every window and on every device. */
+/**
+ * Requests about what people have begun to write to a task's agents. It is the same in every window and on every
+ * device.
+ */
 export const createTaskDraftHandlers = ({ db, events }: Pick<BackendServices, 'db' | 'events'>) => {
   const announce = (taskId: string, draftId: string) => events.emit('task-draft-changed', { taskId, draftId })
   return {

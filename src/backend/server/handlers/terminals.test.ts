@@ -12,7 +12,7 @@ import { SocketView } from '../testing/test-view.ts'
 
 const program = fileURLToPath(new URL('../../../server/server.ts', import.meta.url))
 
-/** A real server of its own, which can be killed and started again. */
+/** Starts a server in a process of its own, which can be killed and started again. */
 async function startOwnServer() {
   const folder = temporaryFolder({ 'home/.bashrc': "PS1='$ '\n" })
   onTestFinished(() => {
@@ -144,7 +144,7 @@ test('ten thousand typed lines arrive once and in order, though the connection b
   expect(readFileSync(file, 'utf8')).toBe(`${lines.join('\n')}\n`)
 }, 120_000)
 
-/** The program may still draw for one of them. */
+/** Waits until both views show the same, since the program may still be drawing for one of them. */
 async function expectSame(view: SocketView, other: SocketView) {
   await vi.waitFor(async () => expect(await view.state()).toEqual(await other.state()), 5000)
 }

@@ -11,7 +11,7 @@ import { promptAttachments } from './agent/prompt-arguments.ts'
 import { checked, flag, id, optional } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** Terminals, and what pages do with their views beside typing. */
+/** Requests about terminals, and about what pages do with their views apart from typing. */
 export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'terminal'>) =>
   ({
     list: () => terminal.listTerminals(),
@@ -58,7 +58,10 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
 
 const places = z.object({ taskIds: z.array(id), worktreeIds: z.array(id), repoIds: z.array(id) }).partial()
 
-/** Programs, arguments, environments and who opened a terminal are for the back end alone to say. */
+/**
+ * What a page may ask of a new terminal. Only the back end can set programs, arguments, environments, and who opened
+ * it.
+ */
 const startRequest = z.object({
   taskId: z.string().nullish(),
   worktreeId: z.string().optional(),
@@ -82,13 +85,13 @@ const viewRef = z.object({
   lease: z.string(),
 })
 
-/** A page shows what kept an Orbiter from starting. */
+/** Throws a failed start of a terminal with the reason that kept its Orbiter from starting, which pages show. */
 function explainStart(err: unknown): never {
   const { code, message, orbiter } = toLaunchErrorWire(err)
   throw orbiter ? new CodedError(code, message, { data: { orbiter }, cause: err }) : err
 }
 
-/** Views belong to the page that holds them, which only its connection proves. */
+/** The page that sent the request. Views belong to the page that holds them, which only its connection can prove. */
 function caller() {
   const { connection } = currentRequestContext()
   if (!connection) throw new TerminalViewError('no-connection', 'Terminal view binding requires a connection')

@@ -24,7 +24,7 @@ const pushSubscription = z.object({
 
 type TunnelServices = Pick<BackendServices, 'tunnel' | 'push' | 'db' | 'events' | 'telemetry' | 'logger'>
 
-/** Remote access, the devices that are signed in, and the push subscription of the one that calls. */
+/** Requests about remote access, the devices that are signed in, and the push subscription of the calling one. */
 export const createTunnelHandlers = ({ tunnel, push, db, events, telemetry, logger }: TunnelServices) =>
   ({
     getState: () => tunnel.getState(),

@@ -4,7 +4,7 @@ import { argumentNames, handleRequest, requestMethods } from '#contract/requests
 import { openTestBackend } from '../testing/test-backend.ts'
 
 const unknownId = 'nothing-of-that-name'
-/** Well formed, but about things that don't exist. */
+/** Valid arguments that name things which don't exist. */
 const unknownThings = ['adapterId', 'taskId', 'repoId', 'worktreeId', 'sessionId', 'providerId'].map((name) => ({
   [name]: unknownId,
 }))
@@ -23,7 +23,9 @@ const wrongShapes: unknown[] = [
 ]
 const wrongValues = [...wrongShapes, ...unknownThings, Object.assign({}, ...unknownThings) as object]
 
-/** Each wrong value in every place at once, and in each place by itself between ids that name nothing. */
+/**
+ * Calls with wrong values: each value in all places at once, and in each single place between ids that name nothing.
+ */
 function listWrongCalls(count: number): unknown[][] {
   const places = Array.from({ length: count }, (_, place) => place)
   return wrongValues.flatMap((value) => [
@@ -32,7 +34,7 @@ function listWrongCalls(count: number): unknown[][] {
   ])
 }
 
-/** Whatever is served later is covered by being served. */
+/** Covers all requests that are answered, also those that are added later. */
 test('every request answers arguments of the wrong shape with a refusal, never with a failure of its own', async () => {
   const { root, folder } = openTestBackend()
   // Should a handler take an unknown id for a relative path, it is not one of this checkout.

@@ -9,12 +9,13 @@ const endsWithUs = ({ persistent, endsWithOrvane }: Lifetime, endsPersistent: bo
   endsPersistent || !persistent || endsWithOrvane === true
 
 /**
- * Terminals whose program ends with this back end, or with persistent shells too. Agents in terminals count as sessions.
+ * Terminals whose program will end with this back end, or with the persistent shells. Agents in terminals count as
+ * sessions.
  */
 export const listEndingTerminals = (terminals: Pick<BackendRoot['terminal'], 'listBusy'>, endsPersistent: boolean) =>
   terminals.listBusy((terminal) => endsWithUs(terminal, endsPersistent))
 
-/** Whether there may be some. Known at once, as nobody asks the system what runs in them. */
+/** Whether there may be such terminals. The answer comes at once, because the system isn't asked what runs in them. */
 export const mayEndTerminals = (terminals: Pick<BackendRoot['terminal'], 'listTerminals'>, endsPersistent: boolean) =>
   terminals.listTerminals().some((terminal) => !terminal.exited && endsWithUs(terminal, endsPersistent))
 

@@ -5,11 +5,14 @@ import type { EditorPosition, InstalledEditor, SystemNotification } from '#contr
 /** The notifications of the desktop that the back end runs on. */
 export interface SystemNotifier {
   isSupported(): boolean
-  /** Whether it counts as shown. */
+  /** Shows a notification. Answers whether that worked. */
   show(notification: SystemNotification): boolean | Promise<boolean>
 }
 
-/** Opens things in other programs of that desktop. Paths are absolute; each settles once the program has started. */
+/**
+ * Opens things in other programs of that desktop. Paths are absolute. Each promise settles once the program has
+ * started.
+ */
 export interface HostOperations {
   getInstalledEditors(): Promise<InstalledEditor[]>
   openInEditor(editorId: string, path: string, position?: EditorPosition): Promise<void>
@@ -22,7 +25,7 @@ export interface HostOperations {
 export interface DesktopPorts {
   systemNotifier: SystemNotifier
   hostOperations: HostOperations
-  /** Settles when the person has the first page, so that heavy work which nobody waits for may begin. */
+  /** Settles when the person sees the first page. Heavy work for which nobody waits begins only then. */
   afterStart: () => Promise<void>
 }
 
@@ -32,7 +35,7 @@ async function refuseToOpen(): Promise<never> {
 
 const startMs = 3_000
 
-/** For a server, which has no desktop. */
+/** The ports of a server, which has no desktop. */
 export const withoutDesktop: DesktopPorts = {
   systemNotifier: { isSupported: () => false, show: () => false },
   hostOperations: {

@@ -21,7 +21,7 @@ interface Neighbours {
   fetch: Fetch
 }
 
-/** What pages and agents use of this machine. Building it touches no file. */
+/** Creates the services by which pages and agents use this machine. Building them touches no file. */
 export function createHostServices(
   context: ServiceContext,
   { events, settingsWriter, telemetry, lib, fetch }: Neighbours,

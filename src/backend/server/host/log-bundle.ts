@@ -5,14 +5,14 @@ import { promisify } from 'node:util'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { rotatedLogPath } from '#backend/foundation/logging/log-file.ts'
 
-/** What a package of logs says of the program that made it. */
+/** The facts about the program that made a package of logs. */
 export interface LogPackageHost {
   appVersion: string
   channel: string
   role: 'desktop app' | 'server'
-  /** The version of what shows the windows, where something does. */
+  /** The version of the program that shows the windows, if there is one. */
   getShellVersion?: () => string
-  /** A second log, such as the output of a server that was started in the background. */
+  /** The path of a second log, such as the output of a server that was started in the background. */
   serverLogPath?: string
 }
 
@@ -35,7 +35,7 @@ export interface LogBundleParts {
   others?: Record<string, Uint8Array> | undefined
 }
 
-/** A ZIP file of `about.txt`, the logs and their rotated copies. Logs that don't exist are left out. */
+/** Makes a ZIP file of `about.txt`, the logs and their rotated copies. Logs that don't exist are left out. */
 export async function buildLogBundle(about: string, parts: LogBundleParts): Promise<Buffer> {
   const { logPath, serverLogPath, others } = parts
   const files: Record<string, Uint8Array> = { 'about.txt': Buffer.from(about), ...others }

@@ -4,10 +4,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { SystemNotifier } from './host-ports.ts'
 
-/** In characters. */
+/** The longest texts of a notification, in characters. */
 export const maxNotificationLengths = { id: 256, title: 256, body: 2048, subtitle: 256, groupKey: 256, eventKey: 512 }
 
-/** Never fails: a page that hears "not shown" has its own way to tell. */
+/** Shows a notification. Never fails, because a page that gets the answer "not shown" shows it itself. */
 export async function showSystemNotification(notifier: SystemNotifier, input: unknown, logger: ScopedLogger) {
   try {
     // Whoever holds a paired device is elsewhere, and doesn't see this desktop.

@@ -8,10 +8,16 @@ import {
 } from '#common/settings/welcome-state.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
 
-/** Tells this data set from every other, also from one at the same path on another machine. */
+/**
+ * The setting with this data folder's own id. It differs from all others, also from that of a folder with the same path
+ * on another machine.
+ */
 const daemonIdKey = 'server.daemonId'
 
-/** Takes over what a desktop has shown its person, so that the pages of this back end don't show it again. */
+/**
+ * Takes over which introductions a desktop has shown to its person, so that the pages of this back end don't show them
+ * again.
+ */
 export function mergeWelcomeProjection(settingsWriter: SettingsWriter, projection: WelcomeState) {
   const { answer } = settingsWriter.update(
     (db) => {

@@ -3,7 +3,7 @@ import { isClientId } from '#common/server/http.ts'
 import type { RequestContext } from '../request-context.ts'
 import type { VerifiedRemoteSession } from './remote-session-token.ts'
 
-/** The caller of a request, as its handler sees it. */
+/** The context of a request, which tells its handler who is calling. */
 export function contextOf(
   { sessionId, role, userId }: VerifiedRemoteSession,
   clientId: unknown,
@@ -18,7 +18,10 @@ export function contextOf(
   }
 }
 
-/** The same for a page's requests and its socket. Another session's page can't pass for it, whatever id it gives. */
+/**
+ * Identifies a page by its own id and its session, equally for its requests and its socket. So a page of another
+ * session can't pass for it.
+ */
 export const connectionOf = (clientId: string, sessionId: string) => ({
   connectionId: `ws:${sessionId}:${clientId}`,
   principal: `session:${sessionId}`,

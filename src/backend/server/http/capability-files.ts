@@ -9,14 +9,17 @@ import {
 
 export const capabilityPathPrefix = '/artifact-preview/'
 
-/** A file that an agent made, reached by whoever knows the capability in its address. */
+/** A file that an agent made. Anybody who knows the capability in its address can read it. */
 export type CapabilityFile = ArtifactFile & { policy: ArtifactPolicy }
 
 export interface CapabilityResolver {
   resolveRequest(capability: string, relativePath: string): Promise<CapabilityFile | null>
 }
 
-/** Agents write these pages: they run on no origin, so that they reach neither our pages nor what those have stored. */
+/**
+ * Headers for such pages. They run without an origin, because agents write them, and they must reach neither our pages
+ * nor their stored data.
+ */
 const policies = {
   static:
     "sandbox; default-src 'none'; img-src * data: blob:; media-src * data: blob:; style-src * 'unsafe-inline'; font-src * data:",
@@ -39,7 +42,7 @@ export async function serveCapabilityFile(
   else response.end()
 }
 
-/** Nothing for whatever is to be refused. The file is closed when `content` ends or is destroyed. */
+/** Opens the file; undefined for one that must be refused. It is closed when `content` ends or is destroyed. */
 export async function openCapabilityFile(
   resolver: CapabilityResolver,
   requestPath: string,

@@ -22,9 +22,11 @@ export interface ContractRouteOptions {
   connectedSessionIds: () => ReadonlySet<string>
 }
 
-/** Serves one request of the contract to whoever brings a valid session token. */
+/** Answers one request of the contract, for anybody with a valid session token. */
 export function createContractRoute({ db, logger, handlers, connectedSessionIds }: ContractRouteOptions) {
-  /** By session and request id. Failures are answers too. */
+  /**
+   * Recent answers by session and request id, so that a repeated request gets the same one. Failures are answers, too.
+   */
   const answers = new PromiseCache<string, unknown>({ createTTL: repeatableMs, expireOnError: false })
 
   return async (

@@ -11,22 +11,30 @@ import type { EventSockets } from '../sockets/event-sockets.ts'
 import { authenticate } from './contract-route.ts'
 import { issueRemoteSessionToken } from './remote-session-token.ts'
 
-/** As long as anybody may want: the next start ends it. */
+/**
+ * How long the token of a desktop is valid. It is practically unlimited, because the next start of the server ends it.
+ */
 const desktopTokenMs = 100 * 365 * 24 * 60 * 60_000
-/** A window's page with unsaved work outlives the server that gave it its token, and saves that work with it. */
+/**
+ * How long the former token stays valid after a restart. A page with unsaved work may still have it, and saves that
+ * work with it.
+ */
 const replacedTokenMs = 7 * 24 * 60 * 60_000
-/** A restart that has not come by then is off. */
+/** A restart that was announced and hasn't happened after this time counts as given up. */
 const restartWithinMs = 2 * 60_000
 
 const notRunning: ReadonlySet<SessionState> = new Set<SessionState>(['terminated', 'errored', 'disconnected'])
 
-/** Lets in whoever may read this server's files: desktops that install and reach it. Earlier tokens end soon. */
+/**
+ * Makes the token for everybody who may read this server's files, which are desktops that install and use it. Former
+ * tokens end soon.
+ */
 export function issueDesktopToken(db: AppDatabase, now = Date.now()): string {
   db.limitDesktopRemoteSessions(new Date(now + replacedTokenMs).toISOString())
   return issueRemoteSessionToken(db, { role: 'owner', ttlMs: desktopTokenMs, forDesktops: true }, now).token
 }
 
-/** What desktops ask a server before they replace, stop or remove it. */
+/** Routes for desktops that want to replace, stop or remove a server. */
 export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSockets, 'listClients'>) {
   const { db, agent, mcpRestartDrain } = root
 

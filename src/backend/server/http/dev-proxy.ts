@@ -15,7 +15,7 @@ export interface ProxyFailure {
   elapsedMs: number
 }
 
-/** Resolves when the exchange has ended. */
+/** Passes a request to the development server. Resolves when the exchange has ended. */
 export function proxyDevServer(
   origin: URL,
   request: IncomingMessage,

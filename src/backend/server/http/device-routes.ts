@@ -18,11 +18,14 @@ async function readAnonymousBody(request: IncomingMessage) {
   return recordOf(parseRequestBody(await readBody(request, maxAnonymousBodyBytes))) ?? {}
 }
 
-/** Whatever comes through the tunnel comes from this machine; the relay adds to the header who it really is. */
+/**
+ * The address of a caller behind the relay. Everything from the tunnel seems to come from this machine, and the relay
+ * adds the real address to a header.
+ */
 const relayedAddressOf = ({ headers, socket }: IncomingMessage) =>
   textOf(headers['x-forwarded-for'])?.split(',').at(-1)?.trim().slice(0, 64) || socket.remoteAddress
 
-/** What browsers and phones may ask without a session token: each route takes a code or a key of its own. */
+/** Routes that browsers and phones may use without a session token. Each takes a code or a key of its own. */
 export function createDeviceRoutes(
   { db, events, tunnel, push }: Pick<BackendRoot, 'db' | 'events' | 'tunnel' | 'push'>,
   codes: SignInCodes,

@@ -1,6 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 
-/** Whether the answer may be compressed with gzip. A coding that is named counts more than the wildcard. */
+/**
+ * Whether the answer may be compressed with gzip. A coding that is named in the header takes precedence over the
+ * wildcard.
+ */
 export function acceptsGzip({ headers }: Pick<IncomingMessage, 'headers'>): boolean {
   const accepted = headers['accept-encoding']
   if (!accepted) return false

@@ -16,16 +16,16 @@ import { runJsonRoute } from './json-answers.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
 import { serveStaticUi } from './static-ui.ts'
 
-/** The largest attachment gets through in this time over half a megabit a second. */
+/** The limit for a request. Within it, the largest attachment arrives over half a megabit a second. */
 const requestTimeoutMs = 60 * 60_000
 
 /** Serves the pages, the requests and the events of one back end to browsers. */
 export interface BackendServer {
   port: number
   origin: string
-  /** Signs one browser in as the owner. Print it for the person, never log it. */
+  /** Makes an address that signs one browser in as the owner. It may be printed for the person, but never logged. */
   createSignInAddress(): string
-  /** Runs whenever such an address was used. */
+  /** Calls the listener whenever such an address was used. */
   onSignedIn(listener: () => void): void
   clientCount: () => number
   close(): Promise<void>
@@ -33,14 +33,17 @@ export interface BackendServer {
 
 export interface BackendServerOptions {
   root: BackendRoot
-  /** The built pages. */
+  /** The folder with the built pages. */
   pagesFolder: string
-  /** 0 takes any free port. Null takes that of the last start: browsers keep drafts and sign-ins by it. */
+  /**
+   * The port. 0 takes any free one. Null takes that of the last start, because browsers store drafts and sign-ins by
+   * the address.
+   */
   port: number | null
-  /** An address of this machine; by default only programs that run here reach the server. */
+  /** The address of this machine to listen at. By default, only programs on this machine reach the server. */
   host?: string
   version: ServerVersion
-  /** Builds the pages while somebody works on them; they are taken from there. */
+  /** The development server that builds the pages, if there is one. They are taken from there. */
   devServer?: URL
 }
 
@@ -142,7 +145,7 @@ async function listenWhereLastTime(server: Server, db: BackendRoot['db'], host: 
   }
 }
 
-/** Pages may be newer than the server, and do without what it lacks. */
+/** Refuses an unknown path. Pages may be newer than the server, and do without what it lacks. */
 function refusePath(pathname: string): never {
   throw new CodedError('method_not_found', `This server does not offer ${pathname}.`, { kind: 'not-found' })
 }

@@ -6,9 +6,9 @@ const hourMs = 60 * minuteMs
 
 export interface IdleWatchdogSettings {
   enabled: boolean
-  /** Without clients and without work. */
+  /** How long the server runs without clients and without work. */
   timeoutMinutes: number
-  /** Without clients, whatever works. */
+  /** How long it runs without clients, even if something works. */
   maxActiveHours: number
 }
 
@@ -17,13 +17,13 @@ export interface IdleWatchdogOptions {
   hasActiveAgents: () => boolean
   hasBusyTerminals: () => boolean | Promise<boolean>
   hasRemoteAccess: () => boolean
-  /** Read at every tick. */
+  /** Answers the settings, which are read again at every tick. */
   getSettings: () => IdleWatchdogSettings
   shutdown: () => unknown
   logger: ScopedLogger
 }
 
-/** Stops a server that nobody uses any more; at most once. Answers what ends the watch. */
+/** Stops a server that nobody uses any more, once. Answers a function that ends the watch. */
 export function createIdleWatchdog(options: IdleWatchdogOptions): () => void {
   const { getClientCount, hasActiveAgents, hasBusyTerminals, hasRemoteAccess, getSettings, shutdown, logger } = options
   let unattendedSince: number | null = null

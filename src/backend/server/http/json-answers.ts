@@ -13,7 +13,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import { acceptsGzip } from './gzip.ts'
 
-/** Smaller answers gain nothing from compression. */
+/** Shorter answers aren't compressed, since that would gain nothing. */
 const compressedFromBytes = 1024
 const compress = promisify(gzip)
 
@@ -37,7 +37,7 @@ export async function sendJson(
     .end(compressed ?? body)
 }
 
-/** Answers with what `handle` answers, or with its failure. */
+/** Sends the answer of `handle`, or its failure. */
 export async function runJsonRoute(
   handle: () => unknown,
   { request, response, logger }: { request: IncomingMessage; response: ServerResponse; logger: ScopedLogger },

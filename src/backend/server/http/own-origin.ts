@@ -1,6 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 
-/** Browsers tell which site's page sends a request; other programs have no pages that could be misled. */
+/**
+ * Whether a request comes from our own pages. Browsers tell which site's page has sent it. Other programs don't, but
+ * they have no pages that could be misled.
+ */
 export function isOwnOrigin({ headers }: IncomingMessage): boolean {
   return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host
 }

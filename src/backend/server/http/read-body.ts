@@ -1,10 +1,10 @@
 import type { IncomingMessage } from 'node:http'
 import { CodedError } from '#common/server/coded-error.ts'
 
-/** Files are uploaded as streams; a JSON body of this size is a mistake. */
+/** The longest JSON body. Files are uploaded as streams, so a longer one is a mistake. */
 const maxBodyBytes = 32 * 1024 * 1024
 
-/** What somebody may send who has shown no token. */
+/** The longest body from a caller without a token. */
 export const maxAnonymousBodyBytes = 4096
 
 export async function readBody(request: IncomingMessage, maxBytes = maxBodyBytes): Promise<string> {

@@ -6,15 +6,15 @@ import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import type { RemoteSession } from '#backend/storage/tables/remote-sessions.ts'
 
 const defaultTtlMs = 90 * 24 * 60 * 60_000
-/** Every request verifies its token; the row is written this often at most. */
+/** How often a session's last use is stored at most, although every request checks its token. */
 const connectionRecordedEveryMs = 60_000
 
 export interface RemoteSessionRequest {
   role: ConnectionRole
-  /** For how long it may stay unused. */
+  /** How long the session may stay unused. */
   ttlMs?: number
   userId?: string | null
-  /** Tells the person which device this is. */
+  /** A name by which the person recognises the device. */
   label?: string | null
   userAgent?: string | null
   ipAddress?: string | null
@@ -36,7 +36,10 @@ export interface VerifiedRemoteSession {
   expiresAt: string
 }
 
-/** Lets a browser or a device in. The stored row decides what the token may do, and for how long. */
+/**
+ * Makes the token of a new session for a browser or a device. The stored row decides what the token may do, and for how
+ * long.
+ */
 export function issueRemoteSessionToken(
   db: AppDatabase,
   request: RemoteSessionRequest,
@@ -71,7 +74,7 @@ export function issueRemoteSessionToken(
   return { token: `${payload}.${sign(db, payload).toString('base64url')}`, sessionId: sid, role, expiresAt }
 }
 
-/** Null for a token that is malformed, was not issued here, or whose session was revoked or has expired. */
+/** Checks a token. Null when it is malformed, was not issued here, or its session was revoked or has expired. */
 export function verifyRemoteSessionToken(
   db: AppDatabase,
   token: string,
@@ -92,7 +95,7 @@ export function verifyRemoteSessionToken(
   return { sessionId, role, userId, label, expiresAt }
 }
 
-/** Whoever uses a session keeps it, also by the buttons of notices alone. Answers when it ends. */
+/** Notes that a session was used, which extends it. The buttons of notices count, too. Answers when it ends. */
 export function noteRemoteSessionUse(
   db: AppDatabase,
   session: RemoteSession,
@@ -111,11 +114,14 @@ export function noteRemoteSessionUse(
   return expiresAt
 }
 
-/** Without its token. One that was renewed spans more than a single term. */
+/** The term of a session, from its row alone. For one that was extended, this may be longer than a single term. */
 const ttlOf = ({ issuedAt, expiresAt }: RemoteSession) =>
   Math.min(defaultTtlMs, Date.parse(expiresAt) - Date.parse(issuedAt))
 
-/** A browser in use stays signed in. The token of a desktop is to end soon after its server has made the next one. */
+/**
+ * The new end of a session. A browser in use stays signed in. That of a desktop isn't extended, because it must end
+ * soon after its server has made the next token.
+ */
 function renewExpiry({ expiresAt, forDesktops }: RemoteSession, ttlMs: number, now: number): string {
   const isDue = !forDesktops && Date.parse(expiresAt) - now < ttlMs / 2
   return isDue ? new Date(now + ttlMs).toISOString() : expiresAt

@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 
-/** Codes that let one browser in each. They live in memory: after a restart the server prints new ones. */
+/** Codes that each let one browser in. They are only in memory, and after a restart the server prints new ones. */
 export interface SignInCodes {
   create(): string
-  /** True for a code that was created here and has not been used. */
+  /** Uses up a code. False when it was not created here, or was used already. */
   use(code: string): boolean
 }
 

@@ -28,31 +28,32 @@ const contentTypes: Record<string, string> = {
 }
 const compressible = new Set(['.css', '.html', '.js', '.json', '.map', '.mjs', '.svg', '.txt', '.wasm', '.webmanifest'])
 
-/** The build names these files after what they hold, so they never change. */
+/** Matches files that the build names after their content, so that they never change. */
 const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
 const keptForGood = 'public, max-age=31536000, immutable'
 
 /**
- * Only the build's own scripts run, whatever a text on the page manages to slip into it. And no other page
- * may frame a signed-in one, where it could steer a click onto an approval. The diff renderer's highlighter is WebAssembly.
+ * The content security policy. Only the build's own scripts run, whatever a text on the page manages to insert. No
+ * other page may frame a signed-in one, because it could steer a click onto an approval there. WebAssembly is allowed
+ * for the highlighter of the diff renderer.
  */
 const contentSecurityPolicy =
   "script-src 'self' 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
 
-/** Up to 30 MB each, and named after their version: they go out as they lie on the disk. */
+/** The folder of files with up to 30 MB each. They are named after their version, and sent as they are on the disk. */
 const largeFiles = '/voice-runtime/'
 
 const compress = promisify(gzip)
 
 export interface StaticUiOptions {
-  /** Written into the first page, so that it can tell when the server has become another. */
+  /** The build, which is written into the first page, so that the page can tell when the server has another one. */
   pageBuild?: string | null
-  /** Where a browser gets a session, for one that comes through the relay. */
+  /** The address at which a browser behind the relay gets a session. */
   connectPage?: string | undefined
   compress?: boolean
 }
 
-/** Answers with a file of the built pages. An address that is no file belongs to the pages, which resolve it themselves. */
+/** Answers with a file of the built pages. An address without a file gets the first page, which resolves it itself. */
 export async function serveStaticUi(
   root: string,
   requestPath: string,
@@ -123,8 +124,8 @@ async function serveLargeFile(path: string, response: ServerResponse): Promise<v
 }
 
 /**
- * The path inside the pages' folder, or null for one that must not be served. Looked at before the disk is: whether a
- * hidden file exists is nobody's business, and one that does must not slip through.
+ * The path of a file within the folder of the pages, or null for one that must not be served. It is checked before the
+ * disk is looked at, so that nobody finds out whether a hidden file exists, let alone gets one.
  */
 function resolvePagePath(requestPath: string): string | null {
   let decoded: string

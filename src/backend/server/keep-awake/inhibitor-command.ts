@@ -1,16 +1,19 @@
 import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
 
-/** The machine stays awake for as long as this program runs. */
+/** A program that keeps the machine awake for as long as it runs. */
 export interface SleepInhibitorCommand {
   command: string
   args: string[]
-  /** It runs until its standard input closes, so it never outlives us. */
+  /** Whether it runs until its standard input closes, and so never outlives us. */
   holdsStdin: boolean
-  /** Found in its output when the system has refused. */
+  /** Matches the program's output when the system has refused. */
   deniedPattern?: RegExp
 }
 
-/** 2147483649 is `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`; as a hexadecimal number PowerShell would take it for negative. */
+/**
+ * Keeps Windows awake. 2147483649 is `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`; PowerShell would take the hexadecimal number
+ * for a negative one.
+ */
 const windowsScript = `
 $ErrorActionPreference = 'Stop'
 Add-Type -Namespace Orvane -Name Power -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'
@@ -20,8 +23,9 @@ if ([Orvane.Power]::SetThreadExecutionState([uint32]2147483649) -eq 0) { exit 1 
 
 const linuxReason = 'Agents are working, or remote access is on'
 /**
- * GNOME puts an idle machine to sleep in the person's own name, and systemd before version 257 then passes over what that
- * person's programs inhibit. So GNOME is asked as well; where it doesn't answer, systemd's part holds alone.
+ * Keeps a GNOME desktop awake. GNOME puts an idle machine to sleep in the person's own name, and systemd before version
+ * 257 then ignores what that person's programs inhibit. So GNOME is asked as well; where it doesn't answer, only
+ * systemd is.
  */
 const gnomeHolder = ['sh', '-c', 'gnome-session-inhibit --inhibit suspend --reason "$0" cat || exec cat', linuxReason]
 

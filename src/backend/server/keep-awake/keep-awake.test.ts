@@ -12,7 +12,7 @@ import { sleepInhibitorCommand } from './inhibitor-command.ts'
 import { createKeepAwake } from './keep-awake.ts'
 import { createSleepInhibitor } from './sleep-inhibitor.ts'
 
-/** As on Linux, with this script for the system's program. */
+/** Opens an inhibitor as on Linux, with this script in place of the system's program. */
 function openInhibitor(script: string, command = process.execPath) {
   const states: string[] = []
   const inhibitor = createSleepInhibitor({

@@ -12,15 +12,15 @@ export interface KeepAwakeOptions {
   isEnabled: () => boolean
 }
 
-/** A tunnel that is `waiting` may wait for days. */
+/** States of the tunnel in which devices may call. `waiting` isn't one, because it may last for days. */
 const upStatuses: ReadonlySet<TunnelStatus> = new Set(['connecting', 'active', 'reconnecting'])
 
-/** An agent that waits for the person loses nothing when the machine sleeps. */
+/** Whether an agent needs the machine awake. One that waits for the person doesn't. */
 const isActive = ({ state, backgroundTasks, turnRetry }: SessionRecord) =>
   state === 'running' ||
   (state !== 'terminated' && state !== 'disconnected' && (turnRetry !== undefined || !!backgroundTasks?.length))
 
-/** Keeps the machine from sleeping while agents work or paired devices may call. Answers its disposer. */
+/** Keeps the machine from sleeping while agents work or paired devices may call. Answers a function that ends this. */
 export function createKeepAwake({ events, listSessions, getTunnelState, inhibitor, isEnabled }: KeepAwakeOptions) {
   let active = new Set<string>()
 

@@ -3,7 +3,7 @@ import type { SleepBlockingStatus } from '#common/settings/sleep-blocking.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { SleepInhibitorCommand } from './inhibitor-command.ts'
 
-/** Runs the program that keeps the machine awake. Both `acquire` and `release` may be repeated. */
+/** Starts and ends the program that keeps the machine awake. Both `acquire` and `release` may be repeated. */
 export interface SleepInhibitor {
   acquire(): void
   release(): void
@@ -17,7 +17,10 @@ interface SleepInhibitorOptions {
   logger: ScopedLogger
 }
 
-/** `acquire` comes with every change of a session; a program that fails is not started each time. */
+/**
+ * How long to wait after the program has failed. `acquire` is called with every change of a session, and shouldn't
+ * start it each time.
+ */
 const retryAfterMs = 60_000
 const keptOutputLength = 500
 
@@ -54,7 +57,9 @@ export function createSleepInhibitor({ command, onStatus, logger }: SleepInhibit
     child.on('close', () => fail(deniedPattern?.test(output) ? 'denied' : 'failed', output.trim()))
   }
 
-  /** A failure stays in the status, so that the person can read why the machine has slept. */
+  /**
+   * Lets the machine sleep again. A failure stays in the status, so that the person can read why the machine has slept.
+   */
   function release() {
     const child = holder
     if (!child) return

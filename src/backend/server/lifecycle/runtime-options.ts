@@ -5,41 +5,44 @@ import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/
 import type { DesktopPorts } from '../host/host-ports.ts'
 import type { LogPackageHost } from '../host/log-bundle.ts'
 
-/** What the program that starts a back end knows. */
+/** What the program that starts a back end must tell it. */
 export interface ServerStartOptions extends DesktopPorts {
-  /** Holds what Orbiters and agents' bridges run from. */
+  /** The folder for the files from which Orbiters and agents' bridges run. */
   runtimeRoot: string
   dataDir: string
   channel: string
-  /** False for a program that runs in a checkout of its sources. */
+  /** Whether it is a packed program, and not one that runs from a checkout of its sources. */
   packaged: boolean
-  /** The folder of an installed Orvane, whose files an update replaces. */
+  /** The folder of an installed Orvane, whose files are replaced by an update. */
   installRoot?: string
   qmBinaryPath?: string
   qmAlpha?: boolean
   qmEnv?: Readonly<Record<string, string>>
-  /** The port of this machine's own HTTP server, once there is one. The desktop starts its server when it is asked. */
+  /** Answers the port of this machine's own HTTP server. On a desktop, this starts the server. */
   getLocalServerPort: () => number | null | Promise<number>
   logger: ScopedLogger
   appInfo: { version: string }
   secrets: TextCipher
-  /** Only a desktop has one. */
+  /** The trash; only on a desktop. */
   trash?: Trash
   logPackageHost: Omit<LogPackageHost, 'appVersion' | 'channel'>
 }
 
-/** Seals texts so that only this person on this machine can read them back. */
+/** Encrypts texts so that only this person on this machine can read them. */
 export interface TextCipher {
   encrypt(text: string): Buffer
-  /** Fails with a `LockedKeyError` while the keyring is locked, and with a `LostKeyError` when the key is gone. */
+  /**
+   * Decrypts a text. Fails with a `LockedKeyError` while the keyring is locked, and with a `LostKeyError` when the key
+   * is gone.
+   */
   decrypt(sealed: Buffer): string
-  /** Looks whether a locked keyring can be read by now. Only with `mayAsk` may that put a question to the person. */
+  /** Tries to read a locked keyring again. Only with `mayAsk` may the system ask the person something for that. */
   unlock(options: { mayAsk: boolean }): Promise<boolean>
 }
 
-/** What a back end is built from. */
+/** The options from which a back end is built. */
 export interface ServerRuntimeOptions extends DesktopPorts {
-  /** The profile's own folder. */
+  /** The data folder of the profile. */
   dataDir: string
   logger: ScopedLogger
   secrets: TextCipher
@@ -54,15 +57,15 @@ export interface ServerRuntimeOptions extends DesktopPorts {
   qmEnv?: Readonly<Record<string, string>>
   channel: string
   getLocalServerPort: ServerStartOptions['getLocalServerPort']
-  /** What usage events say of the program that sends them. */
+  /** What usage events say about the program. */
   telemetry: { source: string; appInfo: { version: string } }
-  /** Agents may be put to sleep while nobody looks. */
+  /** Whether agents may be put to sleep while nobody is looking. */
   idleWhileUnattended: boolean
 }
 
 /** The channel of a program that runs from its sources. */
 export const sourceChannel = 'source'
-/** The channel of what was packed for people who have no sources. */
+/** The channel of a program that was packed for people without the sources. */
 export const releaseChannel = 'production'
 
 export function buildServerRuntimeOptions({

@@ -1,17 +1,17 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** How long each step may hold up the end. What is not done by then runs on while the others follow. */
+/** How long the shutdown waits for each step. A step that takes longer continues while the next ones begin. */
 const limits = { orbiterDrain: 5_000, orbiterEnd: 15_000, orbiterDetach: 5_000, childSweep: 3_000, gitWrites: 20_000 }
 
-/** The services that take part in the end, by their names in the record of services. */
+/** The services that take part in the shutdown, by their names among all services. */
 export interface ShutdownServices {
   db: { isClosed(): boolean }
   logger: ScopedLogger
   agent: {
-    /** From here on it refuses new work. */
+    /** Makes the manager refuse new work. */
     beginShutdown(): void
     endOrbitersForShutdown(): Promise<unknown>
-    /** The agents run on, and the next start finds them again. */
+    /** Detaches from the agents, which continue. The next start finds them again. */
     detachOrbitersForShutdown(): Promise<unknown>
   }
   terminal: { endPersistentForShutdown(): Promise<unknown> }
@@ -20,25 +20,25 @@ export interface ShutdownServices {
 }
 
 export interface ShutdownOptions {
-  /** Agents end instead of running on. */
+  /** Whether agents are ended, and don't continue. */
   endSessions?: boolean
-  /** The same for persistent shells; they follow the agents when it is absent. */
+  /** Whether persistent shells are ended. By default they are treated like the agents. */
   endShells?: boolean
 }
 
 export interface ShutdownSteps {
-  /** Ends what waits for the start to be over. */
+  /** Ends everything that waits for the start to be over. */
   cancelStart: () => void
   abortBackground: () => void
-  /** Starts the end of services that take their time; the shutdown settles with it. */
+  /** Begins to end services that need time for it. The shutdown waits for them last. */
   endServices: () => Promise<unknown>
   sweepChildren: () => Promise<void>
-  /** Such as a commit whose hooks take their time. */
+  /** Waits for running writes of git, such as a commit with slow hooks. */
   finishGitWrites: () => Promise<void>
   release: () => Promise<void>
 }
 
-/** Ends a back end in a fixed order; no step that fails or hangs keeps the others from running. */
+/** Shuts a back end down in a fixed order. A step that fails or hangs doesn't keep the others from running. */
 export async function shutDown(
   { db, logger, agent, terminal, orbiterInstallation, orbiterRecovery }: ShutdownServices,
   steps: ShutdownSteps,
@@ -54,7 +54,7 @@ export async function shutDown(
   const endsShells = (endShells ?? endsAgents) || mustEnd
   steps.abortBackground()
 
-  /** Waits for the step or its limit, whichever comes first. */
+  /** Waits for a step, but not longer than its limit. */
   const waitFor = async (label: string, limit: keyof typeof limits, step: Promise<unknown> | undefined) => {
     const { promise: isOver, resolve } = Promise.withResolvers<'late'>()
     const timer = setTimeout(() => resolve('late'), limits[limit])

@@ -3,7 +3,10 @@ import { isCancellation } from '#common/async/cancellation.ts'
 import { isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** One event loop serves every window and every agent, so a fault that nobody caught is logged and ends nothing. */
+/**
+ * Logs errors that nobody caught, and keeps the process running. One event loop serves every window and every agent, so
+ * one fault must not end them all.
+ */
 export function installUncaughtErrorFilter(logger: ScopedLogger): void {
   const log = (kind: 'uncaughtException' | 'unhandledRejection', thrown: unknown) => {
     const isRejection = kind === 'unhandledRejection'

@@ -4,11 +4,12 @@ import type { AddressInfo } from 'node:net'
 import { isLocalRequest } from '#common/server/local-request.ts'
 
 /**
- * Where agents reach the workspace tools, each with a token of its own. A port apart from the one that serves pages: that
- * one is forwarded to the relay when remote access is on, and the tools are for programs of this machine alone.
+ * The server through which agents reach the workspace tools, each with a token of its own. It has another port than the
+ * pages, because that one is forwarded to the relay when remote access is on, while the tools are only for programs on
+ * this machine.
  */
 export interface McpListener {
-  /** Hands requests that bring this token to `handle`. */
+  /** Passes requests with this token to `handle`. */
   open(token: string, handle: McpRequestHandler): Promise<{ port: number; stop: () => void }>
   close(): void
 }

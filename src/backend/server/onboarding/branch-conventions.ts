@@ -4,10 +4,15 @@ import { collectRulesFiles } from '#backend/onboarding/conventions/rules-files.t
 import { branchPrefixOf } from '#backend/tasks/places/branch-names.ts'
 import { findRepo, type TaskParts } from '#backend/tasks/service/task-parts.ts'
 
-/** A name is asked for again and again while a prompt is written, so the model reads no more than it needs. */
+/**
+ * How much of the rules a model reads. A name is requested again and again while a prompt is being written, so it gets
+ * no more than it needs.
+ */
 const maxRulesLength = 2000
 
-/** What a model needs to name a branch as the repository does. Null where nothing tells. Never fails. */
+/**
+ * Reads how a repository names its branches, as an instruction for a model. Null when that can't be told. Never fails.
+ */
 export async function readBranchConventions(
   { db, git, logger }: Pick<TaskParts, 'db' | 'git' | 'logger'>,
   repoId: string,

@@ -25,7 +25,7 @@ interface Neighbours {
   getAdapterMap: GetAdapterMap
 }
 
-/** By the files of a checkout: git doesn't run in what the person hasn't trusted. */
+/** Reads a checkout by its files alone, because git must not run in folders that the person hasn't trusted. */
 const gitFiles: SourceGit = {
   async currentBranch(folder) {
     const checkout = await findCheckout(folder)
@@ -35,7 +35,7 @@ const gitFiles: SourceGit = {
   resolveWorktreeRoot: async (folder) => (await findCheckout(folder))?.root,
 }
 
-/** Brings over what people did in other agent tools. */
+/** Creates the services that import work from other agent tools. */
 export function createImportServices(context: ServiceContext, neighbours: Neighbours) {
   const { background, db } = context
   const { events, agent, observing, importedTasks, telemetry, getAdapterMap } = neighbours

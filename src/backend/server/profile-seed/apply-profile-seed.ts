@@ -23,8 +23,8 @@ const openWindowsKey = 'window.openWindows'
 const lastWindowKey = 'window.lastState'
 
 /**
- * Gives a new profile the settings that were chosen for it, before anybody reads them. What the profile has already stays,
- * so a second time changes nothing. Null without a seed.
+ * Gives a new profile the settings that were chosen for it, before anybody reads them. Existing settings stay, so doing
+ * it twice changes nothing. Null without such a choice.
  */
 export function applyProfileSeedSettings({
   dataDir,
@@ -67,7 +67,10 @@ function readSeed(path: string): string | undefined {
   }
 }
 
-/** The seed stays for the next start until every repository that is on this machine has been registered. */
+/**
+ * Adds the repositories that were chosen for a new profile. The choice is kept for the next start until every
+ * repository that is on this machine was added.
+ */
 export async function registerProfileSeedRepos({
   dataDir,
   seed,

@@ -3,7 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { loadLocale, readLocaleTag, type LocaleTag } from '#contract/messages/locales.ts'
 
-/** Keeps the texts of provider errors in the person's language. With English, nothing is loaded for it. */
+/** Loads the texts of provider errors in the person's language. For English nothing needs loading. */
 export function followMessageLanguage({
   db,
   events,

@@ -2,7 +2,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { HttpClient } from '#backend/providers/clients/core/http-client.ts'
 import { createMeteredFetch, type RateLimitObservation } from '#backend/providers/data/metering/metered-fetch.ts'
 
-/** The HTTP client of git hosts and trackers. `observeRateLimit` and `noteRequest` are called in the asynchronous scope of the request. */
+/**
+ * The HTTP client for git hosts and trackers. `observeRateLimit` and `noteRequest` are called in the asynchronous scope
+ * of the request.
+ */
 export const meterProviderHttp = (
   http: HttpClient,
   logger: ScopedLogger,

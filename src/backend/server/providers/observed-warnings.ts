@@ -4,7 +4,7 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { TodoReadHealth } from '#common/providers/read-health.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 
-/** The reads that met the warnings. */
+/** The reads whose warnings are collected. */
 interface WarnedReads {
   getTodoReadHealth(): Pick<TodoReadHealth, 'signIn'>
   onProviderWarningsObserved(
@@ -20,7 +20,9 @@ interface BridgeOptions {
 
 const allVisible = 'all-visible-issues'
 
-/** Keeps what the newest read of each kind warned of, and tells pages, which judge the sign-ins by it. */
+/**
+ * Keeps the warnings of the newest read of each kind, and announces them to pages, which judge the sign-ins by them.
+ */
 export function createProviderWarningsBridge({ events, provider }: BridgeOptions) {
   const observed = new Map<string, readonly ProviderWarning[]>()
   const list = (): ObservedWarnings => ({
@@ -45,7 +47,9 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
     // A page that missed this event reads the whole list again; it has no such way back for the one above.
     if (!isDeepStrictEqual(before ?? [], warnings)) events.emit('provider-warnings-changed', list())
   }
-  /** What was read before a change of what is visible counts for the list after it, too. */
+  /**
+   * Announces the warnings of the all-visible list again after a change of what is visible, since they are still valid.
+   */
   const restateAllVisible = (readToken: number) => {
     if (observed.has(allVisible)) announce(allVisible, { readToken })
   }
@@ -71,7 +75,7 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
         if (left.length < warnings.length) emitObserved(kind, left)
       }
     },
-    /** Another account has signed in, and pages have forgotten them by themselves. */
+    /** Forgets the warnings, because another account has signed in. Pages do the same by themselves. */
     clear: () => observed.clear(),
     dispose() {
       stopObserving()

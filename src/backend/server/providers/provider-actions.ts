@@ -27,12 +27,12 @@ import {
   type LinkSnapshots,
 } from './write-refreshers.ts'
 
-/** What was read of the providers, as far as a write or a change of connections has to know it. */
+/** The cached reads of the providers, as far as a write or a change of connections affects them. */
 export interface ProviderReadsPort extends DroppableReads {
   refresh(): Promise<unknown>
-  /** Forgets what was read through a provider's connections. */
+  /** Drops everything that was read through a provider's connections. */
   resetProvider(providerId: ProviderId): AllVisibleToken
-  /** Reads that are under way began before the write, and must not count. */
+  /** Makes running reads invalid, because they began before the write. */
   notePullRequestWrite(): void
   invalidateIssueSearches(connectionId?: string): void
   clearObservedWarnings(providerId: ProviderId): void
@@ -45,7 +45,7 @@ interface Neighbours {
   providers: ProviderConnections
 }
 
-/** What the person hides of each provider. */
+/** Creates the services that know what the person hides of each provider. */
 export function createVisibilityServices(
   { db, logger, onRelease }: ServiceContext,
   { events, accounts, providers, dropAllVisible }: Neighbours & { dropAllVisible: () => AllVisibleToken },
@@ -71,7 +71,10 @@ export function createVisibilityServices(
   return visibility
 }
 
-/** Writes to the hosts, and the reads of comments, images and autolinks. Nothing is sent until it is asked for. */
+/**
+ * Creates the services that write to the hosts, and read comments, images and links in texts. Nothing is sent before it
+ * is needed.
+ */
 export function createProviderActions(
   context: ServiceContext,
   neighbours: Neighbours & { http: HttpClient; hostClocks: HostClocks; reads: ProviderReadsPort; links: LinkSnapshots },
@@ -119,7 +122,10 @@ function createWrites(
 ) {
   const pullRequests = createPullRequestWriteRefresher({ reads, links, events })
   const issues = createIssueWriteRefresher({ reads, links, events })
-  /** The host has the write, so the person must not be told that it failed. */
+  /**
+   * Updates what depends on a write. A failure is only logged, because the host has the write, and the person must not
+   * be told that it failed.
+   */
   function follow(refresh: () => void) {
     try {
       refresh()

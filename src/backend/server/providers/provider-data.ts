@@ -41,7 +41,7 @@ async function listRemotes(lib: GitLibrary, repoPath: string): Promise<LinkRemot
   })
 }
 
-/** What is read of git hosts and trackers. Nothing is asked of them until somebody asks here. */
+/** Creates the services that read git hosts and trackers. No host is asked before somebody needs something. */
 export function createProviderData(
   { db, logger, onRelease }: ServiceContext,
   { events, accounts, providers, lib, quota, counter, hiddenScopes, invalidateAutolinks }: Neighbours,
@@ -67,7 +67,10 @@ export function createProviderData(
     write: (key, text) => db.setSetting(key, text),
   })
 
-  /** While the account service can't be reached, the hosts are read through the connections of the last list. */
+  /**
+   * The provider list. While the account service can't be reached, it is the last one, so that the hosts can still be
+   * read.
+   */
   async function listProviders({ force = false } = {}): Promise<ProviderSummary[]> {
     if (!credential()) return []
     const captured = settings.capture()

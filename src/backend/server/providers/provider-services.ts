@@ -23,7 +23,7 @@ interface Neighbours extends Pick<ProviderConnectionsOptions, 'invalidateProvide
   accounts: Accounts
 }
 
-/** The connections to git hosts and trackers, and the integrations that read through them. */
+/** Creates the connections to git hosts and trackers, and the integrations that read through them. */
 export function createProviderServices(
   { db, secrets, logger, onRelease }: ServiceContext,
   { events, accounts, lib, ...neighbours }: Neighbours,

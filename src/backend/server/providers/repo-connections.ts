@@ -1,8 +1,8 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 
 /**
- * Says when it may have changed which provider connections the repositories' remotes belong to. Answers what ends the
- * watch.
+ * Calls `invalidate` whenever it may have changed to which connections the repositories' remotes belong. Answers a
+ * function that ends this.
  */
 export function watchRepoConnections(events: BackendEventEmitter, invalidate: () => void): () => void {
   const onGit = ({ scopes }: { scopes: readonly string[] }) => {

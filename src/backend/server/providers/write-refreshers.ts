@@ -16,18 +16,18 @@ export interface WrittenIssue extends Coordinate {
 }
 
 export interface PreviousIssue extends Coordinate {
-  /** The node that was known before the write. */
+  /** The node id that was known before the write. */
   expectedNodeId?: string
 }
 
 export interface IssueScope {
-  /** The host of a GitHub Enterprise installation. */
+  /** The host of a GitHub Enterprise installation; absent for github.com. */
   domain?: string
 }
 
-/** The snapshots of pull requests and issues that tasks are linked to. */
+/** The stored copies of pull requests and issues to which tasks are linked. */
 export interface LinkSnapshots {
-  /** Answers the ids of the links that the write has merged. */
+  /** Updates the copies after a write. Answers the ids of the links that became merged. */
   applyGitHubPullRequestWrite(pullRequest: Coordinate, status: unknown, context: unknown): readonly string[]
   afterLinksMerged(linkIds: readonly string[]): void
   applyGitHubIssueWrite(
@@ -39,7 +39,7 @@ export interface LinkSnapshots {
   applyGitHubIssueIdentityDeletion(nodeId: string, expectedNodeId: string | undefined, scope: IssueScope): void
 }
 
-/** Cached reads of the providers. */
+/** Cached reads of the providers, as far as writes drop them. */
 export interface DroppableReads {
   dropPullRequestReadsAfterWrite(): void
   dropIssueReadsAfterWrite(
@@ -55,7 +55,7 @@ interface RefresherOptions {
   events: BackendEventEmitter
 }
 
-/** Brings everything that shows a GitHub pull request up to date after Orvane wrote it. */
+/** Creates a function that updates everything about a GitHub pull request after Orvane has written to it. */
 export const createPullRequestWriteRefresher = ({ reads, links, events }: RefresherOptions) => ({
   refresh({ pullRequest, status }: PullRequestWrite, context: unknown): void {
     runAll([
@@ -69,7 +69,7 @@ export const createPullRequestWriteRefresher = ({ reads, links, events }: Refres
   },
 })
 
-/** The same for an issue. */
+/** Creates a function that updates everything about a GitHub issue after Orvane has written to it. */
 export const createIssueWriteRefresher = ({ reads, links, events }: RefresherOptions) => ({
   refresh(
     issue: WrittenIssue,
@@ -107,7 +107,10 @@ export const createIssueWriteRefresher = ({ reads, links, events }: RefresherOpt
 
 const coordinateOf = ({ owner, repo, number }: Coordinate): Coordinate => ({ owner, repo, number })
 
-/** Whatever fails, pages must still hear of the write; the first failure is raised afterwards. */
+/**
+ * Runs all steps even if some fail, because pages must hear of the write in any case. The first failure is thrown
+ * afterwards.
+ */
 function runAll(steps: readonly (() => unknown)[]): void {
   const failures = steps.flatMap((step) => {
     try {

@@ -15,15 +15,15 @@ const offerRef = z.discriminatedUnion('kind', [
 ])
 const actionClaims = z.object({ v: z.literal(1), ref: offerRef, dev: z.string(), exp: z.number(), n: z.string() })
 
-/** What the buttons of a notice answer. */
+/** What the buttons of a notice are for: a permission request or an approval. */
 export type OfferRef = z.infer<typeof offerRef>
 export type PushActionClaims = z.infer<typeof actionClaims>
-/** The `answerKey` of a notice: lets one device answer one request, without its page being open. */
+/** The `answerKey` of a notice. It lets one device answer one request without having its page open. */
 export type PushActionToken = string
 
 export interface PushActionTokens {
   mint(ref: OfferRef, deviceSessionId: string): PushActionToken
-  /** Whether the device is still paired is the caller's to check. */
+  /** Checks a token. The caller must check whether the device is still paired. */
   verify(token: string): { status: 'valid'; claims: PushActionClaims } | { status: 'expired' | 'invalid' }
 }
 

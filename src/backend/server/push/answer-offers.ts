@@ -4,7 +4,10 @@ import type { ExposedAttention } from '#common/session/attention.ts'
 import { isShownWhole } from '#common/text/notice-text.ts'
 import type { AnswerOffer } from './notice-schedule.ts'
 
-/** The buttons for a permission request, with the text that says what they allow. They never allow more than once. */
+/**
+ * The buttons for a permission request, with a text that says what they allow. They never allow something more than
+ * once.
+ */
 export function permissionOffer(
   sessionId: string,
   request: ExposedAttention,
@@ -23,14 +26,17 @@ export function permissionOffer(
   return { text, offer: { ref: { kind: 'permission', sessionId, requestId, allowOptionId, denyOptionId }, actions } }
 }
 
-/** Their summary leaves out the script or the words that are approved. */
+/** Kinds of approvals whose summary leaves out the script or the words to approve. */
 const needsTheCard: ReadonlySet<ApprovalKind> = new Set([
   'browser-evaluate',
   'session-send-prompt',
   'session-send-inbox',
 ])
 
-/** What can lose work is approved only on its card, which tells what; it can be denied from anywhere. */
+/**
+ * The buttons for an approval. Something that can lose work is approved only on its card, which says what it does; it
+ * can be denied from anywhere.
+ */
 export function approvalOffer({ id, kind, facts, summary }: PendingApproval): AnswerOffer {
   const mayApprove = severityOf(facts) === 'normal' && !needsTheCard.has(kind) && isShownWhole(summary)
   return { ref: { kind: 'approval', approvalId: id, mayApprove }, actions: mayApprove ? ['approve', 'deny'] : ['deny'] }

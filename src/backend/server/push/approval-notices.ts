@@ -14,7 +14,10 @@ interface ApprovalNoticeOptions {
 
 const keyPrefix = 'appr:'
 
-/** Tells when an agent asks for an approval. Those that wait already when this is created were told before. */
+/**
+ * Sends a notice when an agent asks for an approval. Approvals that wait already when this is created were announced
+ * before.
+ */
 export function createApprovalNotices({ schedule, wordsFor, listApprovals, findSession }: ApprovalNoticeOptions) {
   const readPending = () =>
     new Map(listApprovals().flatMap((approval) => (approval.status === 'pending' ? [[approval.id, approval]] : [])))

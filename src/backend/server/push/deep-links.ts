@@ -1,6 +1,6 @@
 import type { ShownTarget } from '#contract/desktop-channels/host-bridge.ts'
 
-/** Where in a task a notice leads. */
+/** The place in a task to which a notice leads. */
 export type TaskTarget = ShownTarget & { taskId: string }
 
 const parameters = {

@@ -6,7 +6,10 @@ import type { AnswerOffer } from './notice-schedule.ts'
 
 export type PushDevice = PushSubscriptionRecord & { role: string }
 
-/** A paired device comes through the tunnel, wherever that is now; any other browser comes where it came before. */
+/**
+ * The address that a notice opens. A paired device uses the present address of the tunnel; any other browser uses the
+ * one where it subscribed.
+ */
 export function targetOf(path: string, { role, pageOrigin }: PushDevice, { url, shareUrl }: TunnelState): PushTarget {
   if (role !== 'client' || !url) return { url: `${pageOrigin ?? ''}${path}`, appOrigin: pageOrigin ?? '' }
   return { url: `${url}${path}`, appOrigin: url, fallbackUrlWhenOriginMoved: shareUrl }

@@ -9,7 +9,7 @@ import type { WordsFor } from './notice-words.ts'
 import { createProgramNotices } from './program-notices.ts'
 import { createSessionNotices } from './session-notices.ts'
 
-/** What notices tell of. */
+/** The services about whose events notices are sent. */
 export interface NoticeSources {
   events: BackendEventEmitter
   agent: Pick<AgentSessionManager, 'listSessions' | 'findSessionRecord'>
@@ -19,7 +19,7 @@ export interface NoticeSources {
   logger: ScopedLogger
 }
 
-/** Puts on the schedule what tasks' agents and programs want of the person, and what they have finished. */
+/** Schedules notices about what agents and programs of tasks want from the person, and what they have finished. */
 export function createNotices(options: NoticeSources & { schedule: NoticeSchedule; wordsFor: WordsFor }) {
   const { events, agent, approvals, schedule } = options
   const sessions = createSessionNotices(options)

@@ -1,7 +1,7 @@
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { lastAgentReply } from '#backend/agents/sessions/tracking/agent-replies.ts'
 
-/** The end of a reply lies in the last of these bytes of a session's log. */
+/** How much of a session's log is read to find the end of the last reply. */
 const replyBudgetBytes = 256 * 1024
 
 export const createReplyReader =

@@ -5,30 +5,30 @@ import type { OfferRef } from './action-tokens.ts'
 import type { TaskTarget } from './deep-links.ts'
 
 export interface PushNotice {
-  /** Also the tag under which devices group it. */
+  /** Identifies the notice. Devices group notices by it, too. */
   key: string
   kind: 'request' | 'done' | 'approval' | 'program-block' | 'program-done'
   title: string
   body: string
   icon: PushIcon
   target: TaskTarget
-  /** Asked before a delayed notice is sent. */
+  /** Whether the notice still applies. Asked before a delayed one is sent. */
   isCurrent: () => boolean
   answer?: AnswerOffer
-  /** No notice goes out before this time, in milliseconds. */
+  /** The time before which the notice isn't sent, in milliseconds. */
   notBefore?: number
 }
 
-/** Of one that an earlier back end has raised, only what withdraws it is known. */
+/** A notice that may come from an earlier back end. Of those, only what is needed to withdraw them is known. */
 type KnownNotice = ShownNotice & Partial<Pick<PushNotice, 'isCurrent'>>
 
-/** The approve and deny buttons of a notice. */
+/** The buttons of a notice for approving and denying. */
 export interface AnswerOffer {
   ref: OfferRef
   actions: PushAction[]
 }
 
-/** Holds the notices that are due or shown, one per key. Those that a person can answer outlive the back end. */
+/** Keeps the notices that are due or shown, one per key. Those that a person can answer outlive the back end. */
 export interface NoticeSchedule {
   raise(notice: PushNotice): void
   find(key: string): KnownNotice | undefined
@@ -39,19 +39,21 @@ export interface NoticeSchedule {
 
 export interface NoticeOutlet {
   show(notice: PushNotice, at: number): void
-  /** Answers whether all devices will hear of it. */
+  /** Removes a notice from the devices. Answers whether all of them will learn about it. */
   withdraw(notice: ShownNotice): Promise<boolean>
 }
 
 interface NoticeScheduleOptions {
-  /** Remembers what stays on the devices while no back end runs. */
+  /** Stores which notices are shown on the devices while no back end runs. */
   store: Pick<PushSubscriptionStore, 'noteShownNotice' | 'forgetShownNotice' | 'listShownNotices'>
   outlet: NoticeOutlet
   isDesktopAttended: () => boolean
   logger: ScopedLogger
 }
 
-/** Whoever sits at the desktop gets this long to answer there, before their phone rings. */
+/**
+ * How long a notice waits while somebody sits at the desktop, so that they can answer there before their phone rings.
+ */
 const attendedDelayMs = 60_000
 
 interface Entry {
@@ -71,7 +73,10 @@ export function createNoticeSchedule({
   )
 
   let isClosed = false
-  /** Withdrawn while a push service couldn't be reached. The next notice tries it again, and so does the next back end. */
+  /**
+   * Notices that could not be removed from the devices, because a push service wasn't reached. The next notice tries it
+   * again, and so does the next back end.
+   */
   const unheard = new Map<string, ShownNotice>()
 
   async function takeBack(notice: ShownNotice) {

@@ -6,15 +6,18 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** Words notices in the person's language. */
+/** Writes the texts of notices in the person's language. */
 export interface NoticeWords {
   t: Translator
   title(taskId: string, status: PlainMessageKey): string
-  /** The text, and below it which agent works where. */
+  /** A text, and below it which agent works where. */
   body(text: string, session: SessionRecord | undefined): string
 }
 
-/** Answers nothing while no device listens, or when the person has switched this category off. */
+/**
+ * Answers the texts for a kind of notice. Undefined while no device listens, or when the person has switched that kind
+ * off.
+ */
 export type WordsFor = (category: NotificationKind) => NoticeWords | undefined
 
 export function createNoticeWords(

@@ -13,7 +13,10 @@ interface ProgramNoticeOptions {
 
 const keyPrefix = 'term:'
 
-/** A program that is done or asks this soon after its last change has somebody at the keys, or flickers. */
+/**
+ * How long a program's state must last before a notice is sent. If it changes sooner, somebody is at the keyboard, or
+ * the state flickers.
+ */
 const quietPeriodMs = 10_000
 
 function describeTransition(before: ProgramState | undefined, { state, kind }: ProgramStatus) {
@@ -28,7 +31,10 @@ function describeTransition(before: ProgramState | undefined, { state, kind }: P
   return { ...descriptors[blocker], status: `notification.program.status.${blocker}` } satisfies NoticeDescriptor
 }
 
-/** Tells when a program in a task's terminal waits or has finished. Agents in terminals are told of as sessions. */
+/**
+ * Sends a notice when a program in a task's terminal waits or has finished. For agents in terminals, their sessions do
+ * that.
+ */
 export function createProgramNotices({ schedule, wordsFor, listTerminals }: ProgramNoticeOptions) {
   const known = new Map<string, { state: ProgramState | undefined; changedAt: number }>(
     listTerminals().map(({ id, programStatus }) => [id, { state: programStatus.headline?.state, changedAt: 0 }]),
@@ -64,7 +70,7 @@ export function createProgramNotices({ schedule, wordsFor, listTerminals }: Prog
 
   return {
     note,
-    /** Of programs that went on while no back end ran. */
+    /** Withdraws notices about programs that continued while no back end was running. */
     withdrawOver() {
       const isBlocked = (id: string) => known.get(id)?.state === 'blocked'
       for (const key of schedule.listKeys(keyPrefix))

@@ -17,7 +17,7 @@ export interface PushAnswerOptions {
   logger: ScopedLogger
 }
 
-/** Carries out what a button of a notice says. Its key is all that the caller has shown. */
+/** Carries out the answer of a notice's button. The caller proves its right only by the key. */
 export function createPushAnswers({ db, tokens, agent, approvals, logger }: PushAnswerOptions) {
   async function apply(ref: OfferRef, action: PushAction): Promise<PushAnswerOutcome> {
     if (ref.kind === 'approval') {

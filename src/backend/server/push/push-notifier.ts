@@ -25,9 +25,12 @@ import { createNoticeWords, type NoticeWords, type WordsFor } from './notice-wor
 import { createPushAnswers } from './push-answers.ts'
 import { createPushSender, plainDelivery, urgentDelivery } from './push-sender.ts'
 
-/** Tells browsers and phones that have subscribed what waits for the person. A device is a remote session. */
+/**
+ * Sends notices about what waits for the person to browsers and phones that have subscribed. Each device is a remote
+ * session.
+ */
 export interface PushNotifier {
-  /** A failure of `ready` is ignored. */
+  /** Starts sending once `ready` has settled, even if it failed. */
   start(ready: Promise<unknown>): Promise<void>
   stop(): void
   getConfig(): { vapidPublicKeyBase64Url: string }
@@ -36,7 +39,7 @@ export interface PushNotifier {
   hasSubscription(sessionId: string): boolean
   sendTest(sessionId: string): Promise<'sent' | 'failed' | 'no-subscription'>
   answer(key: string, action: PushAction): Promise<PushAnswerOutcome>
-  /** Ends the subscriptions at once, and then tells the devices why. Call it before their sessions are revoked. */
+  /** Ends the subscriptions at once, and then tells the devices why. To be called before their sessions are revoked. */
   unpair(reason: UnpairReason, isMeant: (device: PushDevice) => boolean): Promise<void>
 }
 
@@ -62,7 +65,7 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
   const findDevice = (id: string) => listDevices().find(({ sessionId }) => sessionId === id)
   let phase: 'new' | 'started' | 'stopped' = 'new'
   let stopFollowing: (() => void) | undefined
-  /** Loaded only where a device has subscribed. */
+  /** The texts of notices, which are loaded only when a device has subscribed. */
   let words: NoticeWords | undefined
 
   async function loadWords(): Promise<Translator> {
@@ -76,7 +79,10 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
     return words.t
   }
 
-  /** Subscribing is the device's switch over all kinds, so only those count that the person has set for one kind. */
+  /**
+   * Whether the person wants a kind of notice on devices. A device that subscribes wants all kinds, so only settings
+   * for single kinds count here.
+   */
   function isSwitchedOn(category: NotificationKind): boolean {
     const switches = db.getSettingsByPrefix('notifications.').map(({ key, value }) => [key, value !== 'false'] as const)
     const stored = { ...Object.fromEntries(switches), [desktopNotificationsKey]: true }
@@ -86,7 +92,10 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
   const wordsFor: WordsFor = (category) =>
     words && phase === 'started' && listDevices().length > 0 && isSwitchedOn(category) ? words : undefined
 
-  /** Else a phone on which notices are only read would fall silent, and its person would take that for peace. */
+  /**
+   * Tells devices whose session has expired. A phone on which notices are only read would otherwise fall silent, and
+   * its person would think that nothing is waiting.
+   */
   const tellExpired = sequentialize(async () => {
     const expired = phase === 'stopped' ? [] : db.listExpiredPushSubscriptions(new Date().toISOString())
     if (expired.length === 0) return

@@ -10,7 +10,7 @@ import { encryptWebPushPayload } from './web-push-encryption.ts'
 
 export interface DeliveryOptions {
   urgency: 'high' | 'normal'
-  /** How long the push service keeps the message for a device that is off. */
+  /** How long the push service stores the message for a device that is off. */
   ttlSeconds: number
 }
 
@@ -19,7 +19,7 @@ export const plainDelivery: DeliveryOptions = { urgency: 'normal', ttlSeconds: 4
 
 export interface PushSender {
   publicKey(): string
-  /** Answers whether the push service took it. Messages to one device leave in their order. */
+  /** Sends a message. Answers whether the push service has accepted it. Messages to one device are sent in order. */
   send(device: PushSubscriptionRecord, message: WebPushMessage, options: DeliveryOptions): Promise<boolean>
 }
 
@@ -29,7 +29,10 @@ interface PushSenderOptions {
   logger: ScopedLogger
 }
 
-/** Some push services insist on a contact. The sender is the person's own server, so it is named where it has a name. */
+/**
+ * The contact that some push services require. The sender is the person's own server, so that is named if it has a
+ * name.
+ */
 const contactOf = ({ pageOrigin }: PushSubscriptionRecord) =>
   pageOrigin?.startsWith('https:') ? pageOrigin : 'mailto:orvane@example.com'
 

@@ -18,7 +18,7 @@ afterEach(() => void vi.useRealTimers())
 
 const day = 24 * 60 * 60_000
 
-/** A notifier with one browser, on a clock of the test's. */
+/** Opens a notifier with one browser, and a clock that the test sets. */
 async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.example/1' } = {}) {
   const folder = temporaryFolder()
   const db = openAppDatabase(join(folder.path, 'app.db'))
@@ -55,7 +55,7 @@ async function openNotifier({ deviceTtlMs = 90 * day, endpoint = 'https://push.e
   await push.subscribe(sessionId, { endpoint, keys }, 'https://own.example')
   vi.useFakeTimers()
 
-  /** As the sessions are found then. */
+  /** Starts the next back end, which finds the sessions with these changes. */
   async function restart(...changes: Partial<SessionRecord>[]) {
     push.stop()
     const found = changes.map((change) => ({ ...session, ...change }) as SessionRecord)

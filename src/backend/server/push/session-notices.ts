@@ -28,15 +28,18 @@ interface SessionNoticeOptions {
 interface TrackedSession {
   taskId: string
   snapshot: SessionSnapshot
-  /** Its last reply waits to be read, also while its agent sleeps. */
+  /** Whether its last reply is unread, also while its agent sleeps. */
   isReplyUnread: boolean
-  /** The request whose notice is live. */
+  /** The request about which a notice is shown. */
   pushedRequestId?: string
-  /** Its error is told only if the decision about a usage limit finds no way on. */
+  /** Whether its error is announced only if the session can't continue after a usage limit. */
   hasDeferredError?: boolean
 }
 
-/** A program's request id holds its message, which may be of any length. */
+/**
+ * The key of a notice about a request. It is hashed, because a program's request id contains its message, which may be
+ * of any length.
+ */
 const requestKey = (sessionId: string, requestId: string) =>
   `${keyPrefixOf(sessionId)}${hash('sha256', requestId, 'base64url').slice(0, 16)}`
 const keyPrefix = 'req:'
@@ -44,10 +47,10 @@ const keyPrefixOf = (sessionId: string) => `${keyPrefix}${sessionId}:`
 const sessionIdOf = (key: string) => key.split(':')[1]!
 const doneKey = (taskId: string) => `done:${taskId}`
 
-/** Tells when an agent waits, has finished or has failed. */
+/** Sends a notice when an agent waits, has finished or has failed. */
 export function createSessionNotices({ schedule, wordsFor, readLastReply, logger }: SessionNoticeOptions) {
   const sessions = new Map<string, TrackedSession>()
-  /** By task, the finished turn whose reply is being read; a later one takes its place. */
+  /** The finished turns whose reply is being read, by task. A later turn replaces an earlier one. */
   const latestTurns = new Map<string, symbol>()
 
   function retract(sessionId: string) {
@@ -56,7 +59,10 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
     if (tracked) tracked.pushedRequestId = undefined
   }
 
-  /** At first sight: the last back end may have told of the request, or of one that is answered by now. */
+  /**
+   * The request about which the last back end may have sent a notice, when a session is seen for the first time. It may
+   * be answered by now.
+   */
   function findPushed(sessionId: string, request: WaitingRequest | undefined): string | undefined {
     const keys = schedule.listKeys(keyPrefixOf(sessionId))
     if (request && keys.includes(requestKey(sessionId, request.requestId))) return request.requestId

@@ -1,17 +1,17 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** Tells push services that a message comes from the server that the browser has subscribed to (RFC 8292). */
+/** Proves to push services that a message comes from the server at which the browser has subscribed (RFC 8292). */
 export interface VapidSigner {
   publicKeyBase64Url: string
-  /** `contact` is an address at which the push service can learn who is sending. */
+  /** Makes the `Authorization` header. `contact` is an address at which the push service can learn who is sending. */
   authorizationFor(endpoint: string, contact: string): string
 }
 
-/** Push services take no more than a day. */
+/** How long a signature is valid. Push services accept a day at most. */
 const validForSeconds = 12 * 60 * 60
 
-/** Makes the key at first use. */
+/** Loads the key, which is created at first use. */
 export function loadVapidSigner(db: Pick<AppDatabase, 'getPushKey' | 'setPushKey'>): VapidSigner {
   let stored = db.getPushKey('vapid')
   if (!stored) {

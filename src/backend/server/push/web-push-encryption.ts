@@ -1,6 +1,6 @@
 import { createCipheriv, createECDH, hkdfSync, randomBytes, type ECDH } from 'node:crypto'
 
-/** What is left of the 4096 bytes that every push service takes, after header, delimiter and tag. */
+/** The longest payload: of the 4096 bytes that every push service accepts, header, delimiter and tag need the rest. */
 const maxPayloadBytes = 3993
 const recordSize = 4096
 const lastRecordDelimiter = Buffer.of(2)
@@ -11,7 +11,9 @@ export function generateKeyPair(): ECDH {
   return pair
 }
 
-/** The body of a push message: RFC 8188's `aes128gcm` with the keys of RFC 8291. Both texts are in base64url. */
+/**
+ * Encrypts the body of a push message: RFC 8188's `aes128gcm` with the keys of RFC 8291. Both texts are in base64url.
+ */
 export function encryptWebPushPayload(
   payload: Buffer,
   devicePublicKey: string,

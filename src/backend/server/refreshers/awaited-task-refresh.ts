@@ -7,7 +7,7 @@ import type { RefreshJob } from './refresher.ts'
 
 const maxTasksAtOnce = 8
 
-/** Follows the tasks that held tasks wait for, so that a merge makes them done also while no page is open. */
+/** Reads the tasks for which held tasks wait, so that a merge marks them as done even while no page is open. */
 export function createAwaitedTaskRefreshJob({
   db,
   links,

@@ -16,7 +16,7 @@ function remember<Value>(cache: Map<string, Value>, key: string, value: Value): 
   return value
 }
 
-/** Tells which worktrees a checkout's path stands for, and which tasks work there. */
+/** Finds the worktrees that belong to the path of a checkout, and the tasks that work there. */
 export function createCheckoutBindingResolver(
   db: AppDatabase,
   git: Pick<GitService, 'worktreeDiscover'>,

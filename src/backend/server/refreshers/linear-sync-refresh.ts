@@ -8,7 +8,7 @@ import type { RefreshJob } from './refresher.ts'
 const minAgeMs = 15 * 60_000
 const linksPerRun = 10
 
-/** Reads linked Linear issues again, which is how their state and their synced copies become known. */
+/** Reads linked Linear issues again, by which their state and their synchronised copies become known. */
 export function createLinearSyncRefreshJob({
   logger,
   now = Date.now,

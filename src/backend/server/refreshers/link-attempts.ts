@@ -1,18 +1,20 @@
 import { isRecent } from '#common/schedules/recent.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 
-/** Picks the links that were left alone longest. One that can't be read waits its turn like one that was. */
+/** Chooses the links that weren't read for the longest time. A failed read counts like a successful one. */
 export function createLinkAttempts(now: () => number) {
   const attempts = new Map<string, number>()
 
   return {
     record: (linkId: string): void => void attempts.set(linkId, now()),
-    /** Those of the last while; older ones are forgotten. */
+    /** The links that were tried within this time. Older attempts are forgotten. */
     since(ageMs: number): string[] {
       for (const [id, at] of attempts) if (!isRecent(at, ageMs, now())) attempts.delete(id)
       return [...attempts.keys()]
     },
-    /** `links` are all that the job has; `minAgeMs` is infinite for one that it never reads. */
+    /**
+     * Chooses the links to read. `links` are all those of the job; `minAgeMs` is infinite for one that is never read.
+     */
     selectDue(links: readonly LinkRecord[], minAgeMs: (link: LinkRecord) => number, limit: number): LinkRecord[] {
       const ids = new Set(links.map(({ id }) => id))
       for (const id of attempts.keys()) if (!ids.has(id)) attempts.delete(id)

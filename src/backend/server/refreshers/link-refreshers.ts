@@ -36,7 +36,7 @@ interface Neighbours extends LinkServices {
 
 const reconcileIntervalMs = 2 * 60_000
 
-/** What keeps the links of tasks fresh in the background. No job runs before its first interval is over. */
+/** Creates the jobs that refresh the links of tasks in the background. None runs before its first interval is over. */
 export function createLinkRefreshers(context: ServiceContext, neighbours: Neighbours) {
   const { db, onRelease } = context
   const { events, accounts, providerData, agent, links, holds, prWatch, reportStages } = neighbours
@@ -88,7 +88,10 @@ export function createLinkRefreshers(context: ServiceContext, neighbours: Neighb
 
 const mostNewLinks = 100
 
-/** Until their host is connected, links show no more than their addresses. Whoever connects it is waiting for the rest. */
+/**
+ * Reads the links of a provider as soon as it is connected. Until then they show only their addresses, and the person
+ * who connects it waits for the rest.
+ */
 function readLinksOfNewProviders({ db, logger, onRelease }: ServiceContext, { events, links }: Neighbours): void {
   let known: ReadonlySet<ProviderId> = new Set()
   onRelease(
@@ -110,7 +113,10 @@ function readLinksOfNewProviders({ db, logger, onRelease }: ServiceContext, { ev
   )
 }
 
-/** A push, or the end of an agent's turn, is when a pull request is most likely to have appeared or changed. */
+/**
+ * Reads the links of a task after a push, and after an agent's turn, because pull requests mostly appear or change
+ * then.
+ */
 function followTaskActivity({ db, logger, onRelease }: ServiceContext, { events, git, links, insights }: Neighbours) {
   const working = new Set<string>()
   onRelease(

@@ -6,7 +6,7 @@ import { attachBranchMatchedPullRequests } from '#backend/tasks/links/refresh/au
 
 export interface PullRequestReconcile {
   reconcile(): Promise<void>
-  /** Requests within the debounce give one pass. */
+  /** Schedules a pass. Several requests within a short time cause one. */
   schedule(): void
   dispose(): void
 }
@@ -25,7 +25,7 @@ export function createPullRequestReconcile({
   events: BackendEventEmitter
   logger: ScopedLogger
   getAutoAttachablePrsBatch: GetAutoAttachablePrsBatch
-  /** The branches of the person's open pull requests; undefined when they could not all be read. */
+  /** The branches of the person's open pull requests; undefined when not all of them could be read. */
   getOpenPullRequestHeads: () => Promise<ReadonlySet<string> | undefined>
   expireBranchPullRequests: (branches: ReadonlySet<string>) => void
   debounceMs?: number

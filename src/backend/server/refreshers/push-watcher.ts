@@ -10,14 +10,16 @@ interface Baseline {
   logCount: number | null
 }
 
-/** The reflog of the pushed branch, newest first. */
+/** The reflog of the pushed branch, beginning with the newest entry. */
 type PushedHistory = readonly { sha: string; message: string }[]
 
 type PushStep = TaskPush['moves'][number]['steps'][number]
 
 const pushScopes: readonly GitChangeScope[] = ['refs', 'shared-refs', 'base-refs', 'all']
 
-/** The pushes that led from the baseline to the commit, oldest first; a fetch moves the commit without one. */
+/**
+ * The pushes between the baseline and a commit, the oldest first. A fetch also moves the branch, but counts as none.
+ */
 export function pushStepsSince(history: PushedHistory | undefined, baseline: Baseline, sha: string): PushStep[] {
   const fallback = baseline.sha === sha ? [] : [{ from: baseline.sha, to: sha }]
   if (history?.[0]?.sha !== sha) return fallback
@@ -32,7 +34,7 @@ export function pushStepsSince(history: PushedHistory | undefined, baseline: Bas
   )
 }
 
-/** Tells tasks of the pushes from their checkouts, whoever pushed. */
+/** Tells tasks about pushes from their checkouts, whoever pushed. */
 export function createTaskActivityPushWatcher({
   checkoutBindings,
   readPushedSha,

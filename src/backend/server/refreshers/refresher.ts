@@ -3,7 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 export interface RefreshContext {
   disposed(): boolean
   isSignedIn(): boolean
-  /** Nobody uses the data; the job runs only because it is standing. */
+  /** Set when nobody uses the data, and the job runs only because of `standing`. */
   standingOnly: boolean
 }
 
@@ -11,17 +11,17 @@ export interface RefreshJob {
   name: string
   intervalMs: number
   run(context: RefreshContext): Promise<void>
-  /** While it answers true, the job runs although nobody uses the data. */
+  /** Whether the job must run even when nobody uses the data. */
   standing?(): boolean
 }
 
 export interface Refresher {
-  /** Runs every job now, as its interval would. */
+  /** Runs every job now, as if its interval were over. */
   tick(): Promise<void>
   dispose(): void
 }
 
-/** Runs jobs that ask git hosts and trackers, each on its interval, and only while that is of use to somebody. */
+/** Runs jobs that ask git hosts and trackers. Each runs at its interval, and only while somebody needs it. */
 export function createRefresher({
   jobs,
   logger,

@@ -12,19 +12,19 @@ const intervalMs = 30_000
 const archivedAgeMs = 60 * minuteMs
 const perPass = { pullRequests: 100, issues: 10, archived: 10 }
 
-/** A merge is final. */
+/** How old a pull request's data may be. A merged one never changes again. */
 const pullRequestAgeMs = (link: LinkRecord) =>
   ({ open: 2, draft: 2, closed: 60, merged: Infinity })[pullRequestStatus(link)] * minuteMs
 
-/** Linear's have a job of their own. */
+/** How old an issue's data may be. Linear's issues are never read here, because they have a job of their own. */
 function issueAgeMs(link: LinkRecord): number {
   if (link.state === 'deleted' || resolveLinkProvider(link) === 'linear') return Infinity
   return (link.state === 'closed' ? 60 : 10) * minuteMs
 }
 
 /**
- * Keeps the snapshots of links fresh. What holds and watches wait for is read in every pass, also while nobody looks; the
- * other links take turns while somebody does.
+ * Refreshes the stored copies of linked items. Those for which holds and watches wait are read in every pass, also
+ * while nobody is looking. The others take turns while somebody is.
  */
 export function createTaskLinkRefreshJob({
   db,

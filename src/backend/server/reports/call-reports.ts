@@ -10,11 +10,17 @@ import { errorKey } from '#backend/foundation/crash-privacy/fingerprint.ts'
 const maxSummaryBytes = 8192
 const maxItems = 10
 const maxDepth = 3
-/** Ids, names of states, numbers: what a person wrote has blanks, and paths have slashes. */
+/**
+ * Matches ids, names of states and numbers, which are safe to report. A person's text contains blanks, and paths
+ * contain slashes.
+ */
 const safeText = /^[\w.:-]{1,64}$/
 const safeKey = /^[A-Za-z][\w-]{0,40}$/
 
-/** What a failed call was about, without what people wrote and without credentials. Undefined for no arguments. */
+/**
+ * Describes the arguments of a failed call, without what people wrote and without credentials. Undefined without
+ * arguments.
+ */
 export function summarizeCallArguments(method: RequestMethod, args: readonly unknown[]): unknown[] | undefined {
   if (args.length === 0) return undefined
   const named = reportableArguments(method.group, method.method, method.entry, args)
@@ -51,7 +57,7 @@ export function summarizeReportValue(value: unknown, depth: number): unknown {
     : `[${typeof value}]`
 }
 
-/** Methods whose git command was reported as timed out; one report of each tells enough. */
+/** Methods for which a time-out of git was reported already. One report of each is enough. */
 const reportedTimeouts = new Set<string>()
 
 /** Sends an unexpected failure of a request to the crash reporter. Never throws. */

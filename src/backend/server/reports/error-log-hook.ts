@@ -6,7 +6,7 @@ import type { Log, LogMessage } from '#backend/foundation/logging/log.ts'
 
 let isInstalled = false
 
-/** Sends what is logged as an error to the crash reporter too. Later calls do nothing. */
+/** Sends everything that is logged as an error to the crash reporter, too. Further calls do nothing. */
 export function installLoggerErrorHook(log: Pick<Log, 'addMessageHook'>): void {
   if (isInstalled) return
   isInstalled = true

@@ -16,7 +16,7 @@ interface Heard {
 
 const unpromptedEvents = new Set(['insights-changed'])
 
-/** Follows a socket as a page does: keeps what came, and confirms it. */
+/** Uses a socket as a page does: stores the messages, and confirms them. */
 function listen(socket: WebSocket, { confirms = true } = {}) {
   const heard: Heard[] = []
   let handled = 0
@@ -32,7 +32,7 @@ function listen(socket: WebSocket, { confirms = true } = {}) {
   return {
     heard,
     tell,
-    /** Resolves when the server has handled all that was told before. */
+    /** Resolves when the server has handled everything that was sent before. */
     roundTrip() {
       socket.ping()
       return once(socket, 'pong')

@@ -17,9 +17,9 @@ import { PageSocket, type Loss, type SocketConnection } from './page-socket.ts'
 import { createSocketTerminals } from './socket-terminals.ts'
 import type { StreamWatchers } from './stream-watchers.ts'
 
-/** A page is asked for a sign of life this often, and its session looked at. */
+/** How often a page is asked for a sign of life, and its session is checked. */
 const checkEveryMs = 20_000
-/** A page that says nothing for so long is gone, or stands so still that it does better to start afresh. */
+/** A page that is silent for this long is gone, or so slow that it should start anew. */
 const silentMs = 90_000
 
 /** The sockets of all served pages. */
@@ -27,9 +27,9 @@ export interface EventSockets {
   accept: (socket: WebSocket, connection: SocketConnection) => void
   clientCount: () => number
   connectedSessionIds: () => ReadonlySet<string>
-  /** One for each page, however many sockets it has. */
+  /** The connected pages, each once, however many sockets it has. */
   listClients(): readonly SocketConnection[]
-  /** Closes the sockets whose session was revoked or has expired. */
+  /** Closes the sockets whose sessions were revoked or have expired. */
   checkSessions(): void
   /** Tells every page that the server is about to end, and closes the sockets. */
   close(): void
@@ -39,10 +39,10 @@ export interface EventSocketsOptions {
   db: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
-  /** Null when the server runs from its sources. */
+  /** The build of the server; null when it runs from its sources. */
   buildId: string | null
   handlers: RequestHandlers
-  /** Absent: this server has no terminals. */
+  /** The channel for terminals; absent when this server has none. */
   terminals?: TerminalChannelService
   linkHolders?: SocketLinkHolders
   streamWatchers: Pick<StreamWatchers, 'add'>
@@ -162,7 +162,7 @@ function wants(socket: PageSocket, name: EventName, spec: EventSpec, payload: un
   return true
 }
 
-/** What a page that is behind can make good by itself may be left out. */
+/** What a page must read again when an event was left out for it. Undefined for an event that must not be left out. */
 function lossOf(name: EventName, spec: EventSpec, payload: unknown): Loss | undefined {
   switch (spec.class) {
     case 'session-stream':

@@ -1,6 +1,6 @@
 import type { AckRange } from '#contract/desktop-channels/ack-batcher.ts'
 
-/** A message to any number of sockets. Its payload is turned into text once, however many get it. */
+/** A message to any number of sockets. Its payload is serialised once, however many sockets get it. */
 export class FanOutFrame {
   readonly type: string
   readonly data: unknown
@@ -23,7 +23,7 @@ export class FanOutFrame {
     return this.#payload.json
   }
 
-  /** Length of the payload's text. */
+  /** The length of the payload's text. */
   get units(): number {
     return this.payloadJson?.length ?? 0
   }
@@ -32,7 +32,7 @@ export class FanOutFrame {
     return (this.#json ??= this.#assemble())
   }
 
-  /** Every socket has acknowledgements of its own, so this text is not kept. */
+  /** The text of the message with acknowledgements. Every socket has its own, so the text isn't kept. */
   withAcks(acks: readonly AckRange[]): string {
     return this.#assemble(`,"acks":${JSON.stringify(acks)}`)
   }

@@ -1,12 +1,12 @@
-/** Decides which window or page shows a link that opens Orvane. */
+/** Decides which window or page opens a link to something in Orvane. */
 export interface DeepLinkRouter {
-  /** Answers the links that came while nobody could take them. */
+  /** Registers a window or page. Answers the links that came while there was none to open them. */
   declare(holder: string, declaration: unknown): string[] | undefined
   receives(holder: string, link: string): boolean
   release(holder: string): void
 }
 
-/** Served pages as holders of links: a page holds its place for as long as it has a socket. */
+/** Lets served pages open links. A page is registered for as long as it has a socket. */
 export interface SocketLinkHolders {
   connected(clientId: string, socket: object): void
   disconnected(clientId: string, socket: object): void

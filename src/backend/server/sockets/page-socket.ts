@@ -9,11 +9,11 @@ import type { VerifiedRemoteSession } from '../http/remote-session-token.ts'
 import { FanOutFrame } from './fan-out-frame.ts'
 import { createSocketCounters } from './socket-counters.ts'
 
-/** What is known of a page from the request that opened its socket. */
+/** What is known about a page from the request that opened its socket. */
 export interface SocketConnection {
   session: VerifiedRemoteSession
   clientId: string
-  /** Whose window it is; absent for a browser. */
+  /** The desktop to whose window the page belongs; absent for a browser. */
   desktopId?: string
   deliveryGeneration?: number
   countsEvents: boolean
@@ -22,20 +22,20 @@ export interface SocketConnection {
   legacyOutputScoped: boolean
 }
 
-/** What the page has to make good when a message was held back. A message without it must arrive. */
+/** What the page must read again when a message was left out. A message without this must arrive. */
 export type Loss = { event: EventName } | { sessionId: string } | { terminalId: string }
 
-/** Sending goes on once the page has confirmed down to here. */
+/** Sending continues once the page has confirmed enough that only this much is unconfirmed. */
 const resumeBelow = maxUnconfirmed / 2
-/** What must arrive waits up to this length; a page that is further behind does better to start afresh. */
+/** How much may wait for a page that is behind. With more than that, it should start anew. */
 const maxWaiting = 8 * 1024 * 1024
-/** A page that was behind for longer was stuck, not busy. */
+/** A page that was behind for longer than this was stuck, and not only busy. */
 const stallMs = 10_000
 
 /**
- * One page's socket. As long as the page keeps up, every message goes out at once. A page that falls behind gets only
- * what must arrive; afterwards it is told what was left out, so that it can read that anew. So neither a page that
- * stands still nor a slow connection makes this process hoard what others print.
+ * The socket of one page. While the page keeps up, every message is sent at once. A page that falls behind gets only
+ * messages that must arrive. Afterwards it is told what was left out, so that it can read that again. So neither a
+ * stuck page nor a slow connection makes this process store the output of others.
  */
 export class PageSocket {
   readonly connection: SocketConnection
@@ -47,7 +47,7 @@ export class PageSocket {
   readonly #socket: WebSocket
   readonly #logger: ScopedLogger
   readonly #takeAcks: () => AckRange[]
-  /** Lengths of message texts, since the socket opened. */
+  /** The total length of the sent messages since the socket opened. */
   #sent = 0
   #confirmed = 0
   readonly #unconfirmedTerminals = new Set<string>()
@@ -71,12 +71,12 @@ export class PageSocket {
     return this.#socket.readyState === WebSocket.OPEN
   }
 
-  /** Messages of the socket itself; they always arrive. */
+  /** Sends a message of the socket itself, which always arrives. */
   tell<Type extends keyof ServerMessages>(type: Type, data: ServerMessages[Type]): void {
     this.deliver(new FanOutFrame(type, data))
   }
 
-  /** Answers false when the message was left out. */
+  /** Sends a message. False when it was left out. */
   deliver(frame: FanOutFrame, loss?: Loss): boolean {
     if (!this.isOpen) return false
     if (this.#behindSince === null) {
@@ -91,7 +91,7 @@ export class PageSocket {
     return true
   }
 
-  /** Sends past everything that waits. Answers the text that went out. */
+  /** Sends a message before all that wait. Answers the text that was sent. */
   send(frame: FanOutFrame, acks = this.#takeAcks()): string | undefined {
     if (!this.isOpen) return undefined
     try {
@@ -110,7 +110,7 @@ export class PageSocket {
     }
   }
 
-  /** The page says how much it has handled since the socket opened. */
+  /** Notes how much the page has handled since the socket opened. */
   confirm(handled: number): void {
     const confirmed = Math.min(Math.max(handled, this.#confirmed), this.#sent)
     const { counters } = this
@@ -130,7 +130,7 @@ export class PageSocket {
     this.#socket.close(code, reason)
   }
 
-  /** For a page that does not answer: it would not answer a proper close either. */
+  /** Closes the socket at once, for a page that does not answer. It wouldn't answer a proper close either. */
   terminate(): void {
     this.counters.grantExpired++
     this.#socket.terminate()

@@ -20,10 +20,10 @@ export interface SocketTerminalsOptions {
   connectedSessionIds: () => ReadonlySet<string>
 }
 
-/** What served pages do with terminals over their socket: attach views, type, and ask about views. */
+/** Handles what served pages do with terminals over their socket: attach views, type, and ask about views. */
 export interface SocketTerminals {
   hear(socket: PageSocket, type: string, data: Record<string, unknown>): void
-  /** The last socket of a page has gone. */
+  /** To be called when the last socket of a page has closed. */
   release(socket: PageSocket): void
 }
 
@@ -34,7 +34,7 @@ export function createSocketTerminals(options: SocketTerminalsOptions): SocketTe
   const ownerOf = ({ connection: { clientId, session } }: PageSocket) => connectionOf(clientId, session.sessionId)
   const turns = createActionTurns(terminals, acks, ownerOf)
 
-  /** Output is made good by attaching again; everything else must arrive. */
+  /** Sends a message. Output may be left out, because the view can attach again; everything else must arrive. */
   function send(socket: PageSocket, type: string, data: unknown): boolean {
     const { attachment, error, terminalId } = recordOf(data) ?? {}
     if (type === 'terminal.attachView.result' && error !== undefined) socket.counters.attachRefused++

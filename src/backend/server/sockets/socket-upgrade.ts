@@ -12,18 +12,18 @@ import { isOwnOrigin } from '../http/own-origin.ts'
 import { verifyRemoteSessionToken } from '../http/remote-session-token.ts'
 import type { SocketConnection } from './page-socket.ts'
 
-/** Longer messages are no page's: files are uploaded as requests. */
+/** The longest message. Pages send no longer ones, since files are uploaded as requests. */
 const maxMessageBytes = 16 * 1024 * 1024
 
 export interface SocketUpgradeOptions {
   db: AppDatabase
   logger: ScopedLogger
   accept: (socket: WebSocket, connection: SocketConnection) => void
-  /** Where the pages are built while somebody works on them. */
+  /** The development server that builds the pages, if there is one. */
   devServer?: URL
 }
 
-/** Answers every request to leave HTTP: lets signed-in pages open their socket. */
+/** Opens a socket for signed-in pages. It answers all requests to upgrade the connection. */
 export function createSocketUpgrade({ db, logger, accept, devServer }: SocketUpgradeOptions) {
   const server = new WebSocketServer({ noServer: true, maxPayload: maxMessageBytes, perMessageDeflate: false })
 

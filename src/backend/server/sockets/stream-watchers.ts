@@ -1,6 +1,6 @@
 import type { WatchKind } from '#backend/agents/terminal/transcripts/feed/feed-options.ts'
 
-/** Knows whether some page shows a session's stream. */
+/** Knows whether some page shows a session's messages. */
 export interface StreamWatchers {
   add(watches: (sessionId: string) => WatchKind): () => void
   kindOf(sessionId: string): WatchKind

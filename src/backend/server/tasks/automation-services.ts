@@ -33,13 +33,19 @@ interface Neighbours extends Pick<AutomationParts, OfOthers> {
   launching: AgentLaunching
   searchItems: ItemSearch
   unattended: UnattendedQueue
-  /** Until the agents of the last run of the back end are found again, their automation runs would seem ended. */
+  /**
+   * Settles when the agents of the last run of the back end were found again. Until then, their automation runs would
+   * seem ended.
+   */
   recovered: Promise<unknown>
 }
 
 const passIntervalMs = 15_000
 
-/** Automations are kept by the account's service where there is one, and else on this machine. */
+/**
+ * Creates the services for automations. These are stored by the account's service if there is one, and otherwise on
+ * this machine.
+ */
 export function createAutomationServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, background, onRelease } = context
   const { accounts, taskServices, agent, launching, searchItems, unattended, recovered, ...passed } = neighbours
@@ -68,7 +74,10 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     onRunCompleted: automationStageMarks.markDone,
   })
 
-  /** One that names no agent gets the default agent or the one that was used last, as a new task does. */
+  /**
+   * The facts by which an automation gets an agent. One that names none gets the default agent or the one that was used
+   * last, as a new task does.
+   */
   const readAgentGround: AutomationParts['readAgentGround'] = () => {
     const startsWithDefault = db.getSettingParsed(workSettings['tasks.starting-agent'].key) === 'default'
     const byDefault = startsWithDefault && parseDefaultAgent(db.getSettingParsed(defaultAgentKeys.tasks))
@@ -108,7 +117,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   let lastPass: Promise<unknown> = ready
   let isPassWaiting = false
 
-  /** One pass at a time, and at most one more behind it. */
+  /** Begins the runs that wait. Only one pass runs at a time, and at most one more waits behind it. */
   function runEvents(): Promise<unknown> {
     if (isPassWaiting) return lastPass
     isPassWaiting = true
@@ -135,7 +144,9 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     await client.listTriggers().then((triggers) => events.emit('ai-triggers-changed', { triggers }), warn)
   }
 
-  /** A task that an automation has marked as done is not done while an agent works on it again. */
+  /**
+   * Tasks with a working agent. One that an automation has marked as done isn't done while an agent works on it again.
+   */
   const running = new Set<string>()
   const stopListening = listen(events, {
     'state-changed'({ id, state, taskId }) {

@@ -45,7 +45,7 @@ const onGitHub = {
 } as const
 const later = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString()
 
-/** GitHub, which also serves the public repository acme/app to git, and a scripted agent. */
+/** Starts a GitHub that also serves the public repository acme/app to git, and a scripted agent. */
 async function createWorld() {
   const github = new GitHubStandIn()
   const token = github.addToken('ghp_ada', 'ada')
@@ -127,7 +127,7 @@ test("items follow up their tasks when others change them, and a pull request's 
   await connect('github', 'github.com', token)
   await connect('jira', jira.url, jira.token)
   const { aiTriggers } = root
-  /** Answers the runs, the newest first, once there are so many and all have ended. */
+  /** Checks an automation, and answers its runs, the newest first, once there are this many and all have ended. */
   async function check(id: string, count: number) {
     expect(await aiTriggers.runNow(id)).toMatchObject({ lastRunStatus: 'success' })
     const list = async () => (await aiTriggers.listRuns(id, null, 20)).runs

@@ -23,10 +23,10 @@ interface Neighbours extends Omit<ContentParts, 'db'> {
   snapshots: LinkSnapshotService
 }
 
-/** A draft may name its uploads for weeks before it is sent. */
+/** How long unsent uploads are kept. A draft may name them for weeks before it is sent. */
 const stagedUploadMaxAgeMs = 30 * 24 * 3_600_000
 
-/** What changes the notes, files and links of tasks, for pages and agents alike. */
+/** Creates the services that change the notes, files and links of tasks, for pages and agents alike. */
 export function createContentServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, started, background, onRelease } = context
   const logger = context.logger.child('task-content')

@@ -16,7 +16,7 @@ import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers
 
 const never = () => new Promise<never>(() => {})
 
-/** The next back end on the same folder. What the first one was waiting for never comes. */
+/** Starts the next back end on the same folder. The one before was ended while it waited for something. */
 async function startAgain({ root, folder }: { root: BackendRoot; folder: string }): Promise<BackendRoot> {
   await root.shutdown()
   vi.restoreAllMocks()

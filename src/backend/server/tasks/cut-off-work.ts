@@ -24,14 +24,17 @@ interface Neighbours {
   removed: Pick<RemovedWorktrees, 'sweep'>
   git: Pick<GitService, 'removeCutOffClones'>
   launching: { installs: Pick<AdapterInstallService, 'resumeMutations'> }
-  /** Until then, an agent that outlived the last back end would seem to be none. */
+  /**
+   * Settles when the agents that outlived the last back end were found again. Until then, they would seem to have
+   * ended.
+   */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, approved
- * actions, prompts, account moves, deletions of tasks and repositories and shared tasks at once, imports from other programs
- * and clean-ups when it is quiet. What is there of a clone is taken away then.
+ * Continues what the last back end had begun and not finished. Launches, setup commands, installs of agents, approved
+ * actions, prompts, account moves, deletions of tasks and repositories, and shared tasks continue at once; imports from
+ * other programs and clean-ups later, when the start is over. An incomplete clone is deleted then.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,

@@ -27,7 +27,10 @@ import type { createAccountServices } from '../accounts/account-services.ts'
 import type { LinkSnapshots } from '../providers/write-refreshers.ts'
 import type { ServiceContext } from '../services.ts'
 
-/** The copies of pull requests and issues that links carry. Writes to the hosts need them, so they are built first. */
+/**
+ * Creates the service that stores copies of linked pull requests and issues. Writes to the hosts need it, so it is
+ * built first.
+ */
 export function createLinkSnapshots(
   { db, logger }: ServiceContext,
   { events, provider }: { events: BackendEventEmitter; provider: ProviderReads },
@@ -45,7 +48,10 @@ export function createLinkSnapshots(
   return { provider, snapshots, reader, afterWrites }
 }
 
-/** What ties tasks to pull requests and issues, and what waits for those to change. Building it asks no host. */
+/**
+ * Creates the services that link tasks to pull requests and issues, and those that wait for changes of these. Building
+ * them asks no host.
+ */
 export function createLinkServices(
   { db, logger: rootLogger, onRelease }: ServiceContext,
   neighbours: ReturnType<typeof createLinkSnapshots> & {

@@ -19,7 +19,7 @@ async function start(...others: StandIn[]) {
   const { app, root } = page
   const taskOf = async (id: string) => (await app.getTask(id))!
 
-  /** A task with a worktree on a branch, in a clone of a repository on the host. Pushes go to a folder. */
+  /** Adds a task with a worktree on a branch, in a clone of a repository on the host. Pushes go to a folder. */
   async function addWorktreeTask(path: string, branch: string, host = 'github.com') {
     const repository = await createRepository()
     onTestFinished(() => repository[Symbol.dispose]())
@@ -49,7 +49,7 @@ async function start(...others: StandIn[]) {
   return { ...page, github, connectionId, taskOf, addWorktreeTask, addLinkedTask }
 }
 
-/** The host goes on to serve the old address. */
+/** Moves a repository. The host still answers at the old address. */
 function moveRepository(github: GitHubStandIn, path: string, owner: string, name: string): void {
   github.addUser(owner)
   const repository = Object.assign(github.addRepository(path), { owner, name })

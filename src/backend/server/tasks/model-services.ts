@@ -11,10 +11,10 @@ interface Neighbours {
   accounts: ReturnType<typeof createAccountServices>
 }
 
-/** A model that thinks about a large change takes minutes. */
+/** The limit for an answer of a model, which may think about a large change for minutes. */
 const answerLimitMs = 10 * 60_000
 
-/** Where Orvane's own model calls go. Without an endpoint, none is made. */
+/** Creates the service through which Orvane itself asks models. Without an endpoint, none is asked. */
 export function createModelServices(
   { db, logger, makerServices, secrets, onRelease }: ServiceContext,
   { events, accounts }: Neighbours,

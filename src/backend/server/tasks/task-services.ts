@@ -37,7 +37,7 @@ import type { TerminalService } from '#backend/terminals/service/terminal-servic
 import { readBranchConventions } from '../onboarding/branch-conventions.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
 
-/** What is known of tasks without their sessions, and what the session manager asks of them. */
+/** Creates the services for tasks that need no sessions, and that the session manager uses. */
 export function createTaskGround(
   { db, onRelease }: ServiceContext,
   { events, git }: Pick<TaskParts, 'events' | 'git'>,
@@ -76,7 +76,7 @@ interface Neighbours extends Pick<LaunchParts, Passed | 'runCreatedWorktreeComma
   listProviders: () => Promise<readonly ProviderSummary[]>
 }
 
-/** Tasks, their launch, and how they are kept in order. Building them runs no git. */
+/** Creates the services for tasks, for launching them, and for organising them. Building them runs no git. */
 export function createTaskServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, dataDir, background, onRelease } = context
   const { telemetry, terminal, launching, folders, holds, modelEndpoints, listProviders, ...passed } = neighbours
@@ -149,7 +149,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     taskOrder: createTaskOrder(parts),
     taskNaming: naming,
     launcher,
-    /** For the port through which agents create tasks and start sessions. */
+    /** The parts with which agents create tasks and start sessions. */
     launchParts,
     sessionTasks: createSessionTasks(launchParts),
     importedTasks: createImportedTasks(launchParts),

@@ -10,7 +10,7 @@ async function openHelpers() {
   const { place, taskId } = await prepare('Doors')
   const origin = { kind: 'session', sessionId: crypto.randomUUID(), via: 'session_start' } as const
   const workUntil = (name: string) => promptOf({ do: 'wait-for-file', path: join(folder, name) })
-  /** Started by another agent. */
+  /** Notes a session that another agent has started. */
   function start(name: string): string {
     const sessionId = crypto.randomUUID()
     const request = { sessionId, adapterId, taskId, worktreePath: place.worktreePath, initialPrompt: workUntil(name) }

@@ -11,11 +11,13 @@ import { startBackendServer } from '../http/http-server.ts'
 import { issueRemoteSessionToken } from '../http/remote-session-token.ts'
 
 interface TestBackendOptions {
-  /** False leaves out what a back end does by itself a few seconds after its start, such as looking for agents. */
+  /**
+   * Whether the back end also does what it does by itself a few seconds after its start, such as looking for agents.
+   */
   settles?: boolean
 }
 
-/** A whole back end on a folder of its own; it ends with the test. */
+/** Opens a complete back end on a folder of its own. It ends with the test. */
 export function openTestBackend({ settles = true }: TestBackendOptions = {}) {
   const folder = temporaryFolder()
   // Neither the start-up files nor the settings of whoever runs the tests.
@@ -34,14 +36,14 @@ export function openTestBackend({ settles = true }: TestBackendOptions = {}) {
 }
 
 export interface ServedPage {
-  /** A text is sent as it is, anything else as JSON. */
+  /** Sends a request. A text body is sent as it is, anything else as JSON. */
   request(path: string, init?: { method?: string; body?: unknown; headers?: Record<string, string> }): Promise<Response>
   openSocket(parameters?: Partial<SocketParameters>): WebSocket
   sessionId: string
   token: string
 }
 
-/** The same with its server, whose built pages are these files. */
+/** Opens a back end with its server, whose built pages are these files. */
 export async function startTestServer(
   pages: Files = {},
   services: Partial<BackendRoot> = {},

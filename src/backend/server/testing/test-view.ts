@@ -15,9 +15,9 @@ interface Sent {
   answer(receipt: TerminalActionReceipt): void
 }
 
-/** For tests: a terminal in a page, over the page's socket. It shows what comes, and types everything exactly once. */
+/** For tests: a terminal in a page, over the page's socket. It shows the output, and types everything exactly once. */
 export class SocketView {
-  /** All that it was sent to show. */
+  /** All text that it was sent to show. */
   text = ''
   readonly #terminalId: string
   readonly #viewId = randomUUID()
@@ -28,7 +28,7 @@ export class SocketView {
   #written: Promise<unknown> = Promise.resolve()
   #isAttaching = false
   #seq = 0
-  /** What has no answer yet, in order. */
+  /** Actions without an answer, in order. */
   readonly #sent = new Map<number, Sent>()
   readonly #asked = new Map<string, (result: unknown) => void>()
 
@@ -36,7 +36,7 @@ export class SocketView {
     this.#terminalId = terminalId
   }
 
-  /** Takes the view up again when it was connected before. */
+  /** Connects the view, or resumes it when it was connected before. */
   async connect(socket: WebSocket, request: Partial<TerminalAttachRequest> = {}): Promise<TerminalAttachResult> {
     this.#socket = socket
     let handled = 0
@@ -80,13 +80,13 @@ export class SocketView {
     return promise
   }
 
-  /** What someone in front of it sees. */
+  /** The text of the screen. */
   async screen(): Promise<string> {
     await this.#written
     return this.#shown.text().join('\n').trimEnd()
   }
 
-  /** All of it: cursor, colours, modes and what stands behind a full-screen program. */
+  /** The complete state: cursor, colours, modes, and what is behind a full-screen program. */
   async state() {
     await this.#written
     return this.#shown.state()
@@ -97,7 +97,7 @@ export class SocketView {
     return waitUntil(async () => (await this.screen()).includes(text), { what })
   }
 
-  /** A connection may have broken before an action went out, or before its answer came back. */
+  /** Finds out what became of actions when the connection broke before they were sent, or before their answer came. */
   async #settleDoubts(): Promise<void> {
     for (const { request } of this.#sent.values()) {
       let receipt = await this.#ask('reconcileAction', request)
@@ -143,7 +143,7 @@ export class SocketView {
     this.#write(data)
   }
 
-  /** What was written before belongs to the old size. */
+  /** Resizes the view. Output from before belongs to the old size. */
   #resize({ cols, rows }: { cols: number; rows: number }): void {
     this.#written = this.#written.then(() => this.#shown.terminal.resize(cols, rows))
   }

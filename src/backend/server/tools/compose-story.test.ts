@@ -17,7 +17,7 @@ const output = (value: object) => `Here it is:\n<output>\n\`\`\`json\n${JSON.str
 const between = (text: string, name: string) =>
   JSON.parse(new RegExp(`<${name}>\n([^]*?)\n</${name}>`).exec(text)![1]!) as ShownHunk[]
 
-/** One commit for each file, the last file first, and a stack of two for a new branch. */
+/** A model's answer that makes one commit for each file, the last file first, and a stack of two for a new branch. */
 function composeAnswer({ messages }: ModelCall): string {
   const users = messages.filter(({ role }) => role === 'user').map(({ content }) => content!)
   // An answer that is sent back repeats the step.

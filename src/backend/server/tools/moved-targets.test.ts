@@ -11,7 +11,7 @@ interface Case {
   call: [WorkspaceToolName, Record<string, unknown>]
   move: () => unknown
   reason: string
-  /** True while the action has not been carried out. */
+  /** Whether the action has not been carried out. */
   isUndone: () => boolean
 }
 

@@ -10,7 +10,7 @@ import { connectTools } from './testing/test-tools.ts'
 const adapterId = 'cursor'
 const availableModes = ['agent', 'plan', 'ask'].map((id) => ({ id, name: id }))
 
-/** A real server whose Cursor is the scripted agent, which starts in its freest mode. */
+/** Opens a real server whose Cursor is the scripted agent. It starts in the mode with the most rights. */
 async function openWithCursor() {
   vi.stubEnv('ORVANE_AGENTS', adapterId)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -33,10 +33,13 @@ test('an agent starts none that is freer than itself, unless the person approves
   await until(() => root.agent.findSessionRecord(sessionId!)?.state === 'unread')
   const me = await connectTools(root, sessionId!)
   const start = (args: object) => me.record('session_start', { prompt: 'say Started', ...args })
-  /** The starter is prompted too, each time that one of its agents has ended a turn. */
+  /**
+   * Waits for a prompt with this text. The starter gets a prompt, too, each time that one of its agents has ended a
+   * turn.
+   */
   const prompted = (text: string) =>
     cursor.received('session/prompt').filter(({ params }) => JSON.stringify(params.prompt).includes(`say ${text}`))
-  /** The mode that the process was in when its first prompt came. */
+  /** The mode in which the process was when its first prompt came. */
   async function modeOf(child: Record<string, unknown>, text: string) {
     await until(() => root.agent.findSessionRecord(rawOf(child.id))?.state === 'unread')
     const { pid } = prompted(text)[0]!

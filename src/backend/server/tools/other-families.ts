@@ -30,7 +30,7 @@ import { createWatchTools } from '#backend/tools/watches/watch-tools.ts'
 import { createSyncServiceForTools } from '../git/branch-syncs.ts'
 import type { BackendServices, ServiceContext } from '../services.ts'
 
-/** What a task holds: notes, files, links, review comments, and the watching of its pull requests. */
+/** Creates the tools for what a task holds: notes, files, links, review comments, and watched pull requests. */
 export function createContentFamilies(services: BackendServices): ToolFamily[] {
   const { db, agent, launching, links, prWatch } = services
   const ground = { ...services, family: createFamilyPort(db) }
@@ -51,13 +51,13 @@ export function createContentFamilies(services: BackendServices): ToolFamily[] {
   ]
 }
 
-/** Answers the time zone of the person for whom a session works. */
+/** Makes a function that finds the time zone of the person for whom a session works. */
 const findTimeZones =
   ({ agent, attendance }: Pick<BackendServices, 'agent' | 'attendance'>) =>
   (sessionId: string): string =>
     agent.findPanelLocation(sessionId)?.location?.timeZone ?? attendance.timeZone() ?? ownTimeZone()
 
-/** How the person has set Orvane up: settings, repositories, views, automations and agents. */
+/** Creates the tools for how the person has set Orvane up: settings, repositories, views, automations and agents. */
 export function createSetupFamilies(
   { channel }: Pick<ServiceContext, 'channel'>,
   services: BackendServices,
@@ -100,7 +100,9 @@ export function createSetupFamilies(
   ]
 }
 
-/** What reaches beyond the workspace's records: insights, GitHub's issues, branches and the browser. */
+/**
+ * Creates the tools for things beyond the workspace's own data: insights, GitHub's issues, branches and the browser.
+ */
 export function createOutwardFamilies(services: BackendServices): ToolFamily[] {
   const { db, approvals, insights, providerActions, providerData } = services
   const gitPorts = {

@@ -14,7 +14,7 @@ import { createTranscriptReader } from '#backend/tools/transcript-reader/transcr
 import type { BackendServices } from '../services.ts'
 import { buildTaskCreationPort } from './creation-port.ts'
 
-/** The tools of tasks, sessions, places, terminals and themes. */
+/** Creates the tools for tasks, sessions, places, terminals and themes. */
 export function createTaskFamilies(services: BackendServices): ToolFamily[] {
   const { db, launching, userThemes } = services
   const family = createFamilyPort(db)

@@ -15,8 +15,8 @@ export interface WorkspaceTools {
 }
 
 /**
- * Offers the workspace tools to every agent session, and carries out what the person approves of them. The tools reach
- * into nearly every service, and sessions need the offer, so the services are asked for only when a tool is.
+ * Offers the workspace tools to every agent session, and carries out what the person approves of them. The tools use
+ * nearly every service, while sessions need the offer, so the services are looked up only when a tool is called.
  */
 export function createWorkspaceTools(
   context: ServiceContext,

@@ -4,7 +4,7 @@ import type { TunnelSession } from './tunnel-session.ts'
 
 export type TokenValidation<Facts> = ({ status: 'ok' } & Facts) | { status: 'invalid' | 'unavailable' }
 
-/** Asks the identity service about the tokens that devices present. */
+/** Asks the identity service whether the tokens of devices are valid. */
 export interface DeviceTokenChecks {
   validateConnectToken(
     token: string,
@@ -18,7 +18,7 @@ export interface DeviceTokenChecks {
 
 interface DeviceTokenOptions {
   api: TunnelApi
-  /** Nothing unless the tunnel is active. */
+  /** The active tunnel; undefined while there is none. */
   findActive: () => { session: TunnelSession; credentials: TunnelCredentials; superseded: AbortSignal } | undefined
   logger: ScopedLogger
 }

@@ -8,7 +8,7 @@ export interface Ed25519Key {
 export const keyTypeName = 'ssh-ed25519'
 const magic = Buffer.from('openssh-key-v1\0')
 const armour = (edge: 'BEGIN' | 'END') => `-----${edge} OPENSSH PRIVATE KEY-----`
-/** PKCS #8 up to the seed: the only form in which Node takes a key without its public half. */
+/** The beginning of a PKCS #8 key, up to the seed. Only in this form does Node accept a key without its public half. */
 const pkcs8Prefix = Buffer.from('302e020100300506032b657004220420', 'hex')
 
 export const signingKeyOf = (seed: Buffer): KeyObject =>

@@ -8,8 +8,8 @@ import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { RelayDialer } from '#backend/remote/ssh/relay-dialer.ts'
 
 /**
- * `ssh` outlives a back end that was killed, and would go on leading the public address to a port that any program may
- * take. So each dial is noted, and the next back end ends the one that it finds.
+ * Ends an `ssh` that has outlived its back end. It would otherwise go on forwarding the public address to a port that
+ * any program may take. So each dial is noted, and the next back end ends the process that it finds.
  */
 export function guardAgainstOrphans(dialer: RelayDialer, dataDir: string, logger: ScopedLogger) {
   const path = join(dataDir, 'tunnel', 'ssh-process.json')

@@ -2,7 +2,7 @@ import type { PairedDevice } from '#common/remote-access/tunnel.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { RemoteSession } from '#backend/storage/tables/remote-sessions.ts'
 
-/** Every session that still gets in, so also the browsers that were signed in by the printed address. */
+/** Lists every session that still has access, also those of browsers that were signed in by the printed address. */
 export function listPairedDevices(
   sessions: readonly RemoteSession[],
   callerSessionId: string | null,

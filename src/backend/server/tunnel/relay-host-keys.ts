@@ -1,4 +1,7 @@
-/** Entries of the form `HOST TYPE KEY`, parted by commas or line breaks. Answers each host's keys as `TYPE KEY`. */
+/**
+ * Reads entries of the form `HOST TYPE KEY`, separated by commas or line breaks. Answers each host's keys as `TYPE
+ * KEY`.
+ */
 export function parseRelayHostKeys(text: string): ReadonlyMap<string, readonly string[]> {
   const keys = new Map<string, string[]>()
   for (const entry of text.split(/[,\n]/)) {

@@ -23,11 +23,11 @@ interface Neighbours extends Pick<PushNotifierOptions, 'listTerminals' | 'isDesk
   agent: AgentSessionManager
   approvals: ApprovalQueue
   fetch: Fetch
-  /** Settles when the agents that ran on have been found again. */
+  /** Settles when the agents that had continued were found again. */
   recovered: Promise<unknown>
 }
 
-/** The tunnel, Web Push and keep-awake. Building them starts no process and sends nothing. */
+/** Creates the tunnel, Web Push and keep-awake. Building them starts no process and sends nothing. */
 export function createRemoteAccessServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, dataDir, logger, makerServices, background } = context
   const { events, accounts, agent, recovered } = neighbours

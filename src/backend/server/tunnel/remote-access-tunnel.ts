@@ -26,25 +26,25 @@ import type { TunnelSession } from './tunnel-session.ts'
 /** Keeps one SSH connection to the relay, through which paired devices reach this machine's own server. */
 export interface RemoteAccessTunnel extends DeviceTokenChecks {
   getState(): TunnelState
-  /** Settles when the first attempt has ended; later ones follow by themselves. */
+  /** Switches remote access on. Settles when the first attempt has ended; further ones follow by themselves. */
   enable(): Promise<TunnelState>
-  /** Also unpairs every device. */
+  /** Switches remote access off, and unpairs every device. */
   disable(): Promise<TunnelState>
   retryNow(): void
-  /** Takes remote access up again if it was on when the back end ended. */
+  /** Connects again if remote access was on when the back end ended. */
   resume(): Promise<void>
   onAuthChanged(change: { authenticated: boolean }): Promise<void>
-  /** Ends the connection, and leaves the switch, the session and the devices for the next start. */
+  /** Ends the connection. The switch, the session and the devices stay as they are for the next start. */
   dispose(): Promise<void>
 }
 
 export const tunnelTimes = {
-  /** `ssh` does not say that it is through; a process that lives this long counts as connected. */
+  /** How long an `ssh` must live to count as connected, because it doesn't say when it is. */
   settleMs: 2_500,
   fastRetryMs: [1_000, 2_000, 5_000, 10_000, 20_000],
   slowRetryMs: 60_000,
   slowJitterMs: 30_000,
-  /** A connection that has held this long gets all fast retries again. */
+  /** After a connection has lasted this long, the fast retries begin anew. */
   upTimeResetMs: 60_000,
 }
 
@@ -56,18 +56,18 @@ export interface RemoteAccessTunnelOptions {
   account: TunnelAccount
   api: TunnelApi
   dialer: RelayDialer
-  /** The website that pairs devices. */
+  /** The address of the website that pairs devices. */
   consoleUrl: string
-  /** By SSH host. Without any, there is no remote access. */
+  /** The relay's keys by SSH host. Without any, there is no remote access. */
   relayHostKeys: ReadonlyMap<string, readonly string[]>
   getLocalServerPort: () => number | null | Promise<number>
-  /** Takes from the paired devices what they hold beside their sessions. Called while those are still valid. */
+  /** Removes what the paired devices have beside their sessions. Called while those are still valid. */
   dropDeviceGrants: (reason: 'remote-access-off') => Promise<void>
   times: typeof tunnelTimes
 }
 
 const switchKey = 'remoteAccess.enabled'
-/** From this many failed attempts on, the retries are slow. */
+/** After this many failed attempts, the retries are slow. */
 const slowRetryThreshold = 8
 const beyondFastRetry = [
   TunnelFatalError,
@@ -83,12 +83,15 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
   const offState: TunnelState = { status: 'off', ...(!isAvailable && { unavailable: true }) }
   let state = offState
   let isOn = false
-  /** Each switching begins a generation. A step that has waited looks whether its own was superseded meanwhile. */
+  /**
+   * Aborted when remote access is switched on or off again. A step that has waited checks whether that happened
+   * meanwhile.
+   */
   let generation = new AbortController()
   let retrySignal = new AbortController()
   let attempts = 0
   let isLooping = false
-  /** A new sign-in deserves fast retries again, however many the old one has used up. */
+  /** Set after a new sign-in, which gets fast retries again, however many the old one has used up. */
   let isFreshStart = false
   let dial: RelayDial | undefined
   let stopped: Promise<unknown> = Promise.resolve()
@@ -120,7 +123,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     return generation.signal
   }
 
-  /** Also waits for a process that somebody else is still stopping. */
+  /** Stops the process. Also waits when somebody else is stopping it already. */
   function stopDial(): Promise<unknown> {
     if (dial) stopped = Promise.all([stopped, dial.stop()])
     dial = activeSince = undefined

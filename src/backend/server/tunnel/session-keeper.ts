@@ -13,15 +13,15 @@ import type { TunnelAccount, TunnelIdentities, TunnelIdentity } from './tunnel-i
 import type { TunnelKey, TunnelKeyFile } from './tunnel-key.ts'
 import { acceptRegistration, createHeldSessionStore, type TunnelSession } from './tunnel-session.ts'
 
-/** Holds the one tunnel session. It outlives dropped connections, because a new one has a new address. */
+/** Keeps the only tunnel session. It outlives lost connections, because a new session would have a new address. */
 export interface SessionKeeper {
   readonly held: TunnelSession | undefined
-  /** The held session, a stored one or a new one. Nothing once `superseded` has fired. */
+  /** The present session, a stored one or a new one. Undefined once `superseded` has fired. */
   obtain(options: { mayReuse: boolean; superseded: AbortSignal }): Promise<TunnelSession | undefined>
   noteDialled(): void
-  /** Drops the session if dialling it again has no future. */
+  /** Drops the session if connecting with it again can't succeed. */
   noteRefusedDial(refusal: TunnelDialRefusedError, superseded: AbortSignal): Promise<void>
-  /** The newest that are known for the session's user. */
+  /** The newest known credentials of the session's user. */
   credentialsOf(session: TunnelSession): TunnelCredentials
   /** Tells the identity service that a session has ended. Never fails. */
   release(credentials: TunnelCredentials, sessionId: string): Promise<void>
@@ -70,7 +70,7 @@ export function createSessionKeeper(options: SessionKeeperOptions): SessionKeepe
     }
   }
 
-  /** Sessions that this machine has lost track of would count against the account's limit. */
+  /** Ends sessions that this machine has forgotten, because they would count for the account's limit. */
   async function releaseLeftovers(identity: TunnelIdentity, fingerprint: string, superseded: AbortSignal) {
     const listed = await api.list(identity).catch((err: unknown) => {
       logger.debug('tunnel: earlier sessions could not be listed', { err })

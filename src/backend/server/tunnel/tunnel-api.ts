@@ -18,7 +18,7 @@ export interface TunnelRegistration {
 
 export type TunnelApi = ReturnType<typeof createTunnelApi>
 
-/** What the identity service does for tunnels. */
+/** Sends requests about tunnels to the identity service. */
 export function createTunnelApi(http: Pick<AccountHttp, 'send'>) {
   async function call(what: string, { token, orgId }: TunnelCredentials, method: string, path: string, body?: object) {
     const headers: Record<string, string> = orgId === null ? {} : { 'qm-org-id': orgId }
@@ -32,7 +32,7 @@ export function createTunnelApi(http: Pick<AccountHttp, 'send'>) {
     throw new TunnelRegistrationError(said || fallback, response.status, textOf(recordOf(error)?.code ?? code))
   }
 
-  /** Answers a record in which each of the required members is a text. */
+  /** Sends a request, and answers a record in which each of the required members is a text. */
   async function ask<Member extends string>(required: Member[], ...args: Parameters<typeof call>) {
     const answer = await call(...args)
     const what = args[0].toLowerCase()
@@ -77,6 +77,6 @@ export function createTunnelApi(http: Pick<AccountHttp, 'send'>) {
   }
 }
 
-/** The service gave no verdict: it was not reached, or is in trouble. */
+/** Whether the service gave no answer, because it was not reached or is in trouble. */
 export const isServiceUnavailable = (err: unknown): boolean =>
   !(err instanceof TunnelRegistrationError) || err.status >= 500 || err.status === 429 || err.status === 408

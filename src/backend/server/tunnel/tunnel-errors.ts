@@ -15,7 +15,7 @@ export class TunnelSessionLimitError extends Error {
   override name = 'TunnelSessionLimitError'
 }
 
-/** Trying the same session again can't help. */
+/** The session can't be used any more, so that trying it again won't help. */
 export class TunnelFatalError extends Error {
   override name = 'TunnelFatalError'
 }

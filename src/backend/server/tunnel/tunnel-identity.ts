@@ -18,10 +18,13 @@ export interface TunnelAccount {
 
 export type CaptureResult = 'captured' | 'no-sign-in' | 'unresolved' | 'other-account'
 
-/** The account under which the tunnel runs. It outlasts the sign-in that it was taken from, but never becomes another's. */
+/**
+ * The account for which the tunnel runs. It stays after the sign-in from which it was taken, but is never replaced by
+ * another account.
+ */
 export interface TunnelIdentities {
   readonly captured: TunnelIdentity | undefined
-  /** The user to whom remote access is bound, also across restarts. */
+  /** The user to whom remote access belongs, also after a restart. */
   readonly boundUserId: string | undefined
   readUserId(): Promise<string | null>
   capture(options: { maySwitch: boolean }): Promise<CaptureResult>

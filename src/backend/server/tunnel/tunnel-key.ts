@@ -13,17 +13,17 @@ import {
   type Ed25519Key,
 } from './openssh-key.ts'
 
-/** With it this machine signs in at the relay. */
+/** The key with which this machine signs in at the relay. */
 export interface TunnelKey {
   privateKeyPath: string
   publicKeyLine: string
   fingerprint: string
-  /** Shows the identity service that whoever registers the key for this user holds it. */
+  /** Proves to the identity service that this machine, which registers the key for the user, has its private half. */
   provePossession(userId: string): string
 }
 
 export interface TunnelKeyFile {
-  /** Makes a new key where there is none that can be read. */
+  /** Loads the key, and creates a new one when none can be read. */
   load(): TunnelKey
   dispose(): void
 }

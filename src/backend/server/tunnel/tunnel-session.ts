@@ -5,24 +5,24 @@ import type { TunnelRegistration } from './tunnel-api.ts'
 import { TunnelFatalError } from './tunnel-errors.ts'
 import type { TunnelIdentity } from './tunnel-identity.ts'
 
-/** This machine's place at the relay, with the identity that registered it. */
+/** This machine's registration at the relay, with the identity that made it. */
 export interface TunnelSession extends TunnelIdentity {
   sessionId: string
   sshHost: string
   sshPort: number
-  /** The public origin. */
+  /** The public address. */
   base: string
   shareUrl?: string
   keyFingerprint: string
 }
 
 export interface RegistrationChecks {
-  /** The website that pairs devices. */
+  /** The address of the website that pairs devices. */
   consoleUrl: string
   logger: ScopedLogger
 }
 
-/** Nothing of a registration reaches `ssh` or a page without having passed here. */
+/** Checks a registration. Everything from it passes here before it reaches `ssh` or a page. */
 export function acceptRegistration(
   { id, url, sshHost, sshPort, shareUrl }: TunnelRegistration,
   { consoleUrl, logger }: RegistrationChecks,
@@ -47,9 +47,9 @@ export function acceptRegistration(
   return session
 }
 
-/** Keeps the held session across restarts, so that paired devices keep their address. No token is stored. */
+/** Stores the session over restarts, so that paired devices keep their address. No token is stored. */
 export interface HeldSessionStore {
-  /** Only a session of this user and this key. */
+  /** The stored session, if it belongs to this user and this key. */
   find(identity: TunnelIdentity, keyFingerprint: string): TunnelSession | undefined
   save(session: TunnelSession | undefined): void
 }

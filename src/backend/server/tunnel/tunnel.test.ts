@@ -24,7 +24,7 @@ import { acceptRegistration } from './tunnel-session.ts'
 const { logger } = createRecordingLogger()
 const never = 3_600_000
 
-/** A tunnel whose dials are played by the test: `refusal` ends each at once. */
+/** Opens a tunnel whose connections are played by the test. With `refusal` each ends at once. */
 async function openTunnel(more: Partial<RemoteAccessTunnelOptions> = {}) {
   const stack = new AsyncDisposableStack()
   onTestFinished(() => stack.disposeAsync())

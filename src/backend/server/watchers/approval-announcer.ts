@@ -3,12 +3,12 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 export interface AwaitedApprovals {
-  /** Sessions with the approval that each waits for. */
+  /** The sessions that wait for an approval, each with that. */
   awaitingSessions(): Iterable<readonly [sessionId: string, approvalId: string]>
   awaitingApprovalOf(sessionId: string): string | undefined
 }
 
-/** Announces a session again when it begins or stops to wait for an approval, which its record shows. */
+/** Announces a session when it begins or stops waiting for an approval, because its record shows that. */
 export function announceApprovalIndicators(
   events: BackendEventEmitter,
   approvals: AwaitedApprovals,

@@ -1,7 +1,7 @@
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 
-/** Sees what becomes of prompts: comments that went with one which is taken back are to be sent again. */
+/** Follows what becomes of prompts. When one is taken back, its comments must be sent again. */
 export const followReviewItemSends =
   ({ revertSend }: Pick<ReviewItems, 'revertSend'>) =>
   (sessionId: string, update: SessionUpdate): void => {

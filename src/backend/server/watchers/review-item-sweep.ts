@@ -3,7 +3,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 
-/** Frees the review comments that are attached to sessions which nobody will go on with, and has them follow their worktree. */
+/**
+ * Detaches review comments from sessions that will never get another prompt, and moves comments along with their
+ * worktrees.
+ */
 export function sweepReviewItemAttachments(
   events: BackendEventEmitter,
   db: Pick<AppDatabase, 'isClosed' | 'getSessionMetadata'>,

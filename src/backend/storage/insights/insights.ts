@@ -1,8 +1,9 @@
 /**
- * `openInsights` opens the database of what agents did, together with everything that fills and reads it. To follow the
- * parts: `sources` tell what a session did as events, `folding` turns the events into rows, `store` writes them to
- * `database`, `metrics` answers questions about them, `recorders` note what happens outside of sessions, and `service`
- * runs it all.
+ * `openInsights` opens the database of what agents did, together with everything that fills and reads it.
+ *
+ * To follow the parts: `sources` tell what a session did as events, `folding` turns the events into rows, `store`
+ * writes them to `database`, `metrics` answers questions about them, `recorders` note what happens outside of sessions,
+ * and `service` runs it all.
  */
 import { join } from 'node:path'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'

@@ -2,6 +2,7 @@
  * Decides what is news of a pull request or an issue, for everybody who waits for it: holds, watches and automations.
  * What people and checks did is known by the id that the host gives it, so that a second review by the same person is
  * news, and nothing is news twice. It counts from the moment when somebody asked, even if the host answered only later.
+ *
  * A link stores its reviews as texts, one for each reviewer: `octo:approved@1f2e3d4 REVIEW_ID
  * 2027-01-02T03:04:05.000Z`. Some hosts tell no id and no time, and reviews that were stored earlier have neither.
  */

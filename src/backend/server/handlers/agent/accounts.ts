@@ -7,7 +7,7 @@ import type { HandlerSet } from '../handler-sets.ts'
 const label = z.string().max(200)
 const historyMode = z.enum(historyModes)
 
-/** The accounts of agents that can have several. */
+/** Requests about the accounts of agents that can have several. */
 export const createAgentAccountHandlers = ({ agentAccounts: { list } }: Pick<BackendServices, 'agentAccounts'>) =>
   ({
     listClaudeAccounts: () => list.listClaudeAccounts(),

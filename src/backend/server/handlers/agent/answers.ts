@@ -5,7 +5,7 @@ import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { describeHookRequest, describeLoggedRequest } from './request-detail.ts'
 
-/** What agents wait for. */
+/** Requests about what agents wait for: permissions, questions and plans. */
 export const createAnswerHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
     answerRequest: checked([id, id, requestAnswer], (sessionId, requestId, answer) => {

@@ -18,7 +18,7 @@ import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
 type AttachmentServices = Pick<BackendServices, 'attachmentFolders' | 'db' | 'events' | 'taskAttachments' | 'terminal'>
 
-/** Files that people hand to tasks, sessions and terminals. */
+/** Requests about files that people hand to tasks, sessions and terminals. */
 export const createAttachmentHandlers = (services: AttachmentServices) =>
   ({
     uploadAttachment(input) {
@@ -73,7 +73,9 @@ async function storeAttachment(
   }
 }
 
-/** Over HTTP the bytes are still on their way; from a window of this desktop they come whole. */
+/**
+ * The content of an upload. Over HTTP the bytes are still arriving; from a window of this desktop they come complete.
+ */
 function readContent(bytes: unknown): AttachmentContent | undefined {
   // The page is to hear why its upload was refused, so the connection stays when nobody reads on.
   if (bytes instanceof Readable) return bytes.iterator({ destroyOnReturn: false })

@@ -2,7 +2,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { deliveryUncertainCode } from '#common/session/terminal-prompt.ts'
 import type { TerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 
-/** Runs the send of a prompt that may be an attempt of a page. */
+/** Sends a prompt once for each attempt id, which a page gives. */
 export type SendAttempt = (sessionId: string, attemptId: string | undefined, send: () => Promise<void>) => Promise<void>
 
 const maxRememberedSends = 200
@@ -16,8 +16,8 @@ class DeliveryUncertainError extends CodedError {
 }
 
 /**
- * Types each prompt of a terminal's composer once, however often a page on a bad line asks for it, and settles the
- * attempt that the page has stored: the page may be gone by then.
+ * Types each prompt of a terminal's composer only once, however often a page with a bad connection sends it, and notes
+ * the outcome of the page's stored attempt: the page may be gone by then.
  */
 export function createAttemptSends(submissions: Pick<TerminalSubmissionRecovery, 'list' | 'settle'>): SendAttempt {
   const sends = new Map<string, Promise<void>>()

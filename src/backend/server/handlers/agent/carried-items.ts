@@ -12,8 +12,8 @@ interface CarriedItems {
 }
 
 /**
- * Keeps the comments that a prompt carries in step with it: on their way as long as it is, and sent once it is taken, even
- * if its agent cannot start yet.
+ * Sends a prompt together with its comments. They count as being sent while it is on its way, and as sent once it was
+ * accepted, even if its agent can't start yet.
  */
 export async function sendWithItems<Answer>(
   { agent, reviewItems, commentLines }: Pick<BackendServices, 'agent' | 'reviewItems' | 'commentLines'>,
@@ -36,7 +36,7 @@ export async function sendWithItems<Answer>(
   }
 }
 
-/** A page may have read the comments before an agent moved their lines. */
+/** Updates the places of comments in a prompt. An agent may have moved their lines since the page read them. */
 export async function placeComments(
   { reviewItems, commentLines }: Pick<BackendServices, 'reviewItems' | 'commentLines'>,
   text: string,
@@ -48,7 +48,7 @@ export async function placeComments(
   return withPlacesOf(text, readItems(), folder)
 }
 
-/** Runs what only records a send: the agent has the prompt, whatever becomes of the record. */
+/** Runs something that only records a send. A failure is reported but not thrown, because the agent has the prompt. */
 export function reportFailure(method: string, record: () => unknown): void {
   try {
     record()

@@ -4,7 +4,10 @@ import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, optionalText } from '../checked.ts'
 
-/** What agents offer before a session of them runs. A refresh asks the agent anew, unless it says `force: false`. */
+/**
+ * Requests about what agents offer before a session starts. A refresh asks the agent again, unless it says `force:
+ * false`.
+ */
 export const createAgentCatalogueHandlers = ({ db, launching }: Pick<BackendServices, 'db' | 'launching'>) =>
   ({
     getAdapterCapabilities: checked([id], (adapterId) => launching.capabilities.getAdapterCapabilities(adapterId)),

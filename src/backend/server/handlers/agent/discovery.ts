@@ -19,7 +19,7 @@ const move = z.object({
 
 const resumableOptions = z.object({ sinceMs: z.number().min(0).optional(), limit: z.int().min(1).max(500).optional() })
 
-/** Conversations that were begun outside of Orvane. */
+/** Requests about conversations that were begun outside of Orvane. */
 export function createDiscoveryHandlers({ observing: { discovery, takeOver } }: Pick<BackendServices, 'observing'>) {
   const preview = checked([conversationIdentitySchema], (identity) => discovery.getDiscoveredSessionHistory(identity))
   return {

@@ -3,7 +3,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
-/** What was said in sessions. */
+/** Requests about what was said in sessions. */
 export const createHistoryHandlers = ({ agent, artifactPreview }: Pick<BackendServices, 'agent' | 'artifactPreview'>) =>
   ({
     getSessionHistory: checked(
@@ -39,5 +39,5 @@ const historyRequest = z.object({
   budgetBytes: z.number().optional().catch(undefined),
 })
 
-/** What can't be read asks for nothing in particular. */
+/** Reads a request for history. An invalid one counts as empty. */
 const readHistoryRequest = (request: unknown) => historyRequest.safeParse(request).data ?? {}

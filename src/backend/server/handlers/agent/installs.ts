@@ -5,7 +5,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** Choosing, installing and updating the programs of agents. */
+/** Requests for choosing, installing and updating the programs of agents. */
 export const createInstallHandlers = ({ db, launching }: Pick<BackendServices, 'db' | 'launching'>) => {
   const { installs, programs, getAdapterMap } = launching
   return {

@@ -8,7 +8,7 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { pageClientAt } from '#test/kit/requests.ts'
 import { startServer, type TestServer } from '#test/kit/server.ts'
 
-/** The `mcp` commands of an agent program. It is signed in while a file exists, and fails while another does. */
+/** An agent program with `mcp` commands. It is signed in while one file exists, and fails while another does. */
 const program = `#!${process.execPath}
 const { existsSync, writeFileSync, rmSync } = require('node:fs')
 const [, command] = process.argv.slice(2), mark = __dirname + '/signed-in'

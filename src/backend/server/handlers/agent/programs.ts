@@ -1,7 +1,7 @@
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
-/** The agents that sessions can be started with. */
+/** Requests about the agents with which sessions can be started. */
 export const createAgentProgramHandlers = ({ launching }: Pick<BackendServices, 'launching'>) =>
   ({
     listAdapters: () => launching.installs.listAdapters(),

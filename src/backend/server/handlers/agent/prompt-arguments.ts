@@ -3,7 +3,7 @@ import { id, optionalText } from '../checked.ts'
 
 export const promptAttachments = z.array(z.object({ name: z.string(), mimeType: z.string(), path: z.string() }))
 
-/** Each id once, without what is no id; nothing when none is left. */
+/** Ids without repetitions and invalid ones; undefined when none is left. */
 export const distinctIds = z.unknown().transform((value) => {
   const ids = Array.isArray(value)
     ? value.filter((each): each is string => typeof each === 'string' && each !== '')
@@ -11,7 +11,7 @@ export const distinctIds = z.unknown().transform((value) => {
   return ids.length > 0 ? [...new Set(ids)] : undefined
 })
 
-/** What every request that brings a prompt begins with: session, text, attachments, prompt id and review items. */
+/** The first arguments of every request with a prompt: session, text, attachments, prompt id and review items. */
 export const promptArguments = [
   id,
   z.string(),

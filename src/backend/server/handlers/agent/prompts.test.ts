@@ -8,7 +8,7 @@ type AgentPage = Awaited<ReturnType<typeof openAgentPage>>
 
 const at = '2026-01-01T00:00:00.000Z'
 
-/** Each leaves a session with one prompt that could not be sent, for its only file was gone by then. */
+/** Ways to get a session with one prompt that could not be sent, because its only file was gone. */
 const sessions = {
   async running({ start, settled, ask, transcript, folder }: AgentPage) {
     const sessionId = await start({ initialPrompt: promptOf({ do: 'hang' }) })

@@ -6,7 +6,7 @@ import { createAttemptSends } from './attempt-sends.ts'
 import { sendWithItems } from './carried-items.ts'
 import { distinctIds, promptArguments, promptAttachments } from './prompt-arguments.ts'
 
-/** What people write to running sessions. */
+/** Requests with what people write to running sessions. */
 export function createPromptHandlers({
   agent,
   reviewItems,

@@ -9,11 +9,11 @@ import { toolInputText } from '#backend/agents/sessions/tracking/pending-attenti
 import { type HookRequest, type PendingSessionRequest } from '#backend/tools/transcript-reader/pending-requests.ts'
 
 const maxCommandLength = 8_000
-/** All diffs of a request share it. */
+/** The longest text of all diffs of a request together. */
 const maxDiffLength = 40_000
 const maxPlanLength = 40_000
 
-/** A request that stands in the session's log. */
+/** Describes a request for permission from the session's log. */
 export function describeLoggedRequest(request: PendingSessionRequest): PendingRequestDetail {
   const common = { source: 'acp', requestId: request.requestId, ...nothingCut } as const
   switch (request.type) {
@@ -47,7 +47,7 @@ export function describeLoggedRequest(request: PendingSessionRequest): PendingRe
   }
 }
 
-/** A request that the hooks of an agent program in a terminal have told of. */
+/** Describes a request for permission that the hooks of an agent program in a terminal have reported. */
 export function describeHookRequest(
   { kind, requestId = '', ...request }: HookRequest,
   planText: string | null,

@@ -6,7 +6,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { reportFailure } from './carried-items.ts'
 
-/** What people answer in the thread of a comment, which its agent gets as a prompt. */
+/** Requests with people's answers in the threads of comments, which the agent gets as prompts. */
 export const createReviewReplyHandlers = ({
   agent,
   reviewItems,

@@ -11,7 +11,7 @@ import type { HandlerSet } from '../handler-sets.ts'
 
 const maxSearchHits = 100
 
-/** The files among which a session or a task lives, also where no repository holds them. */
+/** Requests about the files around a session or a task, also where no repository contains them. */
 export const createSessionFileHandlers = ({
   agent,
   db,

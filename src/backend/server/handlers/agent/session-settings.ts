@@ -4,7 +4,10 @@ import { checked, id, optional, orNull } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { sessionPreset } from './pick-arguments.ts'
 
-/** How a session goes on: with which mode, options, servers, account, and as a chat or in a terminal. */
+/**
+ * Requests that change how a session continues: its mode, options, servers and account, and whether it is a chat or
+ * runs in a terminal.
+ */
 export const createSessionSettingHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
     setSessionMode: checked([id, id], (sessionId, modeId) => agent.setSessionMode(sessionId, modeId)),
@@ -28,7 +31,7 @@ export const createSessionSettingHandlers = ({ agent }: Pick<BackendServices, 'a
 
 const strategySwitch = z.object({ stopLiveWork: z.boolean().optional(), start: z.boolean().optional() })
 
-/** What moves sessions by itself is never a page. */
+/** How a page moves a session to another account. Only the back end makes `automatic` moves. */
 const accountMove = z.object({
   trigger: z
     .string()

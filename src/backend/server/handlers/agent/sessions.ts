@@ -3,7 +3,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, flag, id, optionalText } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
-/** The sessions that there are, and what becomes of them. */
+/** Requests about sessions and what becomes of them. */
 export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agent' | 'db'>) =>
   ({
     listSessions: () => agent.listSessions(),

@@ -7,13 +7,13 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, optionalText } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** Null: the program's own login. */
+/** An account; null for the program's own login. */
 export const account = optionalText.transform((accountId) => accountId ?? null)
-/** An environment takes no NUL. */
+/** Environment variables, which can't contain a NUL. */
 const variables = optional(z.record(z.string(), z.string().regex(/^[^\0]*$/)))
 const pushOptions = optional(z.object({ expectRemoteMtimeBefore: optional(z.number()) }))
 
-/** Signing agents in and out. */
+/** Requests for signing agents in and out. */
 export const createAgentSignInHandlers = ({
   launching,
   agentAccounts,
@@ -68,5 +68,8 @@ export const createAgentSignInHandlers = ({
   } satisfies HandlerSet<'agent'>
 }
 
-/** Only a desktop window is known to be: a served page may be anywhere, also behind a tunnel to this computer. */
+/**
+ * Whether the page is on this computer. That is certain only for a desktop window: a served page may be anywhere, also
+ * behind a tunnel to this computer.
+ */
 const isOnThisComputer = () => currentRequestContext().sessionId === null

@@ -9,7 +9,7 @@ import { placeComments, reportFailure } from './carried-items.ts'
 import { launchOverrides, sessionPreset } from './pick-arguments.ts'
 import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 
-/** New sessions, and conversations that are taken over. */
+/** Requests for new sessions, and for taking over conversations. */
 export const createStartHandlers = ({
   agent,
   reviewItems,
@@ -60,7 +60,7 @@ export const createStartHandlers = ({
     }),
   }) satisfies HandlerSet<'agent'>
 
-/** What a page may ask of a start. Everything else that a request can hold is for the back end alone to say. */
+/** What a page may ask of a start. All other members can be set only by the back end. */
 const startRequest = z.object({
   adapterId: z.string().min(1),
   accountId: z.string().nullish(),
@@ -86,7 +86,7 @@ const startRequest = z.object({
   reviewItemIds: distinctIds.optional(),
 })
 
-/** The same of a chat of the docked assistant. */
+/** What a page may ask of a chat of the docked assistant. */
 const panelRequest = startRequest
   .pick({
     adapterId: true,

@@ -4,7 +4,7 @@ import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { promptAttachments } from './prompt-arguments.ts'
 
-/** The input line of an agent program in a terminal, and what waits to be typed there. */
+/** Requests about the input line of an agent program in a terminal, and about what waits to be typed there. */
 export const createTerminalInputHandlers = ({ terminalAgents }: Pick<BackendServices, 'terminalAgents'>) =>
   ({
     getStagedTerminalPrompt: checked([id], (sessionId) => terminalAgents.getStagedPrompt(sessionId)),

@@ -5,7 +5,10 @@ import { checked, id, optionalText } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { promptAttachments } from './prompt-arguments.ts'
 
-/** Prompts that may not have reached an agent in its terminal, kept so that people can send them again. */
+/**
+ * Requests about prompts that may not have reached an agent in its terminal. They are kept so that people can send them
+ * again.
+ */
 export const createTerminalSubmissionHandlers = ({ submissions }: Pick<BackendServices, 'submissions'>) =>
   ({
     getTerminalSubmissionRecovery: checked([id], (sessionId) => submissions.list(sessionId)),

@@ -3,7 +3,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
-/** Finds what was said in all conversations, and reads it where an agent program keeps it. */
+/** Requests for searching all conversations, and for reading them where an agent program stores them. */
 export const createTranscriptSearchHandlers = ({ search }: Pick<BackendServices, 'search'>) =>
   ({
     searchTranscripts: checked([searchRequest], (request) => search.search(request)),

@@ -3,7 +3,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 
-/** Turns that failed or met a usage limit, and what becomes of them. */
+/** Requests about turns that failed or reached a usage limit. */
 export const createTurnHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
     retryTurnNow: checked([id], async (sessionId) => ({ retried: await isTaken(agent.retryTurnNow(sessionId)) })),
@@ -13,7 +13,7 @@ export const createTurnHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
     cancelContinueAfterReset: checked([id], (sessionId) => agent.cancelContinueAfterReset(sessionId)),
   }) satisfies HandlerSet<'agent'>
 
-/** False when there is nothing to try again. */
+/** Whether there was something to try again. */
 async function isTaken(retry: Promise<unknown>): Promise<boolean> {
   try {
     await retry

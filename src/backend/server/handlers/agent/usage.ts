@@ -6,7 +6,9 @@ import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 import { account } from './sign-ins.ts'
 
-/** How much of their plans the accounts of agents have used, and the prompts that wait for more. */
+/**
+ * Requests about how much of their plans the accounts of agents have used, and about the prompts that wait for more.
+ */
 export const createUsageHandlers = ({ launching, usage }: Pick<BackendServices, 'launching' | 'usage'>) => {
   const { scopes } = launching.accounts
   const scopeOf = (adapterId: string, accountId: string | null, resolve = scopes.scope) => ({

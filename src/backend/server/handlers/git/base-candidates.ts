@@ -3,7 +3,7 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** Every branch but the current one and its namesakes on the remotes; remote branches come first. */
+/** All branches but the current one and those with the same name on remotes; remote branches come first. */
 async function listBaseCandidates(
   git: BackendServices['git'],
   repoPath: string,

@@ -9,7 +9,7 @@ import { writeFiles } from '#test/kit/folders.ts'
 import { createBatchSyncEngine } from '../../git/branch-syncs.ts'
 import { openGitPage } from './testing/git-page.ts'
 
-/** The branches lag one commit behind `main`. */
+/** Opens branches that are one commit behind `main`. */
 async function openBatch(published: string[], unpublished: string[] = []) {
   const page = await openGitPage()
   const { repository, root, repoId, path } = page

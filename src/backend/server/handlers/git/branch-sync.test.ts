@@ -7,7 +7,10 @@ import { cloneRepository } from '#test/kit/repositories.ts'
 import { createSyncServiceForTools } from '../../git/branch-syncs.ts'
 import { openGitPage } from './testing/git-page.ts'
 
-/** The branch `topic` is checked out, published, and one commit behind `main`, which moved on the remote too. */
+/**
+ * Opens the branch `topic`, which is checked out, published, and one commit behind `main`. That has moved on the
+ * remote, too.
+ */
 async function openTopic(topic: Files = { 'topic.txt': 'topic\n' }, main: Files = { 'main.txt': 'main\n' }) {
   const page = await openGitPage({ base: '1\n2\n3\n' })
   const { repository, path } = page

@@ -17,7 +17,7 @@ const runParams = z.custom<SyncRunRequest>().transform((params) => {
 const flag = optional(z.boolean())
 const operation = optional(z.enum(['rebase', 'merge']))
 
-/** Bringing one branch up to date, for the sync panel and the dialog of a task. */
+/** Requests for bringing one branch up to date, from the sync panel and the dialog of a task. */
 export const createBranchSyncHandlers = ({ branchSyncs }: Pick<BackendServices, 'branchSyncs'>) =>
   ({
     detect: checked([id, optionalText, operation], (path, target, type) =>

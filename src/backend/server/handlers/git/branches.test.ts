@@ -3,7 +3,7 @@ import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
-/** On the published branch `topic`, which a colleague has too. */
+/** Opens the published branch `topic`, which a colleague has, too. */
 async function openSharedBranch() {
   const page = await openGitPage()
   const { repository } = page

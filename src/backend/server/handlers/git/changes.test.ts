@@ -24,7 +24,7 @@ const text = (content: string) => ({ kind: 'text', text: content })
 const working = { kind: 'working' } as const
 const messageOf = (request: Promise<unknown>) => request.then(String, (err: Error) => err.message)
 
-/** In the middle of a merge, with a file in every state. */
+/** Opens a page in the middle of a merge, with a file in every state. */
 async function openBusyPage() {
   const page = await openGitPage({
     '.gitignore': '*.env\nbuild/\n',

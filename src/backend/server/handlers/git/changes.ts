@@ -8,7 +8,7 @@ import { seen, seenFiles } from '../seen-files.ts'
 const ids = z.array(id).readonly()
 const flag = z.boolean().optional()
 const revision = optional(id).or(z.literal(''))
-/** The service words its own refusals of paths and branch names. */
+/** A path or branch name, unchecked: the service refuses invalid ones with messages of its own. */
 const text = z.string()
 const permanence = optional(z.object({ permanent: flag, seen }))
 
@@ -45,7 +45,7 @@ const logRequest = z.object({
   includeStats: flag,
 })
 
-/** What the changes view reads and writes. */
+/** Requests of the changes view. */
 export const createChangesHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
   ({
     status: checked([id], (repoPath) => git.status(repoPath)),

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { writeFiles } from '#test/kit/folders.ts'
 import { openTaskPage, until } from '../tasks/testing/task-page.ts'
 
-/** Git ignores all of them, and no list of names would think of each. */
+/** Files that git ignores and that exist only here. No list of names would contain all such names. */
 const onlyHere = {
   '.streamlit/secrets.toml': 'password = "a"',
   '.kamal/secrets': 'TOKEN=b',

@@ -16,7 +16,7 @@ const purposes: Record<string, Purpose> = {
   'You summarize': 'summary',
 }
 
-/** The branch `topic` is checked out beside a `main` that went another way, and a model answers as each case says. */
+/** Opens the branch `topic` beside a `main` with which it conflicts. A model answers as each case says. */
 async function openConflict(files: Files, answer: (purpose: Purpose, call: ModelCall, at: number) => ModelAnswer) {
   const page = await openGitPage(files)
   const counts: Partial<Record<Purpose, number>> = {}
@@ -108,7 +108,7 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   expect(await sync.review(path)).toBeNull()
 })
 
-/** Both branches give the same files other texts. */
+/** Gives the same files different texts on both branches. */
 async function changeBoth({ repository }: Awaited<ReturnType<typeof openConflict>>, topic: Files, main: Files) {
   await repository.git('switch', '--quiet', '--create', 'topic')
   await repository.commit(topic, 'Topic')

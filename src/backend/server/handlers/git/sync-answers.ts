@@ -7,7 +7,7 @@ interface SyncError {
   message: string
 }
 
-/** What pages are told of, out of all that the engine knows of a run. */
+/** What pages are told about a finished run, which is a part of what the engine knows. */
 export interface FinishedSyncRun
   extends
     SyncPush,
@@ -46,7 +46,7 @@ function toUnresolvedFiles({ phase, file, code, message }: SyncError): Unresolve
   return [{ file, reason: 'unresolved', detail: message }]
 }
 
-/** Whatever else the engine keeps in its status stays in the back end. */
+/** The part of the engine's status that pages get. */
 export const toSyncStatus = ({
   failure,
   ...status

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { withEnvironment } from '#test/kit/environment.ts'
 import { openGitPage } from './testing/git-page.ts'
 
-/** The branch `topic` is checked out with a commit of its own, and `other` has one, too. */
+/** Opens the branch `topic`, which is checked out with a commit of its own; `other` has one, too. */
 async function openTopic() {
   const page = await openGitPage({ a: '1\n' })
   const { repository, path, repoId, git, connect } = page
@@ -31,7 +31,7 @@ async function openTopic() {
     conflictPreview: () => sync.conflictPreview(path),
     baseCandidates: () => sync.baseCandidates(path),
   }
-  /** By request, how it ended. */
+  /** Sends requests, and answers the outcome of each by its name. */
   const readAll = async (reads: typeof ofRefs) =>
     Object.fromEntries(
       await Promise.all(
@@ -44,7 +44,7 @@ async function openTopic() {
   return { ...page, tip, ofRefs, readAll }
 }
 
-/** The same for each of the requests. */
+/** The same expected outcome for each of the requests. */
 const all = (answers: Record<string, string>, expected: unknown) =>
   Object.fromEntries(Object.keys(answers).map((name) => [name, expected]))
 

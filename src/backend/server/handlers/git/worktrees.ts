@@ -23,7 +23,7 @@ export function createWorktreeHandlers({
   repoCommands,
   tasks,
 }: Pick<BackendServices, 'db' | 'git' | 'repoCommands' | 'tasks'>) {
-  /** The repository's setup commands run on after the answer. */
+  /** Begins the repository's setup commands, which go on after the answer. */
   function setUp<Answer extends WorktreeCreateAnswer>(answer: Answer, repoId: string, source: string, path?: string) {
     const repo = db.getRepos().find((known) => known.id === repoId)
     if (repo && path && !answer.adopted) void repoCommands.runCreatedWorktreeCommands(repo, source, path)

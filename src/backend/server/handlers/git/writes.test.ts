@@ -558,7 +558,7 @@ test.each([
   }).toEqual(expected)
 })
 
-/** A trash that keeps everything in a folder, up to the file of that name. */
+/** Opens a trash that stores everything in a folder, but refuses the named file. */
 function openBin(folder: string, refused: string) {
   const bin = join(folder, 'bin')
   mkdirSync(bin)
@@ -732,7 +732,7 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
   expect([await git.getOperationStatus(path), await repository.git('show', 'stash@{0}:edited')]).toEqual([null, 'mine'])
 })
 
-/** Git can write files, but not this one. Answers what ends that. */
+/** Makes git unable to write this one file, as if the disk were full for it. Answers a function that ends this. */
 async function fillDiskAt(repository: TestRepository, file: string): Promise<() => void> {
   const filter = { clean: 'cat', smudge: 'test ! -e full && cat', required: 'true' }
   for (const [key, value] of Object.entries(filter)) await repository.git('config', `filter.disk.${key}`, value)

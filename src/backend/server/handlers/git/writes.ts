@@ -22,7 +22,7 @@ const lease = z.object({ branch: id, remote: id, remoteBranch: id, expectedUpstr
 const publish = z.union([z.boolean(), z.object({ remote: id, branch: id })]).optional()
 const pushOptions = z.object({ branch: id.optional(), force: flag, publish, lease: lease.optional() })
 
-/** Committing, discarding, merging, and the traffic with remotes. */
+/** Requests for committing, discarding, merging, and exchanging commits with remotes. */
 export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
   ({
     commit: checked([id, z.string(), z.unknown()], (repoPath, message, options) =>

@@ -9,7 +9,10 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { signInAt } from '#test/kit/requests.ts'
 import { startServer } from '#test/kit/server.ts'
 
-/** Both load their libraries late, and the packer sends its own code to a worker: a bundle can break either. */
+/**
+ * Tests two features that load their libraries late, where a bundle can break. The packer also sends its own code to a
+ * worker.
+ */
 test('the built server reads a theme that is put into its folder, and packs its logs', async () => {
   await using server = await startServer()
   const request = await signInAt(server.signInAddress)

@@ -7,11 +7,11 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** A relative one could begin with a dash, and be an option of the program that gets it. */
+/** An absolute path. A relative one could begin with a dash, and be taken for an option by the program that gets it. */
 const absolutePath = id.refine((path) => isAbsolute(path), 'It is not an absolute path')
 const position = z.object({ line: z.int().min(1), column: z.int().min(1).optional() })
 
-/** What pages ask of the desktop that the back end runs on. */
+/** Requests to the desktop on which the back end runs. */
 export const createDesktopHandlers = ({
   hostOperations,
   hostCapabilities,
@@ -38,7 +38,7 @@ const welcomeState = z.object({
   toolbarSetupHidden: z.literal(true).optional(),
 })
 
-/** What a desktop tells a back end on another machine when it connects. */
+/** Requests with which a desktop introduces itself to a back end on another machine. */
 export const createDesktopHandOffHandlers = ({ db, settingsWriter }: Pick<BackendServices, 'db' | 'settingsWriter'>) =>
   ({
     mergeOnboardingHostProjection: checked([welcomeState], (projection) =>

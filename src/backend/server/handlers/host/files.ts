@@ -14,7 +14,7 @@ import type { HandlerSet } from '../handler-sets.ts'
 
 const maxSearchHits = 100
 
-/** Finding one's way among the files of this machine. */
+/** Requests for finding files and folders of this machine. */
 export const createFileHandlers = ({
   fileLocator,
   folderFiles,

@@ -9,7 +9,7 @@ const browserHostReport = z.object({
   tabs: z.array(z.object({ tabId: id, sessionId: id })),
 })
 
-/** A window answers what the back end asked of it. */
+/** Requests with which a window answers what the back end has asked of it. */
 export const createPageAnswerHandlers = ({
   pageRequests: { ui, settingApply, browser },
 }: Pick<BackendServices, 'pageRequests'>) =>

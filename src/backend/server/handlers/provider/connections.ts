@@ -30,14 +30,17 @@ function requireScope(providerId: ProviderId, value: unknown, refusal: string) {
   return scope
 }
 
-/** Connecting git hosts and trackers, choosing the connection that reads, and hiding parts of what it sees. */
+/**
+ * Requests for connecting git hosts and trackers, for choosing the connection that reads, and for hiding parts of what
+ * it sees.
+ */
 export function createProviderConnectionHandlers(services: Services) {
   const { accounts, providers, providerActions, providerVisibility } = services
   const { catalogue, tokens, service } = providers
   const { access, reads } = providerActions
   const logger = services.logger.child('provider')
 
-  /** The catalogue has announced the list that it kept already; this one asks the token service again. */
+  /** Reads the provider list again from the token service. The catalogue has already announced the list that it had. */
   const listAgain = (failure: string) =>
     listProviders(access, true).catch((err: unknown) => logger.warn(failure, { err }))
   const startRefresh = (failure: string) => void reads.refresh().catch((err: unknown) => logger.warn(failure, { err }))

@@ -11,7 +11,10 @@ function errorOf(result: PromiseRejectedResult | undefined): string {
   return result.reason instanceof Error ? result.reason.message : String(result.reason)
 }
 
-/** The pull requests and issues of worktrees and tasks. A request of a batch that fails has an `error` in its place. */
+/**
+ * Requests for the pull requests and issues of worktrees and tasks. When one request of a batch fails, there is an
+ * `error` in its place.
+ */
 export function createCorrelationHandlers({
   links,
   providerData: { noteServed },

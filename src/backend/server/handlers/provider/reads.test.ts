@@ -24,7 +24,7 @@ async function start() {
   return { ...page, github, gitlab, pullRequest, connectionId, reads, sweep }
 }
 
-/** Keeps the host's first fitting answer back until it is let go. */
+/** Holds back the host's first answer that contains the text, until it is released. */
 function hold(hosts: TestHosts, text: string) {
   const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const keepBack: Parameters<TestHosts['intercept']>[1] = async (_request, usual) => {
@@ -323,7 +323,7 @@ test("the person's repositories give everybody's items, without those that are t
   github.addIssue('ada/app', { author: 'grace', title: 'Bug', updatedAt })
   for (let count = 0; count < 301; count++) github.addPullRequest('big/busy', { author: 'grace', updatedAt })
   const changes = record('repo-pull-requests-changed')
-  /** Hosts that take long for their answer are left out at first. */
+  /** Reads the whole list. At first, it lacks hosts that take long to answer. */
   const listWhole = (options: Parameters<typeof provider.listRepoPullRequests>[0]) =>
     vi.waitFor(async () => {
       const list = await provider.listRepoPullRequests(options)

@@ -8,14 +8,17 @@ import * as schemas from './read-schemas.ts'
 const { providerId } = schemas
 const ofProvider = z.object({ providerId })
 
-/** Lists, searches and single items of git hosts and trackers. A read that a change of account overtakes fails. */
+/**
+ * Requests for lists, searches and single items of git hosts and trackers. A read fails when the account changes
+ * meanwhile.
+ */
 export function createProviderReadHandlers({
   providerData: { reads, warnings, noteServed },
   providers: { catalogue },
   events,
   logger,
 }: Pick<BackendServices, 'providerData' | 'providers' | 'events' | 'logger'>) {
-  /** Whoever keeps provider data fresh does so only while somebody looks. */
+  /** Notes that somebody uses provider data, which is refreshed only then. */
   const served = <Answer>(answer: Answer) => {
     noteServed()
     return answer

@@ -6,7 +6,7 @@ import type { HandlerSet } from '../handler-sets.ts'
 
 const autolinkRequest = z.object({ kind: z.string(), texts: z.array(z.string()) })
 
-/** The comments of issues, the images in them, and issue keys in branch names and messages. */
+/** Requests for the comments of issues, the images in them, and issue keys in branch names and messages. */
 export const createProviderTextHandlers = ({ providerActions }: Pick<BackendServices, 'providerActions'>) =>
   ({
     resolveProviderAutolinks: checked([autolinkRequest], providerActions.autolinks.resolveAutolinks),

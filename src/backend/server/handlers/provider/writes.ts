@@ -3,7 +3,9 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-/** Writes to GitHub. They check their requests themselves, and refuse with a reason word. */
+/**
+ * Requests for writing to GitHub. The services check their arguments themselves, and answer the reason of a refusal.
+ */
 export const createProviderWriteHandlers = ({ providerActions }: Pick<BackendServices, 'providerActions'>) => {
   const { access, pullRequestWrites, issueWrites } = providerActions
   return {

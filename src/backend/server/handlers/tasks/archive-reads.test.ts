@@ -4,10 +4,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
 
-/** They have a row for each task that ever was, or more. */
+/** Tables with a row, or more, for each task that ever existed. */
 const growing = ['links', 'session_metadata', 'session_updates', 'task_files', 'task_links', 'task_worktrees', 'tasks', 'worktrees'] // prettier-ignore
 
-/** The statements that are run from now on, in all databases. */
+/** Records the statements that are run from now on, in all databases. */
 function recordStatements(): ReadonlySet<string> {
   const seen = new Set<string>()
   for (const name of ['all', 'get', 'run'] as const) {

@@ -15,7 +15,7 @@ const linkAttachment = z.object({
   title: z.string().nullish(),
 })
 
-/** The links and notes of a task, and archiving and removing its resources. */
+/** Requests about the links and notes of a task, and for archiving and removing its resources. */
 export const createTaskContentHandlers = ({
   db,
   links: { refresher },

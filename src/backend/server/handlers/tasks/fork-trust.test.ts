@@ -12,14 +12,14 @@ import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/t
 vi.setConfig({ testTimeout: 180_000 })
 
 const fork = 'github.com/mallory/shop'
-/** Remembers nothing. */
+/** A store of trusted forks that remembers nothing. */
 const memory = {
   keepRemotes: <Remote>(remotes: readonly Remote[]) => remotes,
   keepFetched: <Commit>(commits: readonly Commit[]) => commits,
 }
 const headRepo = { owner: 'mallory', cloneHttps: `https://${fork}.git`, cloneSsh: null }
 
-/** A repository whose own settings run hooks of the tree, and a stranger's pull request that brings some. */
+/** Opens a repository whose own settings run hooks from its files, and a stranger's pull request that brings some. */
 async function openPullRequest() {
   const page = await openTaskPage()
   const { repository, root, at, folder } = page

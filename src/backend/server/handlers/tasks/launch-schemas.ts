@@ -69,7 +69,7 @@ const launchAgent = z.object({
 
 export const expandInput = launchAgent.extend({ taskId: id, repoConfig })
 
-/** What a page may ask of a launch; every other member is dropped. */
+/** What a page may ask of a launch. All other members are dropped. */
 export const launchInput = launchAgent.extend({
   taskId: id.optional(),
   repos: z.array(repoConfig),

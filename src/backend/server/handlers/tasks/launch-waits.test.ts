@@ -5,7 +5,7 @@ import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/t
 
 vi.setConfig({ testTimeout: 180_000 })
 
-/** As a keyring seals it that can't be opened here. */
+/** A secret that a keyring has encrypted and that can't be opened here. */
 const locked = Buffer.concat([Buffer.of(1), Buffer.alloc(60)]).toString('base64')
 
 test('an agent in a terminal that is stopped while it waits for a keyring stays stopped, and keeps its prompt', async () => {

@@ -385,7 +385,7 @@ test('the branch of a pull request stays where it is while an agent rebases it',
   expect(await rebase('--continue')).toBe('ok')
 })
 
-/** The repository's remote answers once `answer` is called, and nobody waits for it longer than `budgetMs`. */
+/** Makes the repository's remote silent until `answer` is called. Nobody waits for it longer than `budgetMs`. */
 async function silenceRemote({ folder, repository }: Awaited<ReturnType<typeof openTaskPage>>, budgetMs: number) {
   const [isAsked, mayAnswer] = [join(folder, 'asked'), join(folder, 'answer')]
   const silence = `touch '${isAsked}'; while [ ! -e '${mayAnswer}' ]; do sleep 0.05; done; git-upload-pack`

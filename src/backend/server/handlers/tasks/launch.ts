@@ -8,7 +8,7 @@ import { expandInput, launchInput } from './launch-schemas.ts'
 
 const text = z.string().optional()
 
-/** Launching tasks, making them of conversations, and naming them. */
+/** Requests for launching tasks, making tasks of conversations, and naming them. */
 export const createLaunchHandlers = ({
   launcher,
   modelEndpoints,

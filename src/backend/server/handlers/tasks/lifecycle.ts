@@ -48,7 +48,7 @@ type TaskServices = Pick<
   | 'tasks'
 >
 
-/** Tasks from their creation to their deletion, and their stages. */
+/** Requests for creating, changing and deleting tasks, and about their stages. */
 export const createTaskHandlers = ({ db, tasks, taskStages: stages, ...services }: TaskServices) => {
   const taskOfItem = (taskId: string | null | undefined) =>
     taskId && db.getTaskName(taskId) !== undefined

@@ -10,7 +10,10 @@ const projectName = z.string().trim().min(1)
 const color = z.string().max(64).nullish()
 const anchor = z.union([z.strictObject({ after: id }), z.strictObject({ before: id })])
 
-/** Groups, projects, and the dashboard's views with their orders. The last two word their own refusals. */
+/**
+ * Requests about groups, projects, and the dashboard's views with their orders. The services for views and orders check
+ * their arguments themselves.
+ */
 export const createOrganisingHandlers = ({
   dashboardViews,
   db,

@@ -15,10 +15,13 @@ type PlaceServices = Pick<
   'bindTaskDirectory' | 'db' | 'events' | 'listTaskResources' | 'logger' | 'tasks'
 >
 
-/** The worktrees, folders and files of tasks. */
+/** Requests about the worktrees, folders and files of tasks. */
 export const createTaskPlaceHandlers = (services: PlaceServices) => {
   const { db, events, tasks } = services
-  /** Another window may start the same session, or a page that was loaded anew before it got the answer. */
+  /**
+   * Places of sessions that are being started. The same start may come twice, from another window, or from a page that
+   * was reloaded before it got the answer.
+   */
   const sessionPlaces = new PromiseCache<string, LaunchedPlace>({ capacity: 100 })
   return {
     listTaskResources: checked([id], services.listTaskResources),

@@ -14,7 +14,10 @@ function toFacts(session: SessionMetadata): StoredSessionFacts {
   return { id: session.id, adapterId, accountId, ...place, label, customLabel, createdAt, lastActiveAt, archived }
 }
 
-/** The rows of sessions. All but their names is the session manager's to write: a resume rests on it. */
+/**
+ * Requests about the stored data of sessions. Pages may change only a session's name, because the session manager
+ * relies on the rest.
+ */
 export const createSessionMetadataHandlers = ({ agent, db }: Pick<BackendServices, 'agent' | 'db'>) =>
   ({
     getSessionMetadata: checked([id], (sessionId) => {

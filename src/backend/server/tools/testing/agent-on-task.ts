@@ -6,7 +6,7 @@ import { connectTools } from './test-tools.ts'
 
 export const rawOf = (typed: unknown): string => String(typed).replace(/^\w+:/, '')
 
-/** A real server, and tasks with a running agent in whose name a test calls the tools. */
+/** Opens a real server, and tasks with running agents in whose name a test calls tools. */
 export async function openAgentsOnTasks() {
   const page = await openTaskPage()
   const { root } = page
@@ -18,7 +18,7 @@ export async function openAgentsOnTasks() {
     return { ...tools, taskId, place, sessionId: sessionId!, task: `task:${taskId}`, session: `session:${sessionId}` }
   }
 
-  /** Approves what a tool answered that it asked for, and gives the outcome that its agent is told. */
+  /** Approves the action that a tool has asked for, and answers the outcome that its agent is told. */
   async function approve(answer: Record<string, unknown>, choice?: string) {
     expect(answer).toMatchObject({ status: 'awaiting-approval' })
     const approvalId = rawOf(answer.approvalId)

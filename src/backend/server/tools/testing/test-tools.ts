@@ -6,7 +6,10 @@ import { connectMcpClient } from '#test/kit/mcp-client.ts'
 
 type Answer = Record<string, unknown>
 
-/** Calls the workspace tools over HTTP as the agent of this session would. The session needs a row, and no process. */
+/**
+ * Connects to the workspace tools over HTTP, as the agent of this session would. The session needs a row, but no
+ * process.
+ */
 export async function connectTools(root: Pick<BackendRoot, 'workspaceMcp'>, sessionId: string) {
   const token = randomUUID()
   const server = await root.workspaceMcp.open({ id: sessionId, repoId: '', worktreeId: '', adapterId: 'test' }, token)
@@ -22,7 +25,7 @@ export async function connectTools(root: Pick<BackendRoot, 'workspaceMcp'>, sess
     server.stop()
   })
 
-  /** Fails with the tool's refusal. */
+  /** Calls a tool, and fails when it refuses. */
   async function text(name: WorkspaceToolName, args: Answer = {}): Promise<string> {
     const { content, isError } = await client.callTool({ name, arguments: args })
     const said = (content as { text?: string }[]).map((item) => item.text ?? '').join('')

@@ -8,7 +8,7 @@ import { startTestServer } from '#backend/server/testing/test-backend.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 
-/** A page that is signed in to a server of its own, where a scripted agent works. */
+/** Opens a page that is signed in to a server of its own, with a scripted agent. */
 export async function openAgentPage(script?: Parameters<typeof scriptedAgent>[0]) {
   const agent = scriptedAgent({ opened: [], ...script })
   onTestFinished(() => agent[Symbol.dispose]())
@@ -19,7 +19,7 @@ export async function openAgentPage(script?: Parameters<typeof scriptedAgent>[0]
     const response = await page.request(path, { body, ...(method && { method }) })
     return { status: response.status, answer: JSON.parse(await response.text()) as unknown }
   }
-  /** Fails unless the server does what it is asked for. */
+  /** Sends a request, and fails unless the server carries it out. */
   const ask = async <Answer>(path: string, body?: unknown): Promise<Answer> => {
     const { status, answer } = await request(path, body)
     if (status !== 200) throw new Error(`${path} answered ${status}: ${JSON.stringify(answer)}`)

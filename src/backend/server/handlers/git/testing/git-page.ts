@@ -11,7 +11,10 @@ import { startTestServer } from '#backend/server/testing/test-backend.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 
-/** A real server with one trusted repository, and a page that asks it over HTTP. All of it ends with the test. */
+/**
+ * Opens a real server with one trusted repository, and a page that sends requests over HTTP. All of it ends with the
+ * test.
+ */
 export async function openGitPage(files?: Files, { settles = false } = {}) {
   const repository = await createRepository(files)
   onTestFinished(() => repository[Symbol.dispose]())
@@ -29,7 +32,7 @@ export async function openGitPage(files?: Files, { settles = false } = {}) {
     })
   }
 
-  /** Grows with every such event from now on. */
+  /** Answers a list to which every such event is added from now on. */
   function record<Name extends keyof BackendEventPayloads>(name: Name): BackendEventPayloads[Name][] {
     const seen: BackendEventPayloads[Name][] = []
     root.events.on(name, (payload) => seen.push(payload as BackendEventPayloads[Name]))
@@ -40,7 +43,7 @@ export async function openGitPage(files?: Files, { settles = false } = {}) {
   return { root, lines, folder, repository, path: repository.path, repoId, git, app, connect, record }
 }
 
-/** The same on a back end that also does what it does by itself a few seconds after its start. */
+/** `openGitPage` with a back end that also does what it normally does by itself a few seconds after its start. */
 export const openSettlingGitPage = () => openGitPage(undefined, { settles: true })
 
 export function installHook({ path }: TestRepository, name: string, script: string): void {
@@ -48,7 +51,7 @@ export function installHook({ path }: TestRepository, name: string, script: stri
   chmodSync(join(path, '.git/hooks', name), 0o755)
 }
 
-/** The code of a refusal, or `ok`. */
+/** The code with which a request was refused, or `ok`. */
 export const outcomeOf = (request: Promise<unknown>): Promise<unknown> =>
   request.then(
     () => 'ok',

@@ -6,7 +6,10 @@ import { startHosts } from '#test/kit/hosts/hosts.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
 import { pageClient } from '#test/kit/requests.ts'
 
-/** A real server before the stand-ins of the hosts, and a page that asks it over HTTP. All of it ends with the test. */
+/**
+ * Opens a real server with stand-ins for the hosts, and a page that sends requests over HTTP. All of it ends with the
+ * test.
+ */
 export async function openProviderPage(standIns: StandIn[]) {
   const hosts = await startHosts(standIns)
   onTestFinished(() => hosts[Symbol.asyncDispose]())
@@ -21,7 +24,7 @@ export async function openProviderPage(standIns: StandIn[]) {
     return result.connectionId
   }
 
-  /** Grows with every such event from now on. */
+  /** Answers a list to which every such event is added from now on. */
   function record<Name extends keyof BackendEventPayloads>(name: Name): BackendEventPayloads[Name][] {
     const seen: BackendEventPayloads[Name][] = []
     root.events.on(name, (payload) => seen.push(payload as BackendEventPayloads[Name]))

@@ -11,7 +11,7 @@ export const scriptedAdapterId = 'custom:a'
 
 export const until = (check: () => unknown) => waitUntil(check, { what: String(check) })
 
-/** A real server with a trusted repository and a scripted agent, and a page that asks it over HTTP. */
+/** Opens a real server with a trusted repository and a scripted agent, and a page that sends requests over HTTP. */
 export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0]) {
   const agent = scriptedAgent({ opened: [], ...script })
   onTestFinished(() => agent[Symbol.dispose]())
@@ -32,7 +32,7 @@ export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0])
     agent,
     at,
     newBranch,
-    /** A task with a worktree of its own, and no agent unless the input names one. */
+    /** Creates a task with a worktree of its own. It has no agent unless the input names one. */
     async prepare(this: void, taskName: string, input?: Partial<LaunchTaskInput>) {
       const result = await app.launchTask({ taskName, repos: [newBranch()], ...input })
       return { ...result, taskId: result.task.id, place: result.worktrees[0]! }
@@ -43,7 +43,7 @@ export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0])
       const { id } = root.db.addRepo({ path: repository.path, name, trusted })
       return { repository, at: { repoId: id, repoPath: repository.path } }
     },
-    /** The texts of the prompts that reached an agent, once there are this many. */
+    /** The texts of the prompts that have reached an agent. Waits until there are this many. */
     async prompts(this: void, count: number): Promise<string[]> {
       await waitUntil(() => agent.received('session/prompt').length >= count, {
         what: `${count} prompts`,
@@ -52,7 +52,7 @@ export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0])
       })
       return agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
     },
-    /** The reasons of git's locks. */
+    /** The reasons of git's locks on the worktrees. */
     async locks(this: void): Promise<string[]> {
       const listed = await page.repository.git('worktree', 'list', '--porcelain')
       return listed.split('\n').filter((line) => line.startsWith('locked'))
