@@ -45,6 +45,7 @@ const pageFloors = [
 
 const programs = ['#main/**', '#orbiter/**', '#helpers/**', '#server/**']
 const testHelpers: Ban = { group: ['**/testing/**', '#test/**'], message: 'Product code imports no test helpers.' }
+const uncalled: Ban = { group: ['**/uncalled/**'], message: 'Nothing that runs needs it: see knip.config.ts.' }
 const farRelatives: Ban = { group: ['../../**'], message: 'Use a subpath import, such as #common/….' }
 const floorMessage = 'A lower floor gets what it needs of a higher one passed in.'
 
@@ -74,13 +75,13 @@ const globalFetchUsers = [
   'src/backend/remote/server-health.ts',
   'src/main/remote/**',
   'src/platform/single-instance.ts',
-  'src/backend/agents/adapters/auggie/loader/confirm-package.ts',
+  'src/backend/agents/uncalled/confirm-package.ts',
 ]
 
 /** A later override replaces the rule of an earlier one, so each names all of its bans. */
 const restrict = (files: string[], ...bans: Ban[]): OxlintOverride => ({
   files,
-  rules: { 'no-restricted-imports': ['error', { patterns: [...bans, testHelpers, farRelatives] }] },
+  rules: { 'no-restricted-imports': ['error', { patterns: [...bans, testHelpers, uncalled, farRelatives] }] },
 })
 
 const backendFloorRules = backendFloors.slice(0, -1).flatMap((folders, floor) => {
@@ -122,7 +123,7 @@ export default defineConfig({
     eqeqeq: ['error', 'smart'],
   },
   overrides: [
-    { files: ['src/**'], rules: { 'no-restricted-imports': ['error', { patterns: [testHelpers] }] } },
+    { files: ['src/**'], rules: { 'no-restricted-imports': ['error', { patterns: [testHelpers, uncalled] }] } },
     restrict(['src/backend/**'], backendBan),
     ...backendFloorRules,
     restrict(['src/common/**', 'src/backend/contract/**'], {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { selectDiagnostics } from './check.ts'
-import { findStaleEntries } from './uncalled.ts'
 
 const output = `src/common/a.ts(1,2): error TS2322: Wrong.
   Details of it.
@@ -14,11 +13,4 @@ test.each([
   { name: 'the project’s folder keeps all', paths: ['.'], kept: [0, 1, 2, 3, 4] },
 ])('$name', ({ paths, kept }) => {
   expect(selectDiagnostics(output, paths).split('\n')).toEqual(kept.map((line) => output.split('\n')[line]))
-})
-
-test('an entry of the list of uncalled modules is stale once nothing that it names lacks a caller', () => {
-  const here = 'scripts/commands'
-  const unused = new Set([`${here}/check.ts`])
-  const patterns = [`${here}/{check,tool}.ts`, `${here}/c*.ts`, `${here}/t*.ts`, `${here}/gone.ts`]
-  expect(findStaleEntries(patterns, unused)).toEqual([`${here}/tool.ts`, `${here}/t*.ts`, `${here}/gone.ts`])
 })

@@ -2,7 +2,6 @@ import { normalize } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { checkNames } from './names.ts'
 import { findMissingPath, runTool, type ToolResult } from './tool.ts'
-import { checkUncalled } from './uncalled.ts'
 
 /** Types, lint, format and unused code of the whole project, or the first three of the paths that are named. */
 export default async function check(paths: string[]): Promise<number> {
@@ -16,8 +15,9 @@ export default async function check(paths: string[]): Promise<number> {
     runTool('oxlint', ['--type-aware', '--no-error-on-unmatched-pattern', ...paths]),
     runTool('oxfmt', ['--list-different', '--no-error-on-unmatched-pattern', ...paths]),
     // What nothing uses shows only in the whole project.
-    paths.length === 0 ? runTool('knip', ['--production', '--no-progress']) : { ok: true, output: '' },
-    paths.length === 0 ? checkUncalled() : { ok: true, output: '' },
+    paths.length === 0
+      ? runTool('knip', ['--production', '--no-progress', '--treat-tag-hints-as-errors'])
+      : { ok: true, output: '' },
     // It keeps this thread busy, so the programs above start first.
     paths.length === 0 ? setImmediate().then(checkNames) : { ok: true, output: '' },
   ])
@@ -25,8 +25,7 @@ export default async function check(paths: string[]): Promise<number> {
     'Types',
     'Lint',
     'Format (mend with `npx oxfmt PATHS`)',
-    'Unused (delete it, or see knip.config.ts)',
-    'No longer without a caller (take it off the list in knip.config.ts)',
+    'Unused, or no longer `@uncalled` (see knip.config.ts)',
     'Names of the contract that one side lacks (see scripts/commands/unused-names.ts)',
   ].filter((title, index) => {
     const result = results[index]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { LruCache } from './lru-cache.ts'
 import { mapSettledWithConcurrency, type ItemTiming } from './map-settled.ts'
-import { applyRowListChange, type RowListChange } from './row-list.ts'
+import { applyRowListChange, type RowListChange } from '../uncalled/row-list.ts'
 
 test('a cache forgets what was not used for longest, by number and by weight', () => {
   const byNumber = new LruCache<string, number>({ maxEntries: 2 })

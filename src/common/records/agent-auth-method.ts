@@ -15,7 +15,7 @@ export type AgentAuthMethod = z.infer<typeof agentAuthMethodSchema> & {
   removeVariables?: string[]
 }
 
-/** Null stands for "no such method"; undefined for a value that is none. */
+/** Null stands for "no such method"; undefined for a value that is none. @uncalled */
 export function parseAgentAuthMethod(value: unknown): AgentAuthMethod | null | undefined {
   if (value === null) return null
   const { data: method } = agentAuthMethodSchema.safeParse(value)

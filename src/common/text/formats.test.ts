@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { includeGettersInJson } from '#common/json/getters-in-json.ts'
+import { includeGettersInJson } from '../uncalled/getters-in-json.ts'
 import { formatDate, formatRelativeTime } from './format-date.ts'
-import { compareNaturally } from './natural-order.ts'
+import { compareNaturally } from '../uncalled/natural-order.ts'
 import { decodeQuotedPath } from './quoted-path.ts'
-import { parseTemplateTokens } from './template-tokens.ts'
+import { parseTemplateTokens } from '../uncalled/template-tokens.ts'
 
 test.each([
   ['MMMM Do, YYYY h:mma', 'March 2nd, 2026 3:04 PM'],

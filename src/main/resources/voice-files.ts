@@ -46,7 +46,7 @@ export function parseModelFileRequest(path: string, findModel: FindSpeechModel):
   return { modelId, revision: model.revision, size: model.size, file }
 }
 
-/** A script of the pages, such as a worker. */
+/** A script of the pages, such as a worker. @uncalled */
 export function resolveUiAssetScript(uiDir: string, path: string): string | undefined {
   const decoded = decodeSafePath(path)
   if (!decoded?.startsWith('/assets/') || decoded.endsWith('/') || extname(decoded) !== '.js') return undefined

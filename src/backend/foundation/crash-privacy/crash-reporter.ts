@@ -60,7 +60,10 @@ export function crashReporterOptions(
 
 let capture: CrashClient['capture'] | undefined
 
-/** Starts the crash reporter and connects `reportError` to it. False when the build has no service to report to. */
+/**
+ * Starts the crash reporter and connects `reportError` to it. False when the build has no service to report to.
+ * @uncalled
+ */
 export function initCrashReporter({
   client,
   build,

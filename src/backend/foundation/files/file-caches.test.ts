@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createFileMetadataCache, createParsedFileCache } from './file-caches.ts'
-import { readTraceFile } from './trace-file.ts'
+import { readTraceFile } from '../uncalled/trace-file.ts'
 
 let dir: string
 beforeAll(async () => void (dir = await mkdtemp(join(tmpdir(), 'file-caches-'))))

@@ -181,7 +181,7 @@ export async function withLogScope<T>(
 /** False: no arguments are logged. A function picks and names those that are. */
 export type LoggedArguments<A extends unknown[]> = boolean | ((...args: A) => false | Record<string, unknown>)
 
-/** The arguments as `name=value, …`, with secrets masked. */
+/** The arguments as `name=value, …`, with secrets masked. @uncalled */
 export function formatLogArguments<A extends unknown[]>(
   option: LoggedArguments<A> | undefined,
   args: A,
@@ -203,7 +203,10 @@ function toLoggable(value: unknown, name: string): string {
   return JSON.stringify(safe, (_name, part: unknown) => (typeof part === 'bigint' ? String(part) : part)) ?? 'undefined'
 }
 
-/** The names of a function's parameters, without their default values. A destructured parameter has the empty name. */
+/**
+ * The names of a function's parameters, without their default values. A destructured parameter has the empty name.
+ * @uncalled
+ */
 export function getParameterNames(operation: unknown): string[] {
   if (typeof operation !== 'function') throw new Error('Not supported')
   const source = String(operation).replace(/\/\*.*?\*\/|\/\/[^\n]*|(["'`])(?:\\.|(?!\1).)*\1/gs, '')

@@ -109,6 +109,7 @@ const applyPatchTexts = {
   other: 'Unable to apply patch',
 }
 
+/** @uncalled */
 export class ApplyPatchCommitError extends GitOperationError<
   GitOperationDetails<ReasonOf<typeof applyPatchTexts>> & { branch?: string }
 > {

@@ -21,7 +21,7 @@ export function parseDiffShortStat(output: string): GitDiffShortStat | undefined
   )
 }
 
-/** Reads `git apply --numstat --summary -z`. */
+/** Reads `git apply --numstat --summary -z`. @uncalled */
 export function parseApplyFiles(output: string, repoPath: string): _GitFileChange[] {
   return timedListParse('Git.parseApplyFiles', 'files', output, (text) => {
     const entries = text.split('\0')

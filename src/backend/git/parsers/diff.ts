@@ -88,7 +88,7 @@ function parseSection(section: string, includeRawContent: boolean): ParsedDiffFi
   }
 }
 
-/** Reads the hunks of one file. */
+/** Reads the hunks of one file. @uncalled */
 export function parseFileDiff(
   diff: string,
   includeRawContent = false,

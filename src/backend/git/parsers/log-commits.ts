@@ -44,7 +44,7 @@ export interface StashParents {
 
 const stashIdLength = 9
 
-/** Lets a log read the commits that belong to a stash together with it. */
+/** Lets a log read the commits that belong to a stash together with it. @uncalled */
 export function prepareStashParents(given: Stashes | { stashes: Stashes } | undefined): StashParents {
   const source = given && 'stashes' in given ? given.stashes : given
   const stashes = new Map(source)

@@ -49,7 +49,7 @@ function logParserOf<Fields extends LogFieldMap, Extra extends object>(
 export const createLogParser = <Fields extends LogFieldMap>(fields: Fields): LogParser<LogRecord<Fields>> =>
   logParserOf('Git.LogParser', fields, [])
 
-/** The files that a commit added, deleted, renamed or copied. */
+/** The files that a commit added, deleted, renamed or copied. @uncalled */
 export const createLogParserWithFileSummary = <Fields extends LogFieldMap = { sha: string }>(
   fields: Fields = { sha: '%H' } as LogFieldMap as Fields,
 ): LogParser<LogRecordWithFiles<Fields>> =>

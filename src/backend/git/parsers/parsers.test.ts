@@ -6,7 +6,7 @@ import { uncommittedRevision } from '#common/git/revisions.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 import { statusFileCode, statusFileToChanges } from '../records/status.ts'
-import { addBlameEntry, createEmptyBlame, readBlameEntries, sliceBlame } from './blame.ts'
+import { addBlameEntry, createEmptyBlame, readBlameEntries, sliceBlame } from '../uncalled/blame.ts'
 import { parseApplyFiles, parseDiffShortStat } from './diff-stats.ts'
 import { parseDiffFiles, parseFileDiff } from './diff.ts'
 import { logRecordToFileset } from './log-commits.ts'
@@ -17,7 +17,7 @@ import {
   createLogParserWithFileSummary,
   createLogParserWithPatch,
 } from './log.ts'
-import { createProgressiveBlame } from './progressive-blame.ts'
+import { createProgressiveBlame } from '../uncalled/progressive-blame.ts'
 import { parseRefLog, reflogParser } from './reflog.ts'
 import { parseSearchQuery } from './search-query.ts'
 import { collapseIgnoredPaths, parseStatus } from './status.ts'

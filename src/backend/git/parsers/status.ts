@@ -93,7 +93,10 @@ function parseVersion2(entries: ArrayIterator<string>, isRaw: boolean, repoPath:
   return status
 }
 
-/** The ignored paths of version 1 status lines, each replaced by its highest folder that holds no untracked file. */
+/**
+ * The ignored paths of version 1 status lines, each replaced by its highest folder that holds no untracked file.
+ * @uncalled
+ */
 export function collapseIgnoredPaths(lines: readonly string[]): string[] {
   const pathsOf = (code: string) =>
     lines.filter((line) => line.length >= 4 && line.startsWith(code)).map((line) => line.slice(3))

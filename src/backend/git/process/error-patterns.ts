@@ -36,6 +36,7 @@ export interface SearchErrorClassification {
   detail?: string
 }
 
+/** @uncalled */
 export function classifySearchError(err: unknown): SearchErrorClassification | undefined {
   const stderr = err instanceof GitError ? err.stderr : undefined
   if (!stderr) return undefined

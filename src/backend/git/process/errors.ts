@@ -128,6 +128,7 @@ export class InvalidGitConfigError extends Error {
 
 export const isExitCode128 = (err: unknown): boolean => err instanceof GitError && err.exitCode === fatalExitCode
 
+/** @uncalled */
 export const isUnexpectedGitFailure = (err: unknown): boolean =>
   isCancellation(err) || (err instanceof GitError && err.exitCode !== fatalExitCode)
 

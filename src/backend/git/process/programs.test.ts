@@ -7,7 +7,7 @@ import { InvalidGitConfigError, UnableToFindGitError } from './errors.ts'
 import { Exec } from './exec.ts'
 import { readHeadState } from './head-state.ts'
 import { createGitLocator, findGitPath } from './locator.ts'
-import { probeRepositoryDirs } from './probe-repository-dirs.ts'
+import { probeRepositoryDirs } from '../uncalled/probe-repository-dirs.ts'
 import { lookupExecutable, resolveSpawnCommand } from './spawn-command.ts'
 
 function writeGit(folder: string, script: string) {

@@ -13,7 +13,7 @@ export async function readCurrentHead(repo: RepositoryHandle, options: { sha?: b
   return { branch, sha, rebasing }
 }
 
-/** What the current branch is set to track, whether or not that exists. */
+/** What the current branch is set to track, whether or not that exists. @uncalled */
 export async function readTrackingConfiguration(
   repo: RepositoryHandle,
 ): Promise<{ remote: string; branch: string } | undefined> {

@@ -87,7 +87,7 @@ export function toBranchRecord(branch: _GitBranch, remotes: readonly string[]): 
   }
 }
 
-/** Takes git's decorations as one text, split at blanks (a commit's `tips`), or one by one. */
+/** Takes git's decorations as one text, split at blanks (a commit's `tips`), or one by one. @uncalled */
 export function parseRefDecorations(tokens: readonly string[] = []): RefDecorations {
   // A comma at a token's end is git's separator too: `main, origin/main` has neither an arrow nor a tag.
   const isOneText =

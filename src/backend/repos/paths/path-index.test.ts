@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildPathIndex } from './build-path-index.ts'
-import { listMergedPaths, mergeUntracked } from './merge-untracked.ts'
+import { listMergedPaths, mergeUntracked } from '../uncalled/merge-untracked.ts'
 import { filterTrackedPaths, locateTrackedPath, readTrackedLevel } from './path-index-reads.ts'
 import { mergedIndexOf, mergeSourceIndexes, searchIndex } from './search-index.ts'
 import { parseTrackedSnapshotReply } from './snapshot-messages.ts'

@@ -30,6 +30,7 @@ export function dataFolderHookTargets(
   })
 }
 
+/** @uncalled */
 export const adapterPlatformHooks = (adapters: readonly HookedAdapter[]): unknown[] =>
   adapters.flatMap(({ hooks }) => (hooks?.platform ? [hooks.platform] : []))
 

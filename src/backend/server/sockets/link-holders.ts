@@ -15,6 +15,7 @@ export interface SocketLinkHolders {
   releaseAll(): void
 }
 
+/** @uncalled */
 export function createSocketLinkHolders(router: DeepLinkRouter): SocketLinkHolders {
   const sockets = new Map<string, Set<object>>()
   const holderOf = (clientId: string) => `ws:${clientId}`

@@ -55,6 +55,7 @@ export const createClaim = (): UpdateLockClaim => ({
 
 export const nameOf = ({ name, id }: ConnectionConfig): string => name || id
 
+/** @uncalled */
 export async function tryTakeUpdateLock(
   context: LockContext,
   { signal, ledger, timers = standardLockTimers }: TakeOptions,

@@ -12,6 +12,7 @@ import { useAuthState, userDataStaleMs, whoamiQuery } from '#ui/shell/gate/auth-
 /** The maker's account. Without its service nobody is signed in, so nothing is asked. */
 export const useIsSignedIn = (): boolean => useAuthState().data?.authenticated === true
 
+/** @uncalled */
 export function useUser() {
   const { account } = useBackendClient()
   return useQuery({
@@ -26,7 +27,7 @@ export const useWhoami = () => useQuery({ ...whoamiQuery(useBackendClient()), en
 
 export const useRefreshAccountMutation = () => useMutation(refreshAccountMutation(useBackendClient(), useQueryClient()))
 
-/** Reads the account anew, and says how that went. */
+/** Reads the account anew, and says how that went. @uncalled */
 export function useRefreshAccountAction(): { run: () => void; failed: boolean } {
   const { data, isError, mutate } = useRefreshAccountMutation()
   const tellFailure = () => void toast.error({ title: translate('auth.menu.refreshAccountFailed') })

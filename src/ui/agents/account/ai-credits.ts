@@ -22,7 +22,7 @@ export function useAiCredits() {
   })
 }
 
-/** For what the credits went. */
+/** For what the credits went. @uncalled */
 export function useAiUsageBreakdown({
   organizationId = null,
   usageId = '',
@@ -80,7 +80,7 @@ export interface AiUsageShare {
 
 const namedSegments = 5
 
-/** A breakdown as the shares of a bar, the largest first. */
+/** A breakdown as the shares of a bar, the largest first. @uncalled */
 export function buildAiUsageShares(entries: AiUsageBreakdown): { rows: AiUsageShare[]; segments: AiUsageShare[] } {
   const sums = new Map<string, number>()
   for (const { action, tokensUsed } of entries) sums.set(action, (sums.get(action) ?? 0) + tokensUsed)

@@ -250,7 +250,7 @@ export function NewSessionConfirm({ reason, onContinue, onBack }: NewSessionConf
   )
 }
 
-/** Says with which button an agent is set up. */
+/** Says with which button an agent is set up. @uncalled */
 export function AgentSetupHint({ icon: Icon }: { icon: IconComponent }) {
   const t = useTranslation()
   return (

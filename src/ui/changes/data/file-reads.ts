@@ -19,6 +19,7 @@ export function useIgnoredEntries(repoPath: string | undefined, { enabled = true
   })
 }
 
+/** @uncalled */
 export function useFolderHoldsIgnored(
   repoPath: string | undefined,
   folder: string,

@@ -105,7 +105,7 @@ export function useTrackedFilter(
 /** The same paths in any order are the same question. */
 const canonical = (paths: readonly string[]) => [...new Set(paths)].sort()
 
-/** Answers which of the paths are tracked, with the paths that were `asked` about. */
+/** Answers which of the paths are tracked, with the paths that were `asked` about. @uncalled */
 export function useTrackedLookup(
   repoPath: string | undefined,
   paths: readonly string[],
@@ -142,6 +142,7 @@ export const toRankedPaths = (
   tracked: new Set(asked.filter((_, index) => tracked[index])),
 })
 
+/** @uncalled */
 export function useTrackedRank(
   repoPath: string | undefined,
   paths: readonly string[],

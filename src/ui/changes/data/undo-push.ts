@@ -20,7 +20,7 @@ export function useUndoPushRetry<Retry extends object>(repoPath: string, branch:
 /** The page's undone pushes whose effect isn't seen yet. */
 export const undoPushOutcomes = createExpectedOutcomeStore()
 
-/** `observed` is what the view sees now, in the words of what `begin` was told to expect. */
+/** `observed` is what the view sees now, in the words of what `begin` was told to expect. @uncalled */
 export function useUndoPushRetryState(key: string | undefined, observed: string | undefined) {
   const read = () => (key === undefined ? undefined : undoPushOutcomes.read(key))
   const entry = useSyncExternalStore(undoPushOutcomes.subscribe, read)

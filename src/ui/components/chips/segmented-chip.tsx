@@ -50,7 +50,7 @@ export const ChipLabel = ({ className, children, ...props }: ComponentProps<'spa
   </span>
 )
 
-/** Stays reachable, so that its `label` or a tooltip can say why nothing can be chosen. */
+/** Stays reachable, so that its `label` or a tooltip can say why nothing can be chosen. @uncalled */
 export const DisabledChip = ({ label, className, children, ...props }: ComponentProps<'span'> & { label: string }) => (
   <span
     role="button"
@@ -87,7 +87,7 @@ export interface LinkChipActionItem {
   onActivate: () => void
 }
 
-/** A button in a chip that is itself a link, or can be dragged: its press is not the chip's. */
+/** A button in a chip that is itself a link, or can be dragged: its press is not the chip's. @uncalled */
 export const LinkChipAction = ({ action: { label, icon: Icon, onActivate } }: { action: LinkChipActionItem }) => (
   <IconButton
     data-link-chip-action=""

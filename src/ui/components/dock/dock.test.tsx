@@ -7,7 +7,12 @@ import '#ui/shell/theme/base.css'
 import { useIsClosed, useRelayoutSubscription } from '../panes/hidden-scope.tsx'
 import { centreOf, mouse } from '../testing/real-input.ts'
 import { DockRoot, dockTheme } from './dock-root.tsx'
-import { computeDockSizes, rememberDockSizes, restoreDockSizes, type DockPanelDescriptor } from './dock-sizes.ts'
+import {
+  computeDockSizes,
+  rememberDockSizes,
+  restoreDockSizes,
+  type DockPanelDescriptor,
+} from '../uncalled/dock-sizes.ts'
 import { DockContentContext, DockPanelContent, MeasuredPanelContent } from './panel-content.tsx'
 import { observeSashDrag } from './sash-drag.ts'
 import { viewExtent } from './sash-metrics.ts'

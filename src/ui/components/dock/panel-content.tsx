@@ -67,7 +67,7 @@ export interface MeasuredPanelContentProps {
   report: (id: string, heightPx: number) => void
 }
 
-/** For a panel that is to be as high as its content. */
+/** For a panel that is to be as high as its content. @uncalled */
 export function MeasuredPanelContent({ id, report }: MeasuredPanelContentProps) {
   const ref = useRef<HTMLDivElement>(null)
   const reportHeight = useEffectEvent(report)

@@ -42,7 +42,7 @@ type ReadPart = FitPart & { nowWidth: number }
 const wrapper = '[data-fit-hide-from], [data-fit-show-from], [data-fit-copy]'
 const staged = `${wrapper}, [data-fit-shrink-from], [data-fit-steps], [data-fit-caps]`
 
-/** Nothing for a row that isn't laid out. */
+/** Nothing for a row that isn't laid out. @uncalled */
 export const measureFitRow = (row: Element): MeasuredRow | undefined => measureFitRows([row])[0]
 
 /** Two layouts, however many rows there are: one for their room, one with their content at its natural width. */

@@ -11,7 +11,7 @@ import { InlineEditableText } from './inline-editable-text.tsx'
 import { RadioList, RadioListOption } from './radio-groups.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx'
 import { Input } from './text-inputs.tsx'
-import { textareaFieldAdapter } from './text-insertion.ts'
+import { textareaFieldAdapter } from '../uncalled/text-insertion.ts'
 import { TimeField } from './time-field/time-field.tsx'
 
 beforeEach(() => page.viewport(900, 600))

@@ -6,7 +6,7 @@ const stack: string[] = []
 let slotElement: HTMLElement | null = null
 const changed = new ListenerSet<void>()
 
-/** For the `ref` of the element in which a frame shows the back button. */
+/** For the `ref` of the element in which a frame shows the back button. @uncalled */
 export function offerHeaderIconSlot(element: HTMLElement | null): void {
   slotElement = element
   changed.call()

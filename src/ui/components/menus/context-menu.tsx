@@ -16,6 +16,7 @@ import styles from './menus.module.css'
 import { swallowNextClick } from './next-click.ts'
 import { useViewportKeeper } from './viewport.ts'
 
+/** @uncalled */
 export { ContextMenuRoot } from './menu-root.tsx'
 
 const parts = createMenuParts(Toolkit, 'context-menu')
@@ -23,6 +24,7 @@ const parts = createMenuParts(Toolkit, 'context-menu')
 export const ContextMenuItem = parts.Item
 export const ContextMenuCheckboxItem = parts.CheckboxItem
 export const ContextMenuRadioItem = parts.RadioItem
+/** @uncalled */
 export const ContextMenuItemIndicator = parts.ItemIndicator
 export const ContextMenuRadioGroup = parts.RadioGroup
 export const ContextMenuLabel = parts.Label

@@ -14,6 +14,7 @@ import styles from './menus.module.css'
 import { useMenuFocus } from './menu-focus.tsx'
 import { useViewportKeeper } from './viewport.ts'
 
+/** @uncalled */
 export { DropdownMenuRoot } from './menu-root.tsx'
 
 const parts = createMenuParts(Toolkit, 'dropdown-menu')

@@ -102,7 +102,7 @@ export interface MenuConfirmPanelProps {
   onBack: () => void
 }
 
-/** Takes the place of a menu's items, to ask before something is lost. */
+/** Takes the place of a menu's items, to ask before something is lost. @uncalled */
 export function MenuConfirmPanel({ confirm, onClose, onBack }: MenuConfirmPanelProps) {
   const titleId = useId()
   const panel = useRef<HTMLDivElement>(null)

@@ -46,6 +46,7 @@ export function HiddenScope({
 
 export const useIsHidden = (): boolean => use(HiddenContext).hidden
 export const useIsAttachDeferred = (): boolean => use(HiddenContext).attachDeferred
+/** @uncalled */
 export const useIsClosed = (): boolean => use(HiddenContext).closed
 export const useIsAutoFocusAllowed = (): boolean => use(HiddenContext).autoFocusAllowed
 
@@ -54,5 +55,5 @@ export type RelayoutSubscription = (listener: () => void) => () => void
 
 export const RelayoutContext = createContext<RelayoutSubscription | null>(null)
 
-/** Null outside of a dock panel. */
+/** Null outside of a dock panel. @uncalled */
 export const useRelayoutSubscription = (): RelayoutSubscription | null => use(RelayoutContext)

@@ -40,7 +40,7 @@ function createTracker<Argument>(latest: { action: (argument: Argument) => unkno
   }
 }
 
-/** For a component that shows its failures itself, as long as it is there. */
+/** For a component that shows its failures itself, as long as it is there. @uncalled */
 export function useReportWhenUnmounted(): (save: Promise<unknown>, label?: string) => void {
   const isMounted = useIsMounted()
   return useCallback(

@@ -10,7 +10,7 @@ export interface PaneCardProps extends ComponentProps<'div'> {
   surface?: 'none' | 'raised'
 }
 
-/** The frame of a pane. Docking layouts take its borders and background away by its `data-slot`. */
+/** The frame of a pane. Docking layouts take its borders and background away by its `data-slot`. @uncalled */
 export const PaneCard = ({ surface = 'none', className, ...props }: PaneCardProps) => (
   <div
     data-slot="pane-card"

@@ -59,7 +59,7 @@ export const CheckboxBox = ({ checked, size = 'md', hollow = false, className }:
   </span>
 )
 
-/** Stands where a checkbox would, when what is chosen partly would be lost. */
+/** Stands where a checkbox would, when what is chosen partly would be lost. @uncalled */
 export const DangerMixedMark = () => (
   <span aria-hidden className={mergeClassNames(styles.box, styles.danger)}>
     <CheckMark checked="mixed" size="sm" />

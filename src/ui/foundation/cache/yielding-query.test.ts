@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SessionConfigOption } from '#common/session/acp.ts'
-import { alignAccountConfigOptions } from './account-options.ts'
+import { alignAccountConfigOptions } from '../uncalled/account-options.ts'
 import { createPageQueryClient } from './query-client.ts'
 import { yieldingQueryOptions } from './yielding-query.ts'
 

@@ -33,6 +33,7 @@ export function readStoredTabLayout(taskId: string, raw = localStorage.getItem(l
   return { ids, activeId: ids.find((id) => id === stored?.activeId) ?? null }
 }
 
+/** @uncalled */
 export function useStoredTabLayout(taskId: string): DraftTabLayout {
   const key = layoutKey(taskId)
   const subscribe = useCallback(

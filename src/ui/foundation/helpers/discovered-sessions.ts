@@ -22,7 +22,7 @@ function discoveryQuery({ agent }: BackendClient, folder: string | null | undefi
   })
 }
 
-/** The conversations that were held in a folder outside of Orvane. */
+/** The conversations that were held in a folder outside of Orvane. @uncalled */
 export const useDiscoveredSessions = (folder: string | null | undefined, options: DiscoveryOptions = {}) =>
   useQuery(discoveryQuery(useBackendClient(), folder, options))
 

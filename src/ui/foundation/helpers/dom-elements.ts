@@ -48,16 +48,17 @@ export function listen<Event extends keyof GlobalEventHandlersEventMap>(
   return () => target.removeEventListener(type, listener, options)
 }
 
-/** A whole number, such as that of a line. */
+/** A whole number, such as that of a line. @uncalled */
 export function readDatasetNumber(element: HTMLElement, name = 'line'): number | undefined {
   const number = Number.parseInt(element.dataset[name] ?? '', 10)
   return Number.isNaN(number) ? undefined : number
 }
 
-/** A place in a node that was changed since may lie behind its end, and a range there throws. */
+/** A place in a node that was changed since may lie behind its end, and a range there throws. @uncalled */
 export function clampDomOffset(node: Node, offset: number): number {
   const end = node instanceof Text ? node.length : node instanceof Element ? node.childNodes.length : 0
   return Math.max(0, Math.min(offset, end))
 }
 
+/** @uncalled */
 export const roundTo = (value: number, factor = 1000): number => Math.round(value * factor) / factor

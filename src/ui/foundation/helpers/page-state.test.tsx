@@ -9,8 +9,8 @@ import { changesWindowOriginPath } from './changes-prefetch.ts'
 import { useDiscoveredSessionsForFolders } from './discovered-sessions.ts'
 import { placeContext } from './place-context.ts'
 import { useEdits } from './use-edits.ts'
-import { useTabState } from './use-tab-state.ts'
-import { useTaskOpened } from './use-task-opened.ts'
+import { useTabState } from '../uncalled/use-tab-state.ts'
+import { useTaskOpened } from '../uncalled/use-task-opened.ts'
 
 test.each([
   ['#/changes?origin={"worktreeResourceId":"2"}', '/2'],

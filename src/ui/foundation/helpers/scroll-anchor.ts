@@ -11,7 +11,7 @@ const smallestMovePx = 1
 const anchors = new Map<string, ScrollAnchor>()
 const changes = new ListenerSet<string>()
 
-/** Where each list of this page stood. */
+/** Where each list of this page stood. @uncalled */
 export const scrollAnchors = {
   read: (key: string): ScrollAnchor | null => anchors.get(key) ?? null,
   write(key: string, anchor: ScrollAnchor | null): void {
@@ -30,9 +30,11 @@ interface ListView {
   viewOffset: number
 }
 
+/** @uncalled */
 export const captureScrollAnchor = ({ atEdge, firstVisibleRowId: rowId, viewOffset }: ListView): ScrollAnchor | null =>
   atEdge || rowId === null ? null : { rowId, viewOffset }
 
+/** @uncalled */
 export function scrollAnchorRestoreTarget(
   anchor: ScrollAnchor | null,
   rows: readonly { id: string }[],
@@ -55,7 +57,7 @@ export function anchorScrollTop({ rowTop, rowPosition, viewOffset, scrollTop }: 
   return Math.abs(target - scrollTop) < smallestMovePx ? null : target
 }
 
-/** Only the person's own scrolling moves the remembered place. */
+/** Only the person's own scrolling moves the remembered place. @uncalled */
 export function scrollAnchorWriteMode(change: { reason: string; anchor: ScrollAnchor | null }) {
   if (change.reason === 'automatic') return 'none'
   return change.anchor ? 'write' : 'clear'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { rememberRowOrder, sortByRememberedOrder } from './row-order.ts'
+import { rememberRowOrder, sortByRememberedOrder } from '../uncalled/row-order.ts'
 import { scrollAnchorRestoreTarget } from './scroll-anchor.ts'
 import { keepInView, scrollNearest } from './scrolling.ts'
 import { isClippedInStrip, stripRevealOffset } from './strip-reveal.ts'

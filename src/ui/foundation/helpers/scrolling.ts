@@ -39,7 +39,7 @@ export const findScrollParent = (element: Element): HTMLElement | null =>
 
 const isScrollBox = (element: Element) => ['auto', 'scroll', 'overlay'].includes(getComputedStyle(element).overflowY)
 
-/** What scrolls an element: a box inside the page, else the document. */
+/** What scrolls an element: a box inside the page, else the document. @uncalled */
 export function scrollContainerOf(element: Element): HTMLElement | Document {
   const { body, documentElement } = element.ownerDocument
   const isRoot = (ancestor: Element | null) => ancestor === body || ancestor === documentElement
@@ -49,7 +49,7 @@ export function scrollContainerOf(element: Element): HTMLElement | Document {
 
 const canScroll = (element: Element) => element.scrollHeight > element.clientHeight && isScrollBox(element)
 
-/** Unlike `scrollIntoView`, this moves one container and none around it. */
+/** Unlike `scrollIntoView`, this moves one container and none around it. @uncalled */
 export function scrollNearest(element: Element, mode: 'start' | 'nearest' = 'nearest'): void {
   const { top, bottom, width, height } = element.getBoundingClientRect()
   if (width === 0 && height === 0) return

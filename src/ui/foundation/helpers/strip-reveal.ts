@@ -25,6 +25,6 @@ export function revealInStrip(strip: HTMLElement, child: Element, options?: Reve
   if (offset !== undefined) strip.scrollLeft = offset
 }
 
-/** Whether scrolling could show the child whole, and has not. */
+/** Whether scrolling could show the child whole, and has not. @uncalled */
 export const isClippedInStrip = (strip: HTMLElement, child: Element): boolean =>
   stripRevealOffset(strip, child, { minimal: true }) !== undefined && widthOf(child) < strip.clientWidth

@@ -52,7 +52,10 @@ export const connectionFingerprint = (provider: ConnectedProvider): string =>
     .toSorted()
     .join()
 
-/** The read of a provider's projects that is on screen under this key; none when its answer would not be true any more. */
+/**
+ * The read of a provider's projects that is on screen under this key; none when its answer would not be true any more.
+ * @uncalled
+ */
 export function liveProviderProjectsQuery(queryClient: QueryClient, key: readonly unknown[]): Query | undefined {
   const [family, providerId, , fingerprint] = key
   if (key.length !== 4 || family !== queryKeys.providerProjectsRoot()[0] || !isProviderId(providerId)) return undefined

@@ -75,7 +75,7 @@ export const worktreeCorrelationsQuery = (
     refetchOnWindowFocus: 'always',
   })
 
-/** The pull requests and issues of one worktree; nothing is read without it. */
+/** The pull requests and issues of one worktree; nothing is read without it. @uncalled */
 export function useWorktreeCorrelations(
   { repoId = '', worktreeId = '', taskId = null }: Partial<WorktreeCorrelationRequest>,
   { enabled = true }: { enabled?: boolean } = {},

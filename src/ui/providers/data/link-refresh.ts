@@ -67,7 +67,7 @@ const nextWholeSecond = (until: number, now: number) => now + ((until - now) % 1
 
 const noGroups: readonly string[] = []
 
-/** Which groups of a task's links are being read again. A group that is under way is not asked for twice. */
+/** Which groups of a task's links are being read again. A group that is under way is not asked for twice. @uncalled */
 export function useTaskLinkRefreshGroups(taskId: string) {
   const { state, read, write } = useCachedState(queryKeys.taskLinkRefreshGroups(taskId), noGroups)
   return {

@@ -42,6 +42,7 @@ function refOf(providerId: ProviderId, kind: ResourceKind, label: string, addres
   }
 }
 
+/** @uncalled */
 export function parseProviderResourceRef(text: string): ProviderResourceRef | undefined {
   const [, providerId, kind, rest = ''] = /^([^:]+):([^:]*):(.*)$/s.exec(text) ?? []
   if (!isProviderId(providerId) || !isResourceKind(kind)) return undefined
@@ -53,7 +54,7 @@ export function parseProviderResourceRef(text: string): ProviderResourceRef | un
 
 const isResourceKind = (kind: string | undefined): kind is ResourceKind => resourceKinds.includes(kind as ResourceKind)
 
-/** Where an issue or pull request lies. */
+/** Where an issue or pull request lies. @uncalled */
 export function providerResourceRefFor(
   providerId: ProviderId,
   { url, identifier }: { url: string; identifier: string },

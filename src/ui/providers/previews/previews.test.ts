@@ -5,7 +5,7 @@ import { githubIssueActions, githubPullRequestManageTarget } from './github-acti
 import { bindLink, type ShownLink } from './link-binding.ts'
 import { previewLookupOf } from './preview-lookup.ts'
 import { reviewFacetsOf } from './review-facets.ts'
-import { worktreeHoldsWork } from './worktree-holds-work.ts'
+import { worktreeHoldsWork } from '../uncalled/worktree-holds-work.ts'
 
 test.each<{ name: string; link: ShownLink; lookup: object | undefined }>([
   {

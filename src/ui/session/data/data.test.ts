@@ -11,7 +11,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { discoveredSessionHistoryQuery, sessionIdentityKey } from './conversations.ts'
 import { createListAppearanceWatcher } from './list-appearance.ts'
 import { missingSessionPlace } from './missing-place.ts'
-import { quotedBlockLines } from './quoted-block.ts'
+import { quotedBlockLines } from '../uncalled/quoted-block.ts'
 
 const session = (id: string, label = id) => ({ id, label }) as SessionRecord
 

@@ -26,6 +26,7 @@ export const useLooseSessions = () => useAgentSessions(listLoose)
 
 const findSession = (sessions: Sessions, sessionId: string) => sessions.find(({ id }) => id === sessionId)
 
+/** @uncalled */
 export const useHasAgentSession = (sessionId: string): boolean =>
   useAgentSessions((sessions) => findSession(sessions, sessionId) !== undefined, { enabled: false }).data ?? false
 

@@ -11,7 +11,7 @@ import { spokenReplyOf } from './read-from-message.ts'
 /** Rows above the pointer that are looked at: a paragraph in a narrow terminal. */
 const maxRows = 20
 
-/** What stands at the pointer's height and above it, the nearest line first. */
+/** What stands at the pointer's height and above it, the nearest line first. @uncalled */
 export function terminalLinesAtPointer(
   { element, rows, buffer }: Pick<Terminal, 'element' | 'rows' | 'buffer'>,
   clientY: number,

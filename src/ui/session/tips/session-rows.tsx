@@ -56,7 +56,7 @@ function placeOf(session: SessionRecord, t: Translator): string {
   return session.worktreePath ? baseName(session.worktreePath) : t('taskDetail.worktree.noPath')
 }
 
-/** What a tooltip tells of an archived session. */
+/** What a tooltip tells of an archived session. @uncalled */
 export const archivedSessionTip = (
   { label, worktreePath }: Pick<ArchivedSession, 'label' | 'worktreePath'>,
   { agentName, livedInTaskFolder }: { agentName: string; livedInTaskFolder: boolean },

@@ -4,7 +4,7 @@ import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
 import * as marks from './brand-marks.tsx'
 import { FileGlyph } from './file-icons/file-glyph.tsx'
 import { fileIconFor } from './file-icons/file-icons.ts'
-import { summarizeTaskResources, type TaskResourceCounts } from './task-resources.ts'
+import { summarizeTaskResources, type TaskResourceCounts } from '../uncalled/task-resources.ts'
 
 test('every mark fills its box, and the file font loads', async () => {
   const { container } = await render(

@@ -40,7 +40,7 @@ export function useSetupCompletionEvents(
   }, [ready, items, optional])
 }
 
-/** Without the maker's accounts nobody signs in, and nothing is ever told. */
+/** Without the maker's accounts nobody signs in, and nothing is ever told. @uncalled */
 export function useSignInCompletedEvent(
   isSignedIn: boolean,
   active: boolean,

@@ -29,6 +29,7 @@ const defaultLook = ({ defaultProfile }: Profiles, label: string): ProfileLook =
   initial: initialOf(label),
 })
 
+/** @uncalled */
 export function profileMenuEntries(profiles: Profiles, defaultLabel: string): ProfileMenuEntry[] {
   const { current, entries, paused = [], running } = profiles
   return [
@@ -78,6 +79,7 @@ export const hostProfileRows = ({ hostProfiles }: HostProfiles, remoteApplies: b
       )
     : []
 
+/** @uncalled */
 export function profileSwitcherModel(
   profiles: Profiles & HostProfiles,
   defaultLabel: string,
@@ -96,7 +98,7 @@ export function profileSwitcherModel(
   }
 }
 
-/** The profiles of other machines that a query names; all of them as `others` when it names none. */
+/** The profiles of other machines that a query names; all of them as `others` when it names none. @uncalled */
 export function hostProfileMatches(
   profiles: HostProfiles,
   query: string,

@@ -10,10 +10,10 @@ import {
   resolvePanelLookups,
   type PanelItemContext,
   type PanelLookup,
-} from './panels/panel-items.ts'
-import { stepPanelSession } from './panels/panel-session.ts'
+} from '../uncalled/panel-items.ts'
+import { stepPanelSession } from '../uncalled/panel-session.ts'
 import { closePreviewPane, openPreviewTarget, readPreviewPane } from './preview-panes.ts'
-import { restoreWorktreeListFocus } from './worktrees/list-focus.ts'
+import { restoreWorktreeListFocus } from '../uncalled/list-focus.ts'
 import { terminalTabLabels } from './worktrees/terminal-labels.ts'
 
 test('a pane is opened, revealed again and dismissed, and gives the focus back', () => {

@@ -91,7 +91,7 @@ export function commentHome(
   }
 }
 
-/** Which worktree a comment is about, and which others it can be moved to. */
+/** Which worktree a comment is about, and which others it can be moved to. @uncalled */
 export function commentWorktreeChoices(
   container: CommentContainer,
   bound: readonly BoundWorktree[],

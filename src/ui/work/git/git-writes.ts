@@ -45,7 +45,7 @@ const diffRoots = {
 
 export type DiffKind = keyof typeof diffRoots
 
-/** Reads the shown diffs of a kind again; of one file, where files are read one by one. */
+/** Reads the shown diffs of a kind again; of one file, where files are read one by one. @uncalled */
 export function useRefetchDiff() {
   const queryClient = useQueryClient()
   return (repoPath: string, kind: DiffKind, path?: string): Promise<void> => {

@@ -46,7 +46,7 @@ export function useWorktreeStatuses(
   }))
 }
 
-/** The counts behind the pills of each worktree whose counts are known. */
+/** The counts behind the pills of each worktree whose counts are known. @uncalled */
 export function useWorktreeAnswerMap(
   worktrees: readonly WorktreePlace[],
   options: ReadOptions = {},
@@ -58,7 +58,7 @@ export function useWorktreeAnswerMap(
   })).loaded
 }
 
-/** How many remotes each worktree's repository has. */
+/** How many remotes each worktree's repository has. @uncalled */
 export function useWorktreeCountMap(
   worktrees: readonly WorktreePlace[],
   options: ManyReadOptions = {},

@@ -8,7 +8,10 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { taskAction } from './task-action.ts'
 import { taskResourcesQuery } from './task-resources.ts'
 
-/** What deleting the task's worktrees would lose. It is asked for whenever somebody looks, and kept for nobody else. */
+/**
+ * What deleting the task's worktrees would lose. It is asked for whenever somebody looks, and kept for nobody else.
+ * @uncalled
+ */
 export const useTaskWorktreeGuards = (taskId: string | undefined, enabled = true) => {
   const { app } = useBackendClient()
   return useQuery({

@@ -112,7 +112,7 @@ export const useRetryTaskLaunch = taskAction(
 
 type ExpandTaskInput = Parameters<BackendClient['app']['expandTask']>[0]
 
-/** Adds a place and a session to a task. */
+/** Adds a place and a session to a task. @uncalled */
 export const useExpandTask = taskAction('taskAction.failed.startSession', ({ app }, input: ExpandTaskInput) => {
   const { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset } = input
   const sent = { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset }

@@ -34,7 +34,7 @@ interface BucketMask {
   timeZone?: string
 }
 
-/** Takes out the rows of which nothing can be said, so that a chart has a gap there and no zero. */
+/** Takes out the rows of which nothing can be said, so that a chart has a gap there and no zero. @uncalled */
 export function maskBucketRows<Row>(
   rows: readonly Row[],
   keys: readonly string[],

@@ -5,7 +5,7 @@ import { buildAiUsageShares } from '#ui/agents/account/ai-credits.ts'
 import { deriveOrganization } from '#ui/agents/account/account-data.ts'
 import { createAttendedGate } from './attended-gate.ts'
 import { listUsageBuckets, maskBucketRows } from './buckets.ts'
-import { scoreModelLabelMatch } from './model-label.ts'
+import { scoreModelLabelMatch } from '../uncalled/model-label.ts'
 import { assessUsagePace } from './pace.ts'
 import { formatPaceValue, formatPlanBalance } from './usage-text.ts'
 

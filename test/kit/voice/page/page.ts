@@ -2,7 +2,7 @@ import { NonRealTimeVAD } from '@ricky0123/vad-web'
 import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import { detectorPath } from '#ui/voice/models/runtime-files.ts'
 import { fetchVerifiedFile } from '#ui/voice/models/verified-cache.ts'
-import { decodeVerificationRecording } from '#ui/voice/models/verification-recording.ts'
+import { decodeVerificationRecording } from '#ui/voice/uncalled/verification-recording.ts'
 import { startVoiceWorker } from '#ui/voice/workers/start-worker.ts'
 
 // What tests ask of the voice workers and the speech detector, without the interface around them.

@@ -6,7 +6,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { fillInVariables } from './fill-in-variables.ts'
 import { createJsonMcpSupport, type JsonMcpDefinition } from './json-mcp-support.ts'
 import { createTomlMcpSupport } from './toml-mcp-support.ts'
-import { workspaceMcpServerNames } from './workspace-server-names.ts'
+import { workspaceMcpServerNames } from '#backend/agents/uncalled/workspace-server-names.ts'
 
 const definition: JsonMcpDefinition = {
   user: (env) => join(env.HOME!, 'settings.json'),

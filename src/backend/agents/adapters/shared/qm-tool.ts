@@ -2,7 +2,10 @@ import { posix, win32 } from 'node:path'
 
 const channels = ['', '-insiders', '-alpha']
 
-/** The places where the `qm` command-line tool may be installed, by release channel: released, insiders, alpha. */
+/**
+ * The places where the `qm` command-line tool may be installed, by release channel: released, insiders, alpha.
+ * @uncalled
+ */
 export function qmToolCandidates(env: NodeJS.ProcessEnv, baseFolder: string, platform: NodeJS.Platform): string[] {
   const isWindows = platform === 'win32'
   const { resolve } = isWindows ? win32 : posix

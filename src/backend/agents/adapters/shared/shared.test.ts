@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { findApplicationRoot } from './application-root.ts'
+import { findApplicationRoot } from '#backend/agents/uncalled/application-root.ts'
 import { mainRepositoryOfWorktree } from './linked-worktree.ts'
 import { qmToolCandidates } from './qm-tool.ts'
 import { completeSubagentTask } from './subagent-tasks.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
-import { createWatchFailures } from './watch-failures.ts'
+import { createWatchFailures } from '#backend/agents/uncalled/watch-failures.ts'
 
 test('a linked worktree leads to its repository only when both name each other', () => {
   using folder = temporaryFolder()

@@ -13,7 +13,7 @@ import {
 } from '#common/agents/selection/config-options.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 
-/** The overrides with which a new agent would run as a session does now. */
+/** The overrides with which a new agent would run as a session does now. @uncalled */
 export function overridesFromConfigOptions(
   options: readonly SessionConfigOption[],
   currentModeId: string | null | undefined,

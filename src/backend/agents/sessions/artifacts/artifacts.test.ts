@@ -6,7 +6,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openArtifactFile, resolveArtifactEntry, resolveArtifactFile } from './artifact-files.ts'
-import { readArtifactManifest } from './artifact-manifest.ts'
+import { readArtifactManifest } from '#backend/agents/uncalled/artifact-manifest.ts'
 import { artifactToolCalls } from './artifact-tool-calls.ts'
 import { createArtifactObserver } from './observe-artifact-result.ts'
 

@@ -18,7 +18,7 @@ import {
   validateAttachments,
 } from '#backend/storage/attachments/attachment-records.ts'
 import { attachmentsToBlocks } from './content-blocks.ts'
-import { readSteeringAttachments } from './recovered-attachments.ts'
+import { readSteeringAttachments } from '#backend/agents/uncalled/recovered-attachments.ts'
 
 const attach = (path: string, mimeType = 'text/plain'): PromptAttachment => ({ name: basename(path), mimeType, path })
 

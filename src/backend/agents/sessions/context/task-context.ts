@@ -15,6 +15,7 @@ export interface TaskContext {
   relatedTasks: RelatedTask[]
 }
 
+/** @uncalled */
 export function taskContextFor(
   database: Pick<AppDatabase, 'getRepos' | 'listWorktrees' | 'taskRelationships' | 'familyAdoptions' | 'getTaskName'>,
   taskId: string,

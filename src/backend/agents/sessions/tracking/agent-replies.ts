@@ -29,6 +29,7 @@ export interface ReplyTracker {
 
 const maxReplyLength = 16_384
 
+/** @uncalled */
 export function createReplyTracker(): ReplyTracker {
   const replies = new Map<string, { text: string; ended: boolean }>()
 

@@ -65,7 +65,10 @@ export interface InjectedRequest {
   injected: InjectedReceipts
 }
 
-/** Reads a stored prompt request. Older ones carry what was injected beside the prompt instead of under `injected`. */
+/**
+ * Reads a stored prompt request. Older ones carry what was injected beside the prompt instead of under `injected`.
+ * @uncalled
+ */
 export function normalizeInjectedRequest(request: JsonRecord): InjectedRequest {
   const { prompt, injected } = request
   if (isRecord(injected)) {

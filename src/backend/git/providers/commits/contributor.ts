@@ -71,7 +71,7 @@ interface ObjectIdentity {
   email: string
 }
 
-/** Reads the bytes of `git cat-file --batch` into `target`: of a commit its author, of a tag its tagger. */
+/** Reads the bytes of `git cat-file --batch` into `target`: of a commit its author, of a tag its tagger. @uncalled */
 export function readBatchObjectIdentities(
   output: Buffer,
   wanted: ReadonlySet<string>,

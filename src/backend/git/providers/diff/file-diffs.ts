@@ -20,7 +20,7 @@ const filterArgument = (filters: readonly string[] | undefined) =>
 const findFile = (files: readonly LogFileItem[], path: string) =>
   files.find((file) => file.path === path || file.originalPath === path)
 
-/** What one commit did to a path: by default, whether it renamed, copied or deleted it. */
+/** What one commit did to a path: by default, whether it renamed, copied or deleted it. @uncalled */
 export async function findCommitFileChange(
   git: Git,
   repoPath: string,

@@ -37,7 +37,7 @@ export interface GraphRow extends RowRefs {
 
 export type RowStats = Map<string, GitDiffShortStat>
 
-/** For rows that are to be shown under another worktree's path. Answers whether the row has refs. */
+/** For rows that are to be shown under another worktree's path. Answers whether the row has refs. @uncalled */
 export function rekeyRowRefs(
   row: Pick<GraphRow, keyof RowRefs | 'contexts'>,
   oldPrefix: string,

@@ -42,6 +42,7 @@ export function createSetInterner<Item>(keyOf: (item: Item) => string, earlier?:
   }
 }
 
+/** @uncalled */
 export function readSet<Item>({ dictionary, sets }: SetTable<Item>, setIndex: number): Item[] {
   const bits = Buffer.from(sets[setIndex] ?? '', 'base64')
   return dictionary.filter((_, index) => (bits[index >> 3] ?? 0) & (1 << (index & 7)))

@@ -8,7 +8,7 @@ import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import type { OptimizationId } from './capabilities.ts'
 import { probeLockOwner } from './marker-lock.ts'
-import { hasBloomFilterChunk, probeLooseRefs, probeMultiPackIndex } from './structure-probes.ts'
+import { hasBloomFilterChunk, probeLooseRefs, probeMultiPackIndex } from '#backend/git/uncalled/structure-probes.ts'
 
 /** `scripts`: by a part of git's command line, the shell script that runs in its place. */
 async function open(scripts: Record<string, string> = {}) {

@@ -6,7 +6,7 @@ import { createTestLibrary } from '#backend/repos/library/testing/test-library.t
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { _GitCommit } from '#backend/git/records/commit.ts'
-import { ensureFullDetailsCore, getPreviousSha } from '../commits/commit-details.ts'
+import { ensureFullDetailsCore, getPreviousSha } from '#backend/git/uncalled/commit-details.ts'
 
 async function open() {
   const repository = await createRepository({ a: 'one\n', 'src/b': 'two\n' })

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { parseGitHostItemPath, resolveApiRootForPath } from './item-paths.ts'
 import { createJiraApiBaseResolver } from './jira-api-base.ts'
 import { fetchAuthorizedMedia, matchProviderForMediaUrl, readBodyWithinLimit } from './media.ts'
-import { childSegmentsBelow } from './path-divergence.ts'
+import { childSegmentsBelow } from '#backend/providers/uncalled/path-divergence.ts'
 
 test('item paths are read whole or not at all', () => {
   expect(parseGitHostItemPath('githubEnterprise', '/acme/app/pull/3/')).toMatchObject({

@@ -3,7 +3,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
-import { startRemoteDaemon } from '#backend/remote/install/server-control.ts'
+import { startRemoteDaemon } from '#backend/remote/uncalled/server-control.ts'
 import { openLocalHost, type LocalHost } from '#backend/remote/testing/local-host.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { isProcessAlive } from '#test/kit/processes.ts'

@@ -47,6 +47,7 @@ export const ToneDot = ({ size = 'md', tone = 'neutral', className, ...props }: 
   />
 )
 
+/** @uncalled */
 export function LabelList({ labels, className }: { labels: readonly string[]; className?: string }) {
   const t = useTranslation()
   const shown = normalizeLabels(labels)

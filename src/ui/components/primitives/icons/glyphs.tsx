@@ -46,6 +46,7 @@ export const CheckCircleFilledIcon = (props: ComponentProps<'svg'>) => (
 
 export const ChevronDownIcon = drawGlyph({ box: 12, stroke: 1.5 }, <path d="M3 4.5L6 7.5L9 4.5" />)
 
+/** @uncalled */
 export const BranchIcon = drawGlyph(
   { box: 16, stroke: 1.4 },
   <>
@@ -56,7 +57,7 @@ export const BranchIcon = drawGlyph(
   </>,
 )
 
-/** An arrow into the middle of a target: what a branch is merged into. */
+/** An arrow into the middle of a target: what a branch is merged into. @uncalled */
 export const RingDotIcon = drawGlyph(
   { box: 16 },
   <>
@@ -67,6 +68,7 @@ export const RingDotIcon = drawGlyph(
   </>,
 )
 
+/** @uncalled */
 export const FaceIcon = drawGlyph(
   { box: 12, stroke: 1.4 },
   <>
@@ -75,10 +77,13 @@ export const FaceIcon = drawGlyph(
   </>,
 )
 
+/** @uncalled */
 export const PlusIcon = drawGlyph({ box: 12, stroke: 1.5, round: 'caps' }, <path d="M6 2V10M2 6H10" />)
 
+/** @uncalled */
 export const CloseIcon = drawGlyph({ box: 10, stroke: 1.5 }, <path d="M1.5 1.5L8.5 8.5M8.5 1.5L1.5 8.5" />)
 
+/** @uncalled */
 export const SearchIcon = drawGlyph(
   { box: 12, stroke: 1.4 },
   <>
@@ -87,21 +92,25 @@ export const SearchIcon = drawGlyph(
   </>,
 )
 
+/** @uncalled */
 export const WarningIcon = drawGlyph(
   { box: 16, stroke: 1.5, round: 'caps' },
   <path d="M8 2L14 13H2ZM8 7V10M8 11.5V11.51" strokeLinejoin="round" />,
 )
 
+/** @uncalled */
 export const FolderPlusIcon = drawGlyph(
   { box: 12, stroke: 1.4 },
   <path d="M1.5 10V2.5H4.5L5.75 4H10.5V10ZM6 5.5V9M4.25 7.25H7.75" strokeLinejoin="round" />,
 )
 
+/** @uncalled */
 export const IndentListIcon = drawGlyph(
   { box: 12, stroke: 1.2, round: 'caps' },
   <path d="M2 2.5H8M3.5 5.5H10M3.5 8.5H10M3.5 3.6V4.4M3.5 6.6V7.4" />,
 )
 
+/** @uncalled */
 export const FilterIcon = drawGlyph(
   { box: 12, stroke: 1.2, round: 'caps and joins' },
   <path d="M2 2.75H10L7 6.25V9.5L5 8.5V6.25Z" />,
@@ -109,6 +118,7 @@ export const FilterIcon = drawGlyph(
 
 export const CheckIcon = drawGlyph({ box: 12, stroke: 1.6, round: 'caps and joins' }, <path d="M2.5 6L5 8.5L9.5 3.5" />)
 
+/** @uncalled */
 export const DocumentStackPlusIcon = ({ size = 16, className }: { size?: number; className?: string }) => (
   <svg aria-hidden viewBox="0 0 16 16" width={size} height={size} fill="currentColor" className={className}>
     <path

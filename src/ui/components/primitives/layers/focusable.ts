@@ -33,7 +33,7 @@ export function focusBeside(element: Element, step: 1 | -1): void {
   })
 }
 
-/** Keeps Tab inside a container: handles one press of it. */
+/** Keeps Tab inside a container: handles one press of it. @uncalled */
 export function trapTabFocus(container: HTMLElement, event: Pick<KeyboardEvent, 'shiftKey' | 'preventDefault'>): void {
   const elements = listFocusable(container)
   const first = elements[0]

@@ -27,6 +27,7 @@ import { TriggerRelay, useTriggerRecord, type TriggerRecord } from '../layers/tr
 import { TooltipProviderContext, useExclusiveTip, useTooltipScope } from './tooltip-provider.tsx'
 import styles from './tooltip.module.css'
 
+/** @uncalled */
 export { TooltipProvider, useExclusiveTip } from './tooltip-provider.tsx'
 
 interface CapturedRoot {

@@ -30,7 +30,7 @@ function useAfterConnectionChange() {
   }
 }
 
-/** Chooses the connection that stands for the provider. */
+/** Chooses the connection that stands for the provider. @uncalled */
 export function useSetPrimaryConnection() {
   const { provider } = useBackendClient()
   const afterChange = useAfterConnectionChange()
@@ -84,7 +84,7 @@ export function useDisconnectProvider() {
   })
 }
 
-/** Moves a connection between the account cloud and this device. */
+/** Moves a connection between the account cloud and this device. @uncalled */
 export function useMoveSelfHostedConnection() {
   const { provider } = useBackendClient()
   const afterChange = useAfterConnectionChange()

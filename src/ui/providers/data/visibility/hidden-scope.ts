@@ -168,7 +168,7 @@ export function useVisibleResult<Data, Result extends AnyResult<Data>>(
   return applyHiddenScope(result, useHiddenScope(), filter, items)
 }
 
-/** For lists of issues that come from elsewhere: which providers' issues can't be judged yet. */
+/** For lists of issues that come from elsewhere: which providers' issues can't be judged yet. @uncalled */
 export function useHiddenCoverage(items: readonly ProviderIssueRow[]): ReadCoverage & Pick<HiddenScope, 'projects'> {
   const { matcher, projects } = useHiddenScope()
   const undecided = new Set(items.filter((item) => matcher.holdsIssue(item)).map(({ providerId }) => providerId))

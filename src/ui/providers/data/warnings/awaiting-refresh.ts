@@ -36,7 +36,7 @@ export function awaitRefresh(queryClient: QueryClient, queryHash: string): void 
   listeners.call()
 }
 
-/** Whether a refresh of the read is still to be answered. */
+/** Whether a refresh of the read is still to be answered. @uncalled */
 export function useQueryAwaitingRefresh(queryKey: QueryKey): boolean {
   const { entries, listeners } = registryOf(useQueryClient())
   const hash = hashKey(queryKey)

@@ -90,7 +90,7 @@ export function useSubagentCall(
 const findCall = (panel: SubagentPanelData | undefined, toolCallId: string) =>
   panel?.stream.messages.find((row): row is ToolCallEntry => row.type === 'tool_call' && row.toolCallId === toolCallId)
 
-/** A tool call that only the panel of a subagent has loaded. */
+/** A tool call that only the panel of a subagent has loaded. @uncalled */
 export function useSubagentToolCall(sessionId: string, toolCallId: string | null): ToolCallEntry | null {
   const queryClient = useQueryClient()
   const subscribe = useCallback(

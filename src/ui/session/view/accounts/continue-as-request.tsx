@@ -62,7 +62,7 @@ export function useContinueAsRequest(): ContinueAsRequest {
   }
 }
 
-/** For menus of one session. */
+/** For menus of one session. @uncalled */
 export function useContinueAsMenu({ session }: { session: SessionRecord }) {
   const rows = useAccountRows(session)
   const { dialog, request } = useContinueAsRequest()

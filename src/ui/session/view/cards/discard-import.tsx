@@ -39,6 +39,7 @@ interface DiscardImportButtonProps extends Pick<ButtonProps, 'size' | 'variant' 
   session: SessionRecord
 }
 
+/** @uncalled */
 export function DiscardImportButton({ session, size = 'sm', variant = 'ghost', className }: DiscardImportButtonProps) {
   const t = useTranslation()
   const { dialog, isPending, requestDiscard } = useDiscardImport(session)

@@ -8,7 +8,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './continue-external.module.css'
 
-/** In place of conversations that Orvane was told not to look for. */
+/** In place of conversations that Orvane was told not to look for. @uncalled */
 export function ExternalDetectionOffNotice({ onOpenSettings }: { onOpenSettings: () => void }) {
   const t = useTranslation()
   return (
@@ -87,7 +87,7 @@ interface ContinueExternalEntryProps extends ComponentProps<'button'> {
   live: number
 }
 
-/** The same way as a card, where there is room for a word on it. */
+/** The same way as a card, where there is room for a word on it. @uncalled */
 export function ContinueExternalEntry({ onOpen, body, live, className, ...props }: ContinueExternalEntryProps) {
   const t = useTranslation()
   return (
@@ -101,6 +101,7 @@ export function ContinueExternalEntry({ onOpen, body, live, className, ...props 
   )
 }
 
+/** @uncalled */
 export function OpeningSessionRow({ title }: { title: string }) {
   const t = useTranslation()
   return (

@@ -56,10 +56,11 @@ export function startingAgentValueFor({ startingAgentKey }: StartingSurface, que
   return toStartingAgent(parseSettingText(startingAgentKey, findSettingText(stored, startingAgentKey)))
 }
 
+/** @uncalled */
 export const readLauncherStartingAgent = (queryClient: QueryClient): StartingAgent =>
   startingAgentValueFor(launcherSurface, queryClient)
 
-/** A switch of the assistant's panel. */
+/** A switch of the assistant's panel. @uncalled */
 export function useAskPanelFlag(key: string): [isOn: boolean, set: (isOn: boolean) => void] {
   const { value } = useAppSetting(key)
   const { mutate } = useSetSetting()

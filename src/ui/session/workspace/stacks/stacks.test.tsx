@@ -4,10 +4,10 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '#ui/shell/theme/base.css'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
-import type { PaneDefinition, StoredPaneStates } from './pane-definition.ts'
-import { PaneStack } from './pane-stack.tsx'
+import type { PaneDefinition, StoredPaneStates } from '#ui/session/uncalled/pane-definition.ts'
+import { PaneStack } from '#ui/session/uncalled/pane-stack.tsx'
 import { restoreFocusInPane } from './restore-focus.ts'
-import { usePaneCardAttribute } from './use-pane-card-attribute.ts'
+import { usePaneCardAttribute } from '#ui/session/uncalled/use-pane-card-attribute.ts'
 
 beforeEach(() => page.viewport(500, 700))
 

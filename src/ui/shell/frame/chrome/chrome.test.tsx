@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { listenForSwipes } from '#ui/shell/commands/swipe-navigation.ts'
 import { createPeekController } from './peek-controller.ts'
-import { waitForAnimations } from './wait-for-animations.ts'
+import { waitForAnimations } from '#ui/shell/uncalled/wait-for-animations.ts'
 
 afterEach(() => void vi.useRealTimers())
 

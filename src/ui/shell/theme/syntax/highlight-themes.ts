@@ -63,7 +63,7 @@ const readLook = ({ foreground, fontStyle }: { foreground?: string; fontStyle?: 
   ...(fontStyle?.includes('bold') && { font_weight: 700 }),
 })
 
-/** Style-sheet text that colours highlighted code in a highlight theme's own colours. */
+/** Style-sheet text that colours highlighted code in a highlight theme's own colours. @uncalled */
 export function highlightStyleDeclarations(
   theme: { style?: HighlightStyle },
   { cssVariablePrefix = syntaxVariablePrefix, fontStyle = false } = {},
@@ -117,5 +117,5 @@ async function readBaseSyntax(name: string): Promise<SyntaxLayer | undefined> {
   }
 }
 
-/** Called after every completed load, so that themes which wait for their base can be built again. */
+/** Called after every completed load, so that themes which wait for their base can be built again. @uncalled */
 export const onBaseSyntaxLoaded = baseLoaded.add

@@ -46,7 +46,10 @@ export function relatedSections(
 
 const keysOf = ({ provider, url }: LinkResource): string[] => providerIssueKeys(provider ?? '', url).keys
 
-/** The task's links that lead to the same issue, by their ids. Nothing for anything but an issue of a known provider. */
+/**
+ * The task's links that lead to the same issue, by their ids. Nothing for anything but an issue of a known provider.
+ * @uncalled
+ */
 export function issueLinkKeys(link: LinkResource, links: readonly LinkResource[]): string[] | undefined {
   const { githubIssueNodeId: nodeId, linkKind, movedTo, provider } = link
   const own = keysOf(link)

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { reportPushFailure } from '#ui/changes/sync/push/report-push-failure.ts'
 import { useWorktreePush, type PublishChoice } from '#ui/changes/sync/push/use-worktree-push.tsx'
 
-/** The dialog that publishes a branch under a name that is chosen already. */
+/** The dialog that publishes a branch under a name that is chosen already. @uncalled */
 export const usePublishBranchDialog = (path: string, publish: PublishChoice): ReactNode =>
   useWorktreePush(path, { publish, onError: reportPushFailure(path) }).dialog
 

@@ -135,12 +135,15 @@ const lengthDelimited = (field: number, value: Uint8Array): Bytes =>
 const textField = (field: number, value: string): Bytes => lengthDelimited(field, encoder.encode(value))
 const numberField = (field: number, value: number): Bytes => join([writeVarint(field * 8), writeVarint(value)])
 
+/** @uncalled */
 export const writeIntAttribute = (name: string, value: number): Bytes =>
   join([textField(1, name), numberField(3, value), numberField(20, 2)])
 
+/** @uncalled */
 export const writeIntsAttribute = (name: string, values: readonly number[]): Bytes =>
   join([textField(1, name), ...values.map((value) => numberField(8, value)), numberField(20, 7)])
 
+/** @uncalled */
 export const writeNode = (
   { inputs, outputs, name, operator }: Pick<GraphNode, 'inputs' | 'outputs' | 'name' | 'operator'>,
   attributes: readonly Bytes[] = [],
@@ -156,7 +159,7 @@ export const writeNode = (
     ]),
   )
 
-/** A row of 64-bit whole numbers that nodes may name as an input. */
+/** A row of 64-bit whole numbers that nodes may name as an input. @uncalled */
 export function writeConstant(name: string, values: readonly number[]): Bytes {
   const raw = new Uint8Array(values.length * 8)
   const view = new DataView(raw.buffer)

@@ -98,6 +98,7 @@ const personOf = (author: ItemPerson | undefined | null) =>
 const linksTo = ({ links }: LinkItemContext, key: string, kind: 'pr' | 'issue') =>
   links.filter(({ linkKind, url }) => linkKind === kind && linkUrlKey(url, kind) === key)
 
+/** @uncalled */
 export function pullRequestLinkItem(
   entry: ProviderPullRequestRow,
   context: LinkItemContext,
@@ -137,6 +138,7 @@ export function pullRequestLinkItem(
   }
 }
 
+/** @uncalled */
 export function issueLinkItem(entry: ProviderIssueRow, context: LinkItemContext): LinkItem {
   const { issue, providerId } = entry
   const { author, githubIssueNodeId, id, identifier, labels = [], project, providerState, repoName, title, url } = issue

@@ -43,6 +43,7 @@ export interface BuildFamily {
   further: readonly Replacement[]
 }
 
+/** @uncalled */
 export function familyReplacements(family: BuildFamily, overrides: Partial<Names> = {}): Replacement[] {
   const { prefix, anchor, names, further } = family
   return [{ from: anchor, to: prefix + family.snippet({ ...names, ...overrides }) + anchor }, ...further]

@@ -9,7 +9,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { familyReplacements, type SupportedBuild } from './builds.ts'
-import { confirmPackageFiles } from './confirm-package.ts'
+import { confirmPackageFiles } from '#backend/agents/uncalled/confirm-package.ts'
 import { identifyBuild, resolveProcessIdentity } from './identify-build.ts'
 import { withTerminalLoader } from './launch-environment.ts'
 import { noticePrefix, parseStderrNotice } from './notices.ts'

@@ -7,7 +7,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { toolCallAnswerState, verifyForkTranscript } from './checks.ts'
 import { findTranscriptPath, listStoredSessionIds, probeTranscript } from './locate.ts'
 import { diffRequestSettings, promptCacheEventOf } from './prompt-cache.ts'
-import { skipJsonValue } from './skip-json.ts'
+import { skipJsonValue } from '#backend/agents/uncalled/skip-json.ts'
 import {
   findExternalSession,
   isOneShotSdkTranscript,

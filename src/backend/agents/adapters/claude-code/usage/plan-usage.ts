@@ -71,6 +71,7 @@ export function parseUsageWindow(
   return windowOf(kind, percentage ?? 0, window.resets_at, now)
 }
 
+/** @uncalled */
 export function parseWeeklyScopedWindows(limits: unknown, now: number): UsageWindow[] {
   const weekly = recordsOf(limits).filter(({ kind }) => kind === 'weekly_scoped')
   return modelWindows(

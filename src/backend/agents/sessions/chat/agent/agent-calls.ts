@@ -88,7 +88,7 @@ export async function callWithStderr<T>(
 
 const failedSignIns = new WeakSet<object>()
 
-/** Whether the error comes from a sign-in that the user tried, so that it says nothing of the conversation. */
+/** Whether the error comes from a sign-in that the user tried, so that it says nothing of the conversation. @uncalled */
 export const isFailedSignIn = (error: unknown) => isRecord(error) && failedSignIns.has(error)
 
 const slowSignInMs = 300_000

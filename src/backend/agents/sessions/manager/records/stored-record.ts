@@ -122,6 +122,7 @@ export type SessionSummary = Pick<
   | 'taskContext'
 >
 
+/** @uncalled */
 export function toSessionSummary(row: SessionMetadata): SessionSummary {
   const { terminalId, taskContext } = row
   return {

@@ -29,7 +29,7 @@ export function toPullRequestComment(node: CommentNode) {
   }
 }
 
-/** Makes a review thread; undefined for one whose comments are gone. */
+/** Makes a review thread; undefined for one whose comments are gone. @uncalled */
 export function toReviewThread(thread: ReviewThreadNode) {
   const [first] = thread.comments.nodes ?? []
   if (!first) return undefined

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { toUnifiedDiff } from '../model/unified-diff.ts'
+import { toUnifiedDiff } from '#backend/providers/uncalled/unified-diff.ts'
 import { startGitLab } from '../testing/test-gitlab.ts'
 import type { GitLabProviderApi } from './gitlab-provider-api.ts'
 

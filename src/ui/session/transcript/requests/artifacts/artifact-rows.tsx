@@ -90,7 +90,7 @@ interface CommentTurnsNoticeActionsProps {
   onTurnOff: () => void
 }
 
-/** Whether the agent goes on answering comments on its pages by itself. */
+/** Whether the agent goes on answering comments on its pages by itself. @uncalled */
 export function CommentTurnsNoticeActions({ busy, onKeepOn, onTurnOff }: CommentTurnsNoticeActionsProps) {
   const t = useTranslation()
   return (

@@ -145,7 +145,7 @@ const roleKeys = {
   handoff: 'chat.promptOrigin.kind.handoff',
 } as const
 
-/** What kind of prompt an origin makes. */
+/** What kind of prompt an origin makes. @uncalled */
 export function promptOriginKindKey(origin: SessionOrigin): PlainMessageKey {
   switch (origin.kind) {
     case 'automation':

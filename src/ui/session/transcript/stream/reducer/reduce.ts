@@ -29,7 +29,7 @@ import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { applyToolCall } from './tool-calls.ts'
 import { applyTurnEnd } from './turn-ends.ts'
 
-/** Folds one entry of the log into the stream. Nothing but the two decides the result. */
+/** Folds one entry of the log into the stream. Nothing but the two decides the result. @uncalled */
 export function reduceSessionStream(state: SessionStreamState, record: UpdateRecord): SessionStreamState {
   const edit = new StreamEdit(state, record)
   fold(edit)

@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import styles from '../resume/resume-card.module.css'
+
+export interface CardSectionProps {
+  /** Its accessible name. */
+  label: string
+  /** It holds something that the agent hasn't got. */
+  notSent?: boolean
+  icon: IconComponent
+  title: ReactNode
+  titleShrinks?: boolean
+  status?: ReactNode
+  actions?: ReactNode
+  children?: ReactNode
+}
+
+/** A part of a session's card with a header of its own. */
+export const CardSection = ({
+  label,
+  notSent = false,
+  icon: Icon,
+  title,
+  titleShrinks = false,
+  status,
+  actions,
+  children,
+}: CardSectionProps) => (
+  <section aria-label={label} className={mergeClassNames(styles.section, notSent && styles.notSent)}>
+    <header>
+      <Icon aria-hidden className={iconClass()} />
+      <span className={mergeClassNames(styles.title, titleShrinks && styles.shrinks)}>{title}</span>
+      <span role="status">{status}</span>
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </header>
+    {children}
+  </section>
+)

@@ -1,0 +1,29 @@
+import type { SequencedUpdate } from '#common/session/stream.ts'
+import { isMessageChunk } from '../transcript/stream/apply-frame.ts'
+import type { AssistantContent, AssistantEntry } from '../transcript/stream/entries.ts'
+import type { SessionStreamState } from '../transcript/stream/stream-state.ts'
+
+export interface ReplyProgress {
+  id: string
+  shown: AssistantContent['content']
+  /** The row as it was, where the reply had one. */
+  before?: AssistantEntry
+}
+
+/** Which reply an update has made longer, for whoever follows the agent's words as they come. */
+export function replyProgressOf(
+  previous: SessionStreamState,
+  next: SessionStreamState,
+  update: SequencedUpdate,
+): ReplyProgress | null {
+  if (previous.deferredToolCalls.length > 0 || !isMessageChunk(update)) return null
+  const { activeAssistantDraft: draft } = previous
+  if (draft) {
+    const reply = next.activeAssistantDraft
+    return reply?.id === draft.id && reply !== draft ? { id: draft.id, shown: reply.content } : null
+  }
+  const place = previous.messages.length - 1
+  const [before, row] = [previous.messages[place], next.messages[place]]
+  const goesOn = previous.openReply && before?.type === 'assistant' && row?.type === 'assistant' && row !== before
+  return goesOn ? { id: row.id, shown: row.content, before } : null
+}
