@@ -25,7 +25,7 @@ const scheduleArgument = z.strictObject({
   startDate: z.iso.date().optional().meta({ description: 'YYYY-MM-DD. Default: today.', pattern: undefined }),
 })
 
-/** `YYYY-MM-DD HH:MM` on the clocks of the zone. */
+/** An instant as `YYYY-MM-DD HH:MM` on the clocks of the time zone. */
 const wallClock = (timeZone: string, instant: number) =>
   new Date(instant + timeZoneOffsetMinutes(timeZone, instant) * minuteMs).toISOString().slice(0, 16).replace('T', ' ')
 
@@ -56,7 +56,10 @@ function automationRow(automation: AiTrigger, detail: 'short' | 'full') {
   }
 }
 
-/** An automation starts agents with nobody there, so agents draft and pause them, and only the person switches one on. */
+/**
+ * The tools about automations. An automation starts agents with nobody there, so agents draft and pause them, and only
+ * the person switches one on.
+ */
 export function createAutomationTools(port: AutomationToolsPort): ToolFamily {
   function scheduleFields(given: z.output<typeof scheduleArgument>, callerSessionId: string) {
     const { frequency, time, interval, weekdays, timezone = port.timeZoneFor(callerSessionId) } = given

@@ -12,7 +12,10 @@ export const tabRecord = ({ tabId, url, title, loading, current }: BrowserTab) =
   ...(current && { current }),
 })
 
-/** The value stands on a line of its own, since a record would leave out a null. */
+/**
+ * The answer with a value that the page gave. The value stands on a line of its own, since a record would leave out a
+ * null.
+ */
 export const valueText = ({ tab, value }: { tab: BrowserTab; value: unknown }, status: string): string =>
   `${recordText({ status, tab: tabRecord(tab) })}\n${JSON.stringify(value ?? null)}`
 

@@ -18,7 +18,7 @@ import { ToolError } from '../tool-error.ts'
 import { browserAnswer, tabRecord, valueText } from './browser-answers.ts'
 
 export interface BrowserToolsPort {
-  /** A null tab is the session's current one. */
+  /** Has the browser perform an operation. With `tab` null, it is done in the session's current tab. */
   request(
     sessionId: string,
     tabId: string | null,
@@ -50,13 +50,16 @@ function accepted<Value>(parsed: Parsed<Value>): Value {
   return parsed.value
 }
 
-/** Pages without an origin, such as a blank one, are told apart by their address. */
+/**
+ * The origin of a page, for which an approval is given. Pages without an origin, such as a blank one, are told apart by
+ * their address.
+ */
 function originOf(url: string): string {
   const origin = URL.parse(url)?.origin
   return origin && origin !== 'null' ? origin : url
 }
 
-/** With these an agent drives the tabs of its session in the browser pane. */
+/** The tools by which an agent drives the tabs of its session in the browser pane. */
 export function createBrowserTools(port: BrowserToolsPort, approvals: Pick<ApprovalQueue, 'request'>): ToolFamily {
   async function request(...asked: Parameters<BrowserToolsPort['request']>): Promise<BrowserResult> {
     const answer = await port.request(...asked)

@@ -5,7 +5,7 @@ import { unknownTask } from '../server/refusals.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { ToolError } from '../tool-error.ts'
 
-/** What every tool needs that changes what a task holds. */
+/** What every tool gets that changes the content of a task. */
 export interface ContentGround {
   db: AppDatabase
   family: Pick<FamilyPort, 'resolve'>
@@ -23,7 +23,10 @@ export function isInFamily({ family }: Pick<ContentGround, 'family'>, sessionId:
   return callerTaskId === taskId || taskIds.has(taskId)
 }
 
-/** What a task holds goes into its agents' prompts, so a stranger writes there only once the person has let it adopt the task. */
+/**
+ * Refuses a task that the caller may not write to. The content of a task goes into its agents' prompts, so an agent
+ * from elsewhere writes there only once the person has let it adopt the task.
+ */
 export function requireFamily(ground: Pick<ContentGround, 'family'>, sessionId: string, taskId: string): void {
   if (isInFamily(ground, sessionId, taskId)) return
   throw new ToolError(

@@ -20,7 +20,7 @@ export interface NotePorts extends ContentGround {
   taskContext: Pick<TaskContextStore, 'updateItem' | 'ackItemNotified'>
 }
 
-/** Agent programs cut longer answers of a tool, or refuse them. */
+/** The longest note that is answered whole. Agent programs cut longer answers of a tool, or refuse them. */
 const maxReadChars = 40_000
 
 const noteIdArgument = z.string().describe('The note (note:…), from task_get.')

@@ -22,7 +22,7 @@ const maxItemsPerCall = 20
 const withoutEmptyLists = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => !Array.isArray(value) || value.length > 0))
 
-/** The files and links of a task, and archiving anything that it holds. */
+/** The tools for the files and links of a task, and for archiving anything that it holds. */
 export function createResourceTools(ports: ResourcePorts): ToolFamily {
   const { db, approvals, content, refreshLinks } = ports
 

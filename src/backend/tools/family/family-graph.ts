@@ -21,13 +21,13 @@ interface FamilyEdge {
   adoptionId?: string
 }
 
-/** What the graph would be after a change that has not been made. */
+/** A change of the graph that has not been made yet, to see what it would do. */
 export interface FamilyChange {
   addAdoption?: { adopter: FamilyNode; taskId: string }
   dropAdoptionId?: string
 }
 
-/** From where a member was first reached. */
+/** The member from which another one was first reached. */
 export interface FamilyVia extends Omit<FamilyEdge, 'node'> {
   fromKey: string
 }
@@ -36,11 +36,11 @@ export interface FamilyReach {
   sessionIds: Set<string>
   taskIds: Set<string>
   via: Map<string, FamilyVia>
-  /** Somebody was left out for being too far away. */
+  /** Whether somebody was left out for being too many steps away. */
   reachedCap: boolean
 }
 
-/** A level of delegation takes up to two edges. */
+/** The most steps in the graph that are followed. A level of delegation takes up to two. */
 const familyDepthCap = 32
 
 export const familyKey = ({ kind, id }: FamilyNode): string => `${kind}:${id}`

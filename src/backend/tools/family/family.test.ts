@@ -3,7 +3,10 @@ import { openTestDatabase } from '#backend/storage/tables/testing/test-database.
 import { reachFamily } from './family-graph.ts'
 import { createFamilyPort } from './family.ts'
 
-/** Task a has created b, and c has created d. Each has one session; a1 has started b1, and d1 is a fork of it. */
+/**
+ * Task a has created task b, and c has created d. Each has one session: session a1 has started b1, and d1 is a fork of
+ * a1.
+ */
 function openFamilies() {
   const test = openTestDatabase()
   const { database: db, sql } = test

@@ -16,15 +16,15 @@ export interface ResolvedFamily extends FamilyReach {
   childSessionIds: string[]
 }
 
-/** What adopting or releasing a task would change, in task ids. */
+/** What adopting or releasing a task would change, by the ids of the tasks. */
 export interface FamilyPreview {
   adopterGains: string[]
   adopterLoses: string[]
   targetGains: string[]
   targetLoses: string[]
-  /** How a released task is reached all the same. */
+  /** The member through which a released task stays in the family all the same. */
   staysVia: FamilyVia | null
-  /** Equal for equal effects: an approval holds only while it is. */
+  /** Equal for equal effects. An approval holds only while the effects are those that the person approved. */
   fingerprint: string
 }
 
@@ -47,7 +47,7 @@ export const createFamilyPort = (db: FamilyTables): FamilyPort => ({
 const taskOf = (db: FamilyTables, { kind, id }: FamilyNode) =>
   kind === 'task' ? id : (db.getSessionMetadata(id)?.taskId ?? null)
 
-/** A session sets out together with its task. */
+/** The nodes from which a family is followed: a session sets out together with its task. */
 function startsOf(db: FamilyTables, node: FamilyNode): FamilyNode[] {
   const taskId = node.kind === 'session' ? taskOf(db, node) : null
   return taskId ? [node, { kind: 'task', id: taskId }] : [node]

@@ -25,7 +25,7 @@ type ComposeFacts = Omit<GitApprovalFacts, 'placeName' | 'branch'>
 const instructionsArgument = z.string().optional().describe('How the changes should be grouped and worded.')
 
 interface Operation {
-  /** The branch whose commits are regrouped, where it is named. */
+  /** The branch whose commits are regrouped, when the call names one. */
   source: string | undefined
   ofCommits: boolean
   ofChanges: boolean
@@ -39,7 +39,7 @@ const operationOf = ({ ofCommits, ofChanges, target, keepOriginal }: Operation) 
   ...(!keepOriginal && { replacesOriginal: true }),
 })
 
-/** What a payload would do. Undefined when it is none. */
+/** Reads from a payload what applying it would do. Undefined when it is no valid payload. */
 function operationOfPayload(applyPayload: string): Operation | undefined {
   const payload = recordOf(parseJson(applyPayload))
   const [source, target] = [recordOf(payload?.source), recordOf(payload?.target)]
@@ -65,7 +65,7 @@ const wishOf = (call: GitCall): ComposeWish => ({
   depth: composeDepths.find((depth) => depth === call.depth) ?? 'full',
 })
 
-/** Regrouping changes into commits with a model. Each step is put to the person. */
+/** The tools that regroup changes into commits with a model. Each step is put to the person. */
 export function createComposeTools(ports: GitPorts): ToolFamily {
   const serviceFor = (path: string) => ports.gitServices.createComposeService(path)
 

@@ -43,7 +43,7 @@ export const placeArgument = z
   .optional()
   .describe('A worktree of your task, from task_get. Default: the one you work in.')
 
-/** A field of a stored call that is no text counts as absent. */
+/** A field of a stored call. A field that holds no text counts as absent. */
 export const textField = (call: GitCall, field: string): string | undefined =>
   typeof call[field] === 'string' ? call[field] : undefined
 
@@ -56,7 +56,7 @@ export function resolveGitTarget({ places }: GitPorts, caller: ToolCaller, place
   return { path: caller.worktreePath }
 }
 
-/** Turns the failure of an engine into a refusal that says what to do next. */
+/** Does some work, and turns its failure into a refusal that says what to do next. */
 export async function withFollowUp<Result>(followUp: string, work: () => Result | Promise<Result>): Promise<Result> {
   try {
     return await work()
@@ -67,7 +67,7 @@ export async function withFollowUp<Result>(followUp: string, work: () => Result 
   }
 }
 
-/** Refuses a working copy in which nothing can run. */
+/** Reads what is checked out in a working copy, and refuses one in which nothing can run. */
 export async function readHead({ gitServices }: GitPorts, path: string, branch?: string): Promise<ObservedHead> {
   const head = await gitServices.readHead(path, branch).catch((err: unknown) => {
     throw new ToolError(

@@ -5,7 +5,10 @@ import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { GitToolServices, ObservedHead } from './git-services.ts'
 
-/** Past every cache: an approval holds only for the commit that the person was asked about. */
+/**
+ * Reads the checked-out commit past every cache, since an approval holds only for the commit that the person was asked
+ * about.
+ */
 export function createHeadReader(lib: GitLibrary): GitToolServices['readHead'] {
   const read = repositoryOperation(lib, async (repo, named: string | undefined): Promise<ObservedHead> => {
     const shaOf = async (ref: string) => (await repo.refs.validateReference(ref, { force: true })) ?? null

@@ -26,11 +26,14 @@ const branchArguments = {
 }
 type BranchArguments = z.output<z.ZodObject<typeof branchArguments>>
 
-/** Bringing a branch up to date with its target. All but reading is put to the person. */
+/** The tools that bring a branch up to date with its target. Everything but reading is put to the person. */
 export function createSyncTools(ports: GitPorts): ToolFamily {
   const serviceFor = (path: string) => ports.gitServices.createSyncService(path)
 
-  /** The engine is asked for first, so that nobody approves what cannot run. */
+  /**
+   * Opens the sync service of the call's working copy. This comes before the approval, so that nobody approves what
+   * can't run.
+   */
   async function open(caller: ToolCaller, { place, branch }: BranchArguments) {
     if (branch !== undefined) checkBranchName(branch)
     const target = resolveGitTarget(ports, caller, place)
@@ -164,7 +167,7 @@ async function abortPrepared(service: SyncService, call: GitCall) {
   return { status: 'aborted' }
 }
 
-/** The person approved one result, with its risk and its push, and no other. */
+/** Refuses a result other than the one that the person approved, with its risk and its push. */
 const checkPrepared =
   (action: 'apply' | 'abort') =>
   async (service: SyncService, call: GitCall): Promise<string | null> => {

@@ -18,7 +18,7 @@ export const noConnection = (login: string) =>
     'no-connection',
   )
 
-/** The connection of the login that the agent names. Nothing is ever done as an account that it did not name. */
+/** The connection of the login that the agent names. Nothing is ever done as an account that the agent did not name. */
 export async function chooseAccount(
   port: Pick<GitHubIssueToolsPort, 'connections'>,
   asked: string,
@@ -54,7 +54,7 @@ export async function chooseAccount(
   return { connectionId, login, domain }
 }
 
-/** The stored name of a connection may be out of date, so GitHub is asked. */
+/** Asks GitHub for the login of a connection, since its stored name may be out of date. */
 export async function confirmLogin(
   port: Pick<GitHubIssueToolsPort, 'connectionLogin'>,
   account: GitHubAccount,

@@ -21,14 +21,17 @@ export const issueRecord = (issue: IssueWriteRecord, { login, domain }: GitHubAc
   host: domain,
 })
 
-/** `yes`: it was done, for an account that is no longer signed in. `maybe`: GitHub's answer was lost. */
+/**
+ * Whether a failed write took effect. `yes` means that it did, for an account that is no longer signed in; `maybe`
+ * means that GitHub's answer was lost.
+ */
 export const appliedOf = ({ supersededWrite, applied }: Failure): 'yes' | 'maybe' | undefined =>
   supersededWrite ? 'yes' : applied
 
 const notFound = (label: string, login: string) =>
   new ToolError(`${label} does not exist, or ${login} cannot see it. Check the url and the account.`, 'not-found')
 
-/** Of a write that certainly did not happen. `deed` reads like "delete ada/app#1". */
+/** The refusal for a write that certainly did not happen. `deed` reads like "delete ada/app#1". */
 export function writeRefusal({ reason }: Failure, { login }: GitHubAccount, deed: string, label: string): ToolError {
   switch (reason) {
     case 'rate-limit':
@@ -46,7 +49,9 @@ export function writeRefusal({ reason }: Failure, { login }: GitHubAccount, deed
   }
 }
 
-/** With a `nodeId`, only when the issue is still that node. */
+/**
+ * Reads an issue as one of the person's accounts. With a `nodeId`, it answers only when the issue is still that node.
+ */
 export async function readIssueAs(
   port: Pick<GitHubIssueToolsPort, 'readIssue' | 'resolveTarget'>,
   account: GitHubAccount,

@@ -5,7 +5,7 @@ import { badArgument } from '../server/refusals.ts'
 
 export const issueLabel = ({ owner, repo, number }: GitHubIssueAddress): string => `${owner}/${repo}#${number}`
 
-/** The Enterprise Server that the argument `host` names; undefined for GitHub's own service. */
+/** The Enterprise Server that the argument `host` names. Undefined for GitHub's own service. */
 export function installationOf(host: string | undefined): string | undefined {
   const text = host?.trim()
   if (!text) return undefined

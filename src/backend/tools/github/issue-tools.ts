@@ -35,7 +35,7 @@ const identityOf = ({
   expectedNodeId: nodeId,
 })
 
-/** Issues on GitHub, written as one of the accounts that the person has connected. */
+/** The tools for issues on GitHub, which are written as one of the accounts that the person has connected. */
 export function createGitHubIssueTools(
   port: GitHubIssueToolsPort,
   approvals: Pick<ApprovalQueue, 'request'>,

@@ -1,6 +1,6 @@
 const withoutCurrency = 'Report the amounts as plain numbers, without a currency sign.'
 
-/** What the header of an amount of money says of its currency, so that no agent guesses one. */
+/** The fields by which an answer names the currency of its amounts, so that no agent guesses one. */
 export function currencyFields(currencies: readonly string[] | undefined) {
   const unknown = (currencyNote: string) => ({ currency: 'unknown', currencyNote })
   if (!currencies) return unknown(`This answer does not say the currency. ${withoutCurrency}`)

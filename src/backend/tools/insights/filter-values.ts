@@ -8,7 +8,7 @@ export interface DimensionValue {
 
 const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-/** The id that an agent means by a name, an id, a typed id or an alias. */
+/** The id that an agent means when it passes a name, an id, a typed id or an alias. */
 export function resolveFilterValue(
   dim: string,
   text: string,

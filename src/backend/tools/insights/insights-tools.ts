@@ -14,7 +14,7 @@ import { createPeriods, type Period } from './periods.ts'
 
 export interface InsightsPorts {
   insights: Pick<InsightsService, 'listMetrics' | 'metric'>
-  /** That of the person for whom a session works. */
+  /** The time zone of the person for whom a session works. */
   timeZoneFor: (sessionId: string) => string
   names: InsightsNameLookup
   listEntities: (kind: NamedKind) => DimensionValue[]

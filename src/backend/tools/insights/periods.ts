@@ -2,11 +2,11 @@ import { timeBucketOf } from '#common/insights/time-buckets.ts'
 import { dayMs, instantOfWallClock } from '#common/schedules/time-zones.ts'
 import { badArgument } from '../server/refusals.ts'
 
-/** Times in milliseconds. `end` is no part of it. */
+/** A stretch of time, in milliseconds. The instant `end` is no longer part of it. */
 export interface Period {
   start: number
   end: number
-  /** The start that was asked for; it was `clipped` when that lay too far back. */
+  /** The start that was asked for. When that lay too far back, the period was `clipped`. */
   asked: number
   clipped: boolean
 }
@@ -15,16 +15,19 @@ const defaultDays = 7
 const longestSpanDays = 366
 const hourMs = 3_600_000
 
-/** Periods on the calendar of a time zone. */
+/** Makes periods on the calendar of a time zone. */
 export function createPeriods(timeZone: string) {
   const formatDay = (time: number): string => timeBucketOf('day', time, timeZone).key
   const formatHour = (time: number): string => timeBucketOf('hour', time, timeZone).key
 
-  /** By the calendar, since a day on which the clocks change has no 24 hours. */
+  /** When a day begins. It goes by the calendar, since a day on which the clocks change does not have 24 hours. */
   const dayStart = (time: number, daysLater = 0): number =>
     instantOfWallClock(timeZone, Date.parse(formatDay(time)) + daysLater * dayMs)
 
-  /** Undefined also for a date that would roll over, such as February 30. */
+  /**
+   * The time that a text names. Undefined for a malformed text, and for a date that would roll over, such as February
+   * 30.
+   */
   function parseLocal(text: string, form: RegExp, format: (time: number) => string): number | undefined {
     const [year, month, day, hour = 0] = form.exec(text)?.slice(1).map(Number) ?? []
     if (year === undefined) return undefined
@@ -50,7 +53,10 @@ export function createPeriods(timeZone: string) {
     return { start, end, asked, clipped: start > asked }
   }
 
-  /** The latest `until` is the end of the hour that is running, so that the figures reach up to now. */
+  /**
+   * The period of so many whole hours up to `until`. The latest `until` is the end of the current hour, so that the
+   * figures reach up to now.
+   */
   function periodOfHours(until: string | undefined, hours: number, now: number): Period {
     const latest = timeBucketOf('hour', now, timeZone).end
     const end = until === undefined ? latest : parseLocal(until, /^(\d{4})-(\d\d)-(\d\d) (\d\d):00$/, formatHour)

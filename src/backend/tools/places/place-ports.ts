@@ -14,5 +14,5 @@ export interface PlaceToolPorts {
   places: PlacesPort
 }
 
-/** Anything but a typed worktree id, or a bare one, which is a row of hexadecimal digits. */
+/** Whether an argument is anything but the id of a worktree, be it typed or a bare row of hexadecimal digits. */
 export const looksLikeNameOrPath = (text: string): boolean => !/^(worktree:|[\da-f-]{12,}$)/i.test(text)

@@ -13,11 +13,14 @@ import { createWorktreeDeleteTool } from './worktree-delete.ts'
 
 const repoArgument = z.string().describe('The repository: its id or name from repo_list.')
 
-/** Repositories, and the worktrees and folders of a task. */
+/** The tools for repositories, and for the worktrees and folders of a task. */
 export function createPlaceTools(ports: PlaceToolPorts): ToolFamily {
   const { db, creation, family, places } = ports
 
-  /** No approval covers these changes, so they end at the family's edge. */
+  /**
+   * The task whose places a call may change. No approval covers these changes, so tasks outside the caller's family are
+   * refused.
+   */
   function taskToChange(callerSessionId: string, argument: string | undefined): string {
     const taskId = resolveTaskId(db, callerSessionId, argument)
     const id = typedId('task', taskId)
@@ -163,7 +166,7 @@ export function createPlaceTools(ports: PlaceToolPorts): ToolFamily {
   return { tools: [list, create, attach, detach, mergeTarget, deletion.tool], executors: [deletion.executor] }
 }
 
-/** A folder's place id begins with `direct:`, and never names a worktree. */
+/** Reads the id of a place. A folder's place id begins with `direct:`, and never names a worktree. */
 function readPlaceId(argument: string): { worktreeId: string } | { folderId: string } | undefined {
   const text = argument.trim()
   const folder = text.startsWith('folder:') ? text : folderIdOfWorktreeId(text.replace(/^worktree:/, ''))

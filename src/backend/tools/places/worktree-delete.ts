@@ -23,7 +23,7 @@ const deleteArgs = z.object({
   agreed: storedAgreement,
 })
 
-/** Deleting a worktree always needs the person. */
+/** The tool that deletes a worktree, which always needs the person's approval. */
 export function createWorktreeDeleteTool({ db, agent, approvals, creation, places }: PlaceToolPorts) {
   function readWorktreeId(ownTaskId: string | null | undefined, text: string): string {
     if (!ownTaskId || !looksLikeNameOrPath(text)) return parseToolId(text, 'worktree', 'place').raw

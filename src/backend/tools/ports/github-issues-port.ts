@@ -13,11 +13,14 @@ export interface GitHubConnectionRow {
   primary: boolean
   needsReconnect: boolean
   renewing: boolean
-  /** The origin of an Enterprise Server. */
+  /** The origin of an Enterprise Server; absent for GitHub's own service. */
   domain?: string
 }
 
-/** As whom a request goes to GitHub. It is refused when the connection signs in as somebody else by then. */
+/**
+ * The account as which a request goes to GitHub. The request is refused when the connection is signed in as somebody
+ * else by then.
+ */
 export interface GitHubAccount {
   connectionId: string
   login: string
@@ -33,7 +36,7 @@ const targetOf = ({ connectionId, login, domain }: GitHubAccount, { owner, repo 
   repo,
 })
 
-/** A bare host fits an installation under either scheme. */
+/** Whether an installation is the one that a call names. A bare host fits either scheme. */
 const isAt = (origin: string, domain: string) =>
   domain.includes('://') ? parseDomain(domain)?.origin === origin : normalizeDomain(domain) === normalizeDomain(origin)
 

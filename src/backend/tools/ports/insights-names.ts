@@ -10,7 +10,7 @@ import {
 export interface InsightsName {
   name: string
   deleted: boolean
-  /** Of a deleted one that the insights remember: its name as it was. */
+  /** The former name of a deleted repository or task that the insights remember. */
   plain?: string
   deletedAt?: number
 }
@@ -20,7 +20,7 @@ type OpenInsights = () => InsightsDatabase | undefined
 export const deletedSuffix = ' (deleted)'
 const placeholders = { task: 'Deleted task', repo: 'Deleted repository', session: 'Deleted session' }
 
-/** Figures outlive what they are of. */
+/** Looks up names for the insights, also those of deleted repositories and tasks, since their figures are kept. */
 export function createInsightsNameLookup(db: AppDatabase, openInsights: OpenInsights) {
   function nameOf(kind: NamedKind, id: string, live: string | undefined): InsightsName {
     if (live !== undefined) return { name: live, deleted: false }
@@ -42,7 +42,7 @@ export function createInsightsNameLookup(db: AppDatabase, openInsights: OpenInsi
 
 export type InsightsNameLookup = ReturnType<typeof createInsightsNameLookup>
 
-/** Every repository or task: those that are there, then the deleted ones. */
+/** Lists every repository or task: first those that exist, then the deleted ones. */
 export function listInsightsEntities(
   db: AppDatabase,
   openInsights: OpenInsights,

@@ -27,7 +27,10 @@ const decisionRecords: Record<UiDecision, object> = {
   unavailable: { status: 'unavailable', hint: 'That is not possible on the page where the user is. Tell them.' },
 }
 
-/** Commands that change a task, prompt or end an agent, listen in, or end Orvane: a key must be no way around an approval. */
+/**
+ * Commands that agents can't run: those that change a task, prompt or end an agent, listen in, or end Orvane. A
+ * shortcut must be no way around an approval.
+ */
 const userOnlyCommands: ReadonlySet<string> = new Set<(typeof HotkeyCatalog)[number]['id']>([
   'task-row-archive',
   'task-row-delete',
@@ -47,7 +50,7 @@ const userOnlyCommands: ReadonlySet<string> = new Set<(typeof HotkeyCatalog)[num
   'sign-out',
 ])
 
-/** With these the assistant in the side panel acts on the window of the person who talks to it. */
+/** The tools by which the assistant in the side panel acts on the window of the person who talks to it. */
 export function createScreenTools({ db, settingsToolsPort, windowOf, askWindow }: ScreenPorts): ToolFamily {
   async function ask(action: UiAction, { callerSessionId, signal }: ToolCall) {
     const callerId = windowOf(callerSessionId)

@@ -4,7 +4,10 @@ import type { ActionJournal } from '#backend/agents/sessions/approvals/approval-
 
 const maxJournalBytes = 5 * 1024 * 1024
 
-/** One line for each approved action that ran. A full file gives way to a new one, and the one before it is kept. */
+/**
+ * Writes one line for each approved action that ran. When the file is full a new one is begun, and the one before it is
+ * kept.
+ */
 export function createActionJournal(dataDir: string): ActionJournal {
   const file = join(dataDir, 'approved-actions.jsonl')
   return {

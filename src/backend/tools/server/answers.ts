@@ -4,13 +4,15 @@ export type ToolContent = { type: 'text'; text: string } | { type: 'image'; data
 
 export interface ToolAnswer {
   content: ToolContent[]
-  /** Of a call that asked the person; for the call's report, never sent to the agent. */
+  /**
+   * How the request stands that a call made to the person. It is for the call's report, and never sent to the agent.
+   */
   approvalStatus?: FiledApproval['status']
 }
 
 /**
- * One line of JSON, without the fields that are undefined or null. Deeper down a null stays: `changed.hold.to` may be one.
- * It is also the outcome of an approved action.
+ * One line of JSON, without the fields that are undefined or null. Nulls within a field stay, since `changed.hold.to`
+ * may be one. The outcome of an approved action is written the same way.
  */
 export function recordText(record: object): string {
   return JSON.stringify(Object.fromEntries(Object.entries(record).filter(([, value]) => value != null)))
@@ -21,10 +23,10 @@ export const textAnswer = (text: string): ToolAnswer => ({ content: [{ type: 'te
 export const recordAnswer = (record: object): ToolAnswer => textAnswer(recordText(record))
 
 export interface ListHeader {
-  /** Rows before paging. */
+  /** The number of rows in all pages. */
   total: number
   next?: string | undefined
-  /** Only when the asked limit was clamped. */
+  /** The limit in force; present only when the one that was asked for is too high. */
   limit?: number | undefined
   [field: string]: unknown
 }

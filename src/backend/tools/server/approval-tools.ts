@@ -13,7 +13,7 @@ import { defineTool, type ToolFamily } from './tool.ts'
 
 const maxFactsLength = 2000
 
-/** With these an agent sees what waits for the person, and takes its own requests back. */
+/** The tools by which an agent sees what waits for the person, and takes its own requests back. */
 export function createApprovalTools(approvals: Pick<ApprovalQueue, 'listPending' | 'cancel'>): ToolFamily {
   const list = defineTool({
     name: 'approval_list',

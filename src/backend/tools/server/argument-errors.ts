@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import { ToolError } from '../tool-error.ts'
 
-/** What a call's report tells of a refused argument. It holds names and types, and never a value. */
+/** What a call's report says about a refused argument. It holds names and types, and never a value. */
 export interface ArgumentDetail {
   argNames?: string[]
   expectedType?: string
@@ -37,7 +37,10 @@ export function invalidArgumentError(
 
 const typeNameOf = (value: unknown): string => (value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value)
 
-/** Some models write null for every argument that they leave out. Where null means something, it stays. */
+/**
+ * The arguments without empty ones: some models write null for every argument that they leave out. Where the schema
+ * accepts null, it stays.
+ */
 export function withoutEmptyArguments(shape: z.ZodRawShape, args: unknown): JsonRecord {
   const given = Object.entries(isRecord(args) ? args : {})
   return Object.fromEntries(

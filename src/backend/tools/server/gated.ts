@@ -11,7 +11,7 @@ const approvedHint = 'The user approved such requests in advance, so it is runni
 const waitingHint =
   "Nothing has happened yet: the user has been asked. The outcome arrives in your inbox and wakes you, so don't ask again; go on with other work or end your turn."
 
-/** The answer of a tool that asked the person in place of acting. */
+/** The answer of a tool that asked the person instead of acting. */
 export function approvalToolResult(
   { status, approvalId, summary, approvedBy, expiresWith, repeated }: FiledApproval,
   { hint, ...extra }: Record<string, unknown> & { hint?: string | undefined } = {},
@@ -33,14 +33,20 @@ interface ExecutorDefinition<Args, Preconditions> {
   kind: ApprovalKind
   args: z.ZodType<Args>
   preconditions: z.ZodType<Preconditions>
-  /** Reads the live state again. A sentence says what moved since the person was asked; null lets the action run. */
+  /**
+   * Reads the current state again. It answers a sentence on what changed since the person was asked, or null to let the
+   * action run.
+   */
   recheck(args: Args, preconditions: Preconditions, requesterSessionId: string): Promise<string | null> | string | null
-  /** Answers the outcome, as `recordText` writes it. */
+  /** Carries the action out, and answers its outcome as `recordText` writes it. */
   execute(args: Args, requesterSessionId: string): Promise<string> | string
   applyChoice?(choice: ApprovalChoice, args: Args, requesterSessionId: string): Promise<void> | void
 }
 
-/** An executor that acts only on stored requests which pass its schemas: another version of Orvane may have filed them. */
+/**
+ * Makes an executor that acts only on stored requests that pass its schemas, since another version of Orvane may have
+ * filed them.
+ */
 export function defineExecutor<Args, Preconditions>(
   definition: ExecutorDefinition<Args, Preconditions>,
 ): ApprovalExecutor {

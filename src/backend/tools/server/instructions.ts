@@ -11,6 +11,6 @@ const onTask = `Tools that take a taskId default to your own task. Use them when
 
 const inPanel = `You are the user's assistant in Orvane's side panel, and have no task or worktree of your own: name the task in every call. Answer questions about their work, and carry out what they ask. To have code changed, create a task for it (task_create).`
 
-/** What an agent is told of the workspace tools before it has called one. */
+/** What an agent is told about the workspace tools before it has called one. */
 export const workspaceInstructions = (callerScope: 'panel' | undefined): string =>
   `${common}\n\n${callerScope === 'panel' ? inPanel : onTask}`

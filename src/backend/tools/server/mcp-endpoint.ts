@@ -6,20 +6,25 @@ import { DEFAULT_NEGOTIATED_PROTOCOL_VERSION } from '@modelcontextprotocol/sdk/t
 import { parseJson } from '#common/json/read.ts'
 import { probeMcpServer } from './probe.ts'
 
-/** Serves MCP over HTTP to one agent, which may hold several sessions of the protocol: its sub-agents open their own. */
+/**
+ * Serves MCP over HTTP to one agent, which may hold several sessions of the protocol: its sub-agents open their own.
+ */
 export interface McpEndpoint {
   handle(request: IncomingMessage, response: ServerResponse): Promise<void>
   close(): void
 }
 
-/** Agents leave sessions without a word. The one that rested longest goes, and is taken up again should it come back. */
+/**
+ * The most protocol sessions that are kept at once. Agents leave them without a word, so the one that was unused for
+ * longest is closed; it is taken up again should the agent come back.
+ */
 const maxTransports = 32
 const maxBodyBytes = 32 * 1024 * 1024
 
 export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
   const transports = new Map<string, Promise<Transport>>()
   const dropped = new WeakSet<Transport>()
-  /** The sessions of calls that are not answered yet. */
+  /** The protocol sessions of calls that are not answered yet. */
   const asking = new Map<ServerResponse, string>()
 
   async function connect(id: string): Promise<Transport> {
@@ -28,7 +33,7 @@ export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
     return transport
   }
 
-  /** The agent still sends the id that an earlier back end gave it. */
+  /** Takes up a protocol session that an earlier back end began, when the agent still sends its id. */
   async function takeUp(id: string, protocolVersion: string): Promise<Transport> {
     const transport = await connect(id)
     await probeMcpServer(transport, protocolVersion)

@@ -7,7 +7,10 @@ export interface ProbedTransport {
 
 const shownAnswerLength = 200
 
-/** Makes the handshake in the agent's place, without a network, so that a new transport takes up a session that an agent began with an earlier back end. */
+/**
+ * Makes the handshake in the agent's place, without a network, so that a new transport takes up a session that the
+ * agent began with an earlier back end.
+ */
 export async function probeMcpServer(transport: ProbedTransport, protocolVersion: string): Promise<void> {
   const post = (message: object, headers: Record<string, string> = {}) =>
     transport.handleRequest(

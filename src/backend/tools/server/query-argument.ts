@@ -6,7 +6,10 @@ import type { TaskFilterState } from '#common/task-query/tokens.ts'
 import { badArgument } from './refusals.ts'
 import type { WorkspaceToolName } from './tool-names.ts'
 
-/** A query that had to be bent is refused: its rows would look like the answer to what was asked. */
+/**
+ * Reads a task query. One that had to be corrected is refused, since its rows would look like the answer to what was
+ * asked.
+ */
 export function parseQueryArgument(tool: WorkspaceToolName, query: string, context: TaskQueryContext): TaskFilterState {
   const problems = taskQueryProblems(query, context, { strict: true })
   if (problems.length === 0) return parseTaskQuery(query, [], context, [], { strict: true })

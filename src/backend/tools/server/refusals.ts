@@ -31,5 +31,5 @@ export const notAttached = () =>
 export const noTask = () =>
   new ToolError('This session has no task of its own. Pass taskId, an id from task_list.', 'noTask')
 
-/** An argument that has the right type and yet can't be used. The sentence says what to pass. */
+/** The refusal of an argument that has the right type and yet can't be used. The sentence says what to pass. */
 export const badArgument = (sentence: string) => new ToolError(sentence, 'badValue')

@@ -2,8 +2,8 @@ import { minuteMs } from '#common/schedules/time-zones.ts'
 import { maxWaitSeconds } from './waiting.ts'
 
 /**
- * Runs calls by their keys. Several agent programs give a call up after a minute, and the agent repeats it: one that has
- * taken so long is not carried out a second time, and both get its answer.
+ * Runs calls by their keys. Several agent programs give a call up after a minute, and the agent then repeats it. A call
+ * that has taken that long is not carried out a second time: both get the same answer.
  */
 export function createRepeatedCalls<Answer>({ mayRepeat }: { mayRepeat: (answer: Answer) => boolean }) {
   const calls = new Map<string, { startedAt: number; answer: Promise<Answer> }>()

@@ -4,26 +4,26 @@ import { serverDrainMs } from '#common/remote/restart-cost.ts'
 export interface RestartDrainCoordinator {
   readonly activeCount: number
   subscribeActiveCount(listener: (count: number) => void): () => void
-  /** Set while a restart waits: no further call may begin. */
+  /** Set while a restart waits. No further call may begin then. */
   readonly isDraining: boolean
-  /** A call begins. Its signal is aborted when a restart begins to wait for it. */
+  /** Notes that a call begins. Its signal is aborted when a restart begins to wait for the call. */
   enter(): { signal: AbortSignal } & Disposable
 }
 
 export interface DrainResult {
   outcome: 'drained' | 'timed-out' | 'ended'
-  /** The calls that still run. */
+  /** The number of calls that still run. */
   activeToolCalls: number
-  /** Sessions whose calls wait in their Orbiters for the next back end. */
+  /** The number of sessions whose calls wait in their Orbiters for the next back end. */
   heldSessions: number
-  /** Sessions whose calls fail until then. */
+  /** The number of sessions whose calls fail until the next back end runs. */
   refusedSessions: number
 }
 
 export interface RestartDrain {
-  /** Holds new calls back and waits for those that run. Asked twice, it answers both the same. */
+  /** Holds new calls back and waits for those that run. When it is called twice, both callers get the same answer. */
   begin(): Promise<DrainResult>
-  /** The restart is off: calls go on. */
+  /** Lets calls go on, since the restart was called off. */
   end(): Promise<void>
 }
 

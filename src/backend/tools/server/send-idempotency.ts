@@ -3,19 +3,21 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { McpSend } from '#backend/storage/tables/mcp-sends.ts'
 import { ToolError } from '../tool-error.ts'
 
-/** Long enough for an agent that sleeps over a usage limit and then repeats its call. */
+/** How long a send is remembered: long enough for an agent that sleeps over a usage limit and then repeats its call. */
 const idempotencyWindowMs = 24 * 60 * 60_000
 
-/** What makes two sends the same one. */
+/** The facts by which two sends are recognized as the same. */
 export type SendCall = Pick<McpSend, 'targetSessionId' | 'as' | 'interrupt' | 'digest'>
 
 export type PriorSend<Answer> =
   | { kind: 'in-flight'; outcome: Promise<Answer> }
   | { kind: 'sent'; outcome: Answer }
-  /** Begun and never finished, so nobody knows whether it arrived. `here`: begun by this back end. */
+  /**
+   * The send was begun and never finished, so nobody knows whether it arrived. `here` says that this back end began it.
+   */
   | { kind: 'cut-off'; here: boolean }
 
-/** A send failed before anything reached its target, so it may be repeated under the same id. */
+/** Thrown when a send failed before anything reached its target, so that it may be repeated under the same id. */
 export class NotSentError extends Error {
   override name = 'NotSentError'
 }

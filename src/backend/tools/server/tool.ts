@@ -3,17 +3,20 @@ import type { ApprovalExecutor } from '#backend/agents/sessions/approvals/approv
 import type { ToolAnswer } from './answers.ts'
 import type { WorkspaceToolName } from './tool-names.ts'
 
-/** Who calls a tool. It follows from the bearer token, so no argument can change it. */
+/** Who calls a tool. This follows from the bearer token, so no argument can change it. */
 export interface ToolCaller {
   callerSessionId: string
-  /** The folder that the caller works in. */
+  /** The folder in which the caller works. */
   worktreePath: string
-  /** `panel`: a chat of the docked assistant, which has no task. */
+  /** `panel` for a chat of the docked assistant, which has no task. */
   callerScope: 'panel' | undefined
 }
 
 export interface ToolCall extends ToolCaller {
-  /** Aborted when the agent gives the call up, its session ends or Orvane is about to restart. A tool that waits then answers what it has. */
+  /**
+   * Aborted when the agent gives the call up, its session ends or Orvane is about to restart. A tool that waits then
+   * answers with what it has.
+   */
   signal: AbortSignal
 }
 
@@ -25,20 +28,20 @@ export interface ToolDefinition<Shape extends z.ZodRawShape = z.ZodRawShape> {
   description: string
   /** One schema per argument, each described by a sentence that names the expected form. */
   inputSchema: Shape
-  /** It changes nothing, so agent programs need not ask their user first. */
+  /** Whether the tool changes nothing, so that agent programs need not ask their user first. */
   readOnly?: boolean
-  /** It is offered only while this is switched on. */
+  /** The setting that must be on for the tool to be offered. */
   feature?: ToolFeature
-  /** It is offered only to chats of the side panel. */
+  /** `panel` when the tool is offered only to chats of the side panel. */
   scope?: 'panel'
   handler(args: z.output<z.ZodObject<Shape>>, call: ToolCall): ToolAnswer | Promise<ToolAnswer>
 }
 
-/** Gives the handler the types of its arguments. */
+/** Defines a tool, and gives its handler the types of its arguments. */
 export const defineTool = <Shape extends z.ZodRawShape>(tool: ToolDefinition<Shape>): ToolDefinition =>
   tool as ToolDefinition
 
-/** The tools of one subject, and what carries out those of their actions that the person has to approve. */
+/** The tools of one subject, with the executors of those actions that the person has to approve. */
 export interface ToolFamily {
   tools: readonly ToolDefinition[]
   executors: readonly ApprovalExecutor[]

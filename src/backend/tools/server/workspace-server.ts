@@ -21,7 +21,7 @@ import type { ToolCaller, ToolDefinition } from './tool.ts'
 export interface WorkspaceServerOptions {
   db: Pick<AppDatabase, 'getSettingParsed' | 'getSessionMetadata'>
   logger: ScopedLogger
-  /** Orvane's own. */
+  /** The version of Orvane. */
   version: string
   tools: readonly ToolDefinition[]
   restartDrainCoordinator: RestartDrainCoordinator

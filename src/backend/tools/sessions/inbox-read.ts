@@ -8,7 +8,7 @@ import { parseToolId, typedId } from '../text/tool-ids.ts'
 import type { SessionToolPorts } from './session-ports.ts'
 
 const maxItems = 50
-/** Agent programs cut longer answers, and what they cut would count as read. */
+/** The longest answer with inbox items. Agent programs cut longer ones, and what they cut would count as read. */
 const maxAnswerChars = 24_000
 
 export function createInboxReadTool({ db, creation, inbox }: SessionToolPorts) {
@@ -27,7 +27,7 @@ export function createInboxReadTool({ db, creation, inbox }: SessionToolPorts) {
     }
   }
 
-  /** As many as fit into one answer, and at least one. */
+  /** Takes as many items as fit into one answer, and at least one. */
   function takeFitting(items: InboxItem[]) {
     let length = 0
     const entries = items.slice(0, maxItems).map((item) => ({ item, row: toRow(item) }))

@@ -26,7 +26,7 @@ export const recipientMissing = (sessionId: string) =>
 
 /** The two ways into another session, for sends that act at once and for approved ones. */
 export function createSendDelivery({ db, agent, creation, inbox }: SessionToolPorts) {
-  /** Why the session can't take this send now. */
+  /** Why the session can't take this send now. Undefined when it can. */
   function findObstacle(sessionId: string, as: 'inbox' | 'prompt', interrupt = false): string | null {
     const target = creation.sessionTarget(sessionId)
     if (!target) return sessionGoneSentence

@@ -9,7 +9,7 @@ import { requireSession, sessionGoneSentence, sessionIdArgument, type SessionToo
 
 const outsideSentence = 'The session is now running outside Orvane.'
 
-/** Renaming, restoring and archiving sessions. */
+/** The tools that rename, restore and archive sessions. */
 export function createSessionChanges(ports: SessionToolPorts): ToolFamily {
   const { db, agent, approvals, creation, family } = ports
 

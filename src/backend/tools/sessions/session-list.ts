@@ -29,7 +29,10 @@ const toHit = (sessionId: string, { role, snippet, anchor }: TranscriptHit) => (
 })
 
 export function createSessionListTool({ db, agent, rowContextFor, search }: SessionToolPorts) {
-  /** What is not on the person's board counts as archived: also the sessions of an archived task. */
+  /**
+   * The sessions with this status. One that is not on the person's board counts as archived, and so do the sessions of
+   * an archived task.
+   */
   function listCandidates(status: 'active' | 'archived' | 'all', taskId: string | undefined): Candidate[] {
     const records = (taskId ? agent.listTaskSessions(taskId) : agent.listSessions()).filter(({ archived }) => !archived)
     const live = records.map((session): Candidate => ({ session, isLive: true }))

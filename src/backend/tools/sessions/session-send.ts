@@ -54,7 +54,7 @@ const inputSchema = {
 }
 type SendArguments = z.output<z.ZodObject<typeof inputSchema>>
 
-/** What a send came to, as it is kept for a repeat of the call. */
+/** The outcome of a send, as it is kept for a repeat of the call. */
 type SendOutcome = { sent: object } | { filed: FiledApproval }
 
 const repeatHint = 'This sendId was sent before, so nothing was sent again.'
@@ -90,7 +90,10 @@ export function createSessionSend(ports: SessionToolPorts): ToolFamily {
     return { kind: 'report', status, text, blockedOn: blocked, refs }
   }
 
-  /** Makes every refusal, and answers the send itself. One that is over at once can be recorded in the same transaction. */
+  /**
+   * Checks a send, and throws every refusal. It answers how to carry the send out: `now` when that is over at once, so
+   * that it can be recorded in the same transaction, else `soon`.
+   */
   function plan(
     args: SendArguments,
     to: string,

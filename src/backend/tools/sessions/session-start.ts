@@ -17,7 +17,7 @@ const branches = {
   baseBranch: text("Where that starts. Default: the repository's default branch."),
 }
 
-/** What is stored as the agent gave it. */
+/** The arguments that are stored as the agent gave them. */
 const plainArguments = {
   prompt: text("What it is to do. It sees nothing of your conversation. Default: the task's prompt."),
   name: text('A short name for the session.'),

@@ -21,7 +21,7 @@ export function settingRefusalText(refusal: SettingRefusal): string {
   }
 }
 
-/** Raises what is a refusal of the call. */
+/** The record of a changed setting. A refused change is thrown as an error. */
 export function settingChangeRecord(write: SettingWrite): object {
   if (write.status === 'not-applied') return write
   if (write.status === 'unchanged') {

@@ -36,7 +36,7 @@ export function createSettingsTools({ settingsToolsPort, actions, approvals }: S
     },
   })
 
-  /** Some agent programs send every value of a mixed type as text. */
+  /** Checks the value as the agent meant it: some agent programs send every value of a mixed type as text. */
   function checkAsMeant(sessionId: string, id: string, given: unknown) {
     const asGiven = { value: given, check: settingsToolsPort.checkChange(sessionId, id, given) }
     const value = asGiven.check.status === 'invalid' && typeof given === 'string' ? parseJson(given) : undefined

@@ -36,7 +36,7 @@ export function resolveGroupChoice(groups: TaskGroupsPort, argument: string): Gr
   return { kind: 'create', name: text }
 }
 
-/** The group's record; nothing after leaving one. */
+/** Moves a task into a group or out of it. It answers the group's record, or nothing when the task left its group. */
 export function applyGroupChoice(groups: TaskGroupsPort, taskId: string, choice: GroupChoice) {
   try {
     if (choice.kind === 'leave') {

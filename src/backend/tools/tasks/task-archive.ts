@@ -20,7 +20,10 @@ const archiveArgs = z.object({
     .default([]),
 })
 
-/** Archiving ends agents and takes the task off the person's board, so the person always decides. */
+/**
+ * The tool that archives a task. This ends agents and takes the task off the person's board, so the person always
+ * decides.
+ */
 export function createTaskArchiveTool({ db, approvals, creation, family }: TaskToolPorts) {
   const tool = defineTool({
     name: 'task_archive',

@@ -5,7 +5,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 export const targetStatusSchema = z.object({ id: z.string(), status: z.string() })
 export type TargetStatus = z.infer<typeof targetStatusSchema>
 
-/** What has become of the task since the person was asked, or null. */
+/** What has become of the task since the person was asked. Null when nothing has changed. */
 export function checkTask(
   db: Pick<AppDatabase, 'getTaskSummary'>,
   { id, status: before }: TargetStatus,

@@ -19,7 +19,10 @@ type FamilyUpdate = z.infer<typeof familyArgs>
 
 const maxNamesShown = 5
 
-/** An adoption widens what two sides may do without asking, so the person decides on it, and on its end. */
+/**
+ * The tool by which a task adopts another one, or releases it. An adoption widens what both sides may do without
+ * asking, so the person decides on it, and on its end.
+ */
 export function createTaskFamilyTool({ db, approvals, creation, family }: TaskToolPorts) {
   const nameOf = ({ kind, id }: { kind: string; id: string }) =>
     kind === 'task' ? (db.getTaskName(id) ?? 'a task') : creation.sessionTarget(id)?.name || 'a session'

@@ -23,7 +23,7 @@ const shortPromptChars = 2000
 
 export const unlessEmpty = <Item>(items: Item[]) => (items.length > 0 ? items : undefined)
 
-/** How every row of a task begins. */
+/** The fields with which every row of a task begins. */
 export function taskHead(
   { id, name, status, hold, starred }: Pick<TaskRecord, 'id' | 'name' | 'status' | 'hold' | 'starred'>,
   stage: string,

@@ -28,7 +28,7 @@ const liveLinksOf = ({ links }: TaskRecord) =>
   links.filter(({ bindingState }) => bindingState === 'live').map(({ link }) => link)
 
 export function createTaskListTool({ db, agent, family, listAgentIds, search, terminal }: TaskToolPorts) {
-  /** The tasks in whose texts or conversations the words stand, with where they do. */
+  /** The tasks in whose texts or conversations the words occur, with the places where they do. */
   async function findText(text: string, asked: readonly SearchSource[]) {
     const queries = [{ query: text, sources: [...asked] }]
     const { answers: inTexts } = await matchTaskText({ queries }, db)

@@ -5,7 +5,7 @@ import { parseToolId } from '../text/tool-ids.ts'
 
 export const taskIdArgument = z.string().optional().describe('The task (task:…). Default: your own.')
 
-/** The raw id of the task that a call is about. It exists. */
+/** The raw id of the task that a call is about. A task that does not exist is refused. */
 export function resolveTaskId(
   db: Pick<AppDatabase, 'getSessionMetadata' | 'getTaskName'>,
   callerSessionId: string,

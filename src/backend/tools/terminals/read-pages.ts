@@ -17,7 +17,9 @@ export function readLineCursor(cursor: string): LineMark {
   throw badArgument('That cursor is not one terminal_read returned. Call terminal_read again without cursor.')
 }
 
-/** Whole lines, as many as fit: the first ones of a read that goes `forward` from a cursor, else the last ones. */
+/**
+ * Cuts a read to as many whole lines as fit: the first ones when it goes `forward` from a cursor, else the last ones.
+ */
 export function cutReadPage(
   {
     lines,

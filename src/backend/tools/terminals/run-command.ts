@@ -21,9 +21,12 @@ type RunArgs = z.infer<typeof runArgs>
 
 const commandGone = 'The Run command is no longer on the task.'
 
-/** Agents start only commands that the person wrote, and only with the person's leave. */
+/**
+ * The tool that starts a Run command. Agents start only commands that the person wrote, and only with the person's
+ * approval.
+ */
 export function createRunCommandTool({ db, approvals, terminals }: TerminalToolPorts) {
-  /** The target, or the sentence that says how it differs from what the person was shown. */
+  /** The target of a Run command, or a sentence that says how it differs from what the person was shown. */
   function checkTarget({ runCommandId = '', place, command }: RunArgs, requester: string): RunTarget | string {
     try {
       const found = terminals.resolveRun(requester, { runCommand: typedId('command', runCommandId), place })

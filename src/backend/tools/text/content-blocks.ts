@@ -1,6 +1,6 @@
 import { membersOf } from './members.ts'
 
-/** What a message holds beside its text. */
+/** What a message holds besides its text. */
 export interface ContentBlockSummary {
   kind: 'image' | 'audio' | 'link' | 'resource' | 'file'
   name: string | null
@@ -11,7 +11,7 @@ export interface ContentBlockSummary {
 const text = (value: unknown) => (typeof value === 'string' ? value : null)
 const decodedSize = (base64: unknown) => (typeof base64 === 'string' ? Buffer.byteLength(base64, 'base64') : null)
 
-/** Undefined for a text. */
+/** Describes a block of a message that is no text. Undefined for a text. */
 export function describeContentBlock(content: unknown): ContentBlockSummary | undefined {
   const block = membersOf(content)
   const mimeType = text(block.mimeType)
@@ -39,7 +39,7 @@ export function describeContentBlock(content: unknown): ContentBlockSummary | un
   }
 }
 
-/** A text as it stands, and anything else as a few words in brackets. */
+/** A text block as it stands, and any other block as a few words in brackets. */
 export function contentBlockText(content: unknown): string {
   const summary = describeContentBlock(content)
   if (!summary) return text(membersOf(content).text) ?? ''

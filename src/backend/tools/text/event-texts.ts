@@ -10,7 +10,7 @@ export const defaultToolTitle = 'a tool call'
 const maxFieldLength = 500
 const maxSummarized = 8
 
-/** On one line, and of bounded length. */
+/** A text on one line, and of limited length. */
 export const cleanLine = (text: string): string => clipText(text.replace(/[\s\p{Cc}]+/gu, ' ').trim(), maxFieldLength)
 
 function field(value: unknown, fallback: string): string {

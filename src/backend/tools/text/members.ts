@@ -1,4 +1,7 @@
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 
-/** What is no object counts as an empty one: logs outlive versions, and agents write what they like. */
+/**
+ * The members of an object. Anything else counts as an empty object: logs come from other versions, and agents write
+ * what they like.
+ */
 export const membersOf = (value: unknown): JsonRecord => recordOf(value) ?? {}

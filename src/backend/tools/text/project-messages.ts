@@ -9,7 +9,7 @@ import { applyToolCallUpdate, emptyToolCallView, renderToolCallText, type ToolCa
 import { createUpdateOutlineFilter } from './update-outline.ts'
 import { membersOf } from './members.ts'
 
-/** The events without which a conversation reads wrongly. All others are shown at `raw` only. */
+/** The events without which a conversation is misunderstood. All others are shown at `raw` only. */
 const cleanEvents: ReadonlySet<SessionUpdate['type']> = new Set([
   'permission_request',
   'permission_resolved',
@@ -27,14 +27,14 @@ const speakers: Readonly<Record<string, string>> = {
 type Draft = Omit<ProjectedMessage, 'number'> & { toolCall?: ToolCallView; messageId?: string | undefined }
 
 /**
- * A log as numbered messages. `outline` holds only what user and agent said, `clean` also tool calls, plans, questions
- * and errors, and `raw` every entry.
+ * Turns a log into numbered messages. `outline` holds only what user and agent said, `clean` also tool calls, plans,
+ * questions and errors, and `raw` every entry.
  */
 export function projectMessages(updates: readonly SequencedUpdate[], detail: DetailLevel): ProjectedMessage[] {
   const drafts: Draft[] = []
   const toolCalls = new Map<string, ToolCallView>()
   const outline = detail === 'outline' ? createUpdateOutlineFilter() : undefined
-  /** The message that the next chunk of the same speaker goes on with. */
+  /** The message that goes on with the next chunk of the same speaker. */
   let open: Draft | undefined
 
   function add(draft: Draft): Draft {

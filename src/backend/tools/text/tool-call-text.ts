@@ -6,15 +6,15 @@ import { contentBlockText } from './content-blocks.ts'
 import { cleanLine } from './event-texts.ts'
 import { membersOf } from './members.ts'
 
-/** What is known of a tool call after all its updates. */
+/** What is known about a tool call after all its updates. */
 export interface ToolCallView {
   title: string
   kind: string | null
   status: string | null
-  /** Terminal output, as it streamed. */
+  /** The terminal output in the order in which it arrived. */
   outputChunks: string[]
   resultParts: string[]
-  /** The result parts that only stand for an embedded terminal. */
+  /** The parts of the result that only stand for an embedded terminal. */
   terminalMarkers: string[]
   exitCode?: number
 }
@@ -57,7 +57,7 @@ function resultPartText(part: JsonRecord): string {
   return `[${typeof part.oldText === 'string' ? 'changed' : 'created'} ${path}]\n${textOf(part.newText) ?? ''}`
 }
 
-/** `cut`: the body was too long even for `raw`. */
+/** Renders a tool call as text. `cut` says that the body was too long even for `raw`. */
 export function renderToolCallText(view: ToolCallView, detail: DetailLevel): { text: string; cut: boolean } {
   const kind = cleanLine(view.kind ?? '')
   const header = [cleanLine(view.title) || defaultTitle, kind && `kind: ${kind}`, cleanLine(view.status ?? '')]

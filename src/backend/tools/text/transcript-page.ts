@@ -16,15 +16,15 @@ import { parseToolId } from './tool-ids.ts'
 
 const cursorPrefix = 'tpg1.'
 const maxMessages = 40
-/** Both count the characters of JSON text. */
+/** The longest page. Both limits count the characters of JSON text. */
 const maxPageLength = 12_000
 const maxPendingLength = 6000
-/** What is left beside the requests that wait, and the page's own fields. */
+/** The longest part of a message: what is left of a page beside the requests that wait, and the page's own fields. */
 const maxPartLength = 5000
-/** Around a match, so many newer messages are taken for each older one. */
+/** How many newer messages a page around a match takes for each older one. */
 const balanceRatio = 1
 
-/** Positions count from 1. */
+/** The cursor of a transcript page. Positions count from 1. */
 type TranscriptCursor = { sessionId: string; epoch: string; detail: DetailLevel } & (
   | { before: number }
   | { after: number }
@@ -116,7 +116,10 @@ const buildTranscriptPage: TranscriptPages['buildTranscriptPage'] = (input, mess
   return pageOf(first, last, shownSeed)
 }
 
-/** Keeps the longest beginning with which the page fits. A character can take six in JSON, so the length is searched for. */
+/**
+ * Cuts a message to the longest beginning with which the page fits. A character can take six in JSON, so the length is
+ * searched for.
+ */
 function fitMessage(message: PageMessage, pageLengthWith: (message: PageMessage) => number): PageMessage {
   if (pageLengthWith(message) <= maxPageLength) return message
   const cutAt = (length: number): PageMessage => ({ ...message, text: clipText(message.text, length), pageCut: true })
@@ -156,7 +159,7 @@ const transcriptPageFromCursor: TranscriptPages['transcriptPageFromCursor'] = (g
     : buildTranscriptPage(input, messages, { index: cursor.after, grow: 'newer' }, minters)
 }
 
-/** What `createTranscriptReader` makes its pages with. */
+/** The functions with which `createTranscriptReader` makes its pages. */
 export const transcriptPages: TranscriptPages = {
   readSessionId: (argument) => parseToolId(argument, 'session', 'sessionId').raw,
   projectMessages,

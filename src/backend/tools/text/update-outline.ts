@@ -2,8 +2,8 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { membersOf } from './members.ts'
 
 /**
- * Reduces a log to what was said. Thoughts keep their place and lose their text, and each run of tool events or of other
- * events shrinks to one placeholder, so that messages begin and end where they did.
+ * Reduces a log to what was said. Thoughts keep their place and lose their text, and each run of tool events or of
+ * other events shrinks to one placeholder, so that messages begin and end where they did.
  */
 export function createUpdateOutlineFilter(): (entry: SessionUpdate) => SessionUpdate | undefined {
   let lastPlaceholder: 'tool' | 'other' | undefined

@@ -55,7 +55,7 @@ const advice: Record<ThemeRefusalCode, string> = {
     'Pass file, a name such as harbor.json, or give the family a name with letters or digits in it.',
 }
 
-/** Without a Trash the old file is kept beside the themes, so nobody is asked. */
+/** The advice where there is no Trash. The old file is then kept beside the themes, so nobody is asked. */
 const adviceWithoutTrash = {
   ...advice,
   THEME_FILE_EXISTS:

@@ -17,7 +17,7 @@ export function readCursor(prefix: string, text: string): JsonRecord | undefined
   return isRecord(members) ? members : undefined
 }
 
-/** Leads to a match of the transcript search. */
+/** The cursor that leads to a match of the transcript search. */
 export interface SearchHitCursor {
   sessionId: string
   anchor: TranscriptAnchor
@@ -43,7 +43,7 @@ export function parseSearchHitCursor(text: string): SearchHitCursor | undefined 
 
 const directions = ['around', 'before', 'after'] as const
 
-/** A part of a transcript file: the one around an offset, or the one that ends or begins there. */
+/** Names a part of a transcript file: the one around an offset, or the one that ends or begins there. */
 export interface WindowPlace {
   fileId: number
   offset: number

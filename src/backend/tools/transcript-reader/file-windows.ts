@@ -13,14 +13,14 @@ export type LoadFileWindow = (
   sessionId: string,
   place: WindowPlace,
   options?: {
-    /** Reads the file whatever is known of it. */
+    /** Reads the file again, even when it is in the cache. */
     fresh?: boolean
-    /** The file as the caller knows it: a window of another one is read anew. */
+    /** The file as the caller knows it. When it is another one by now, the window is read anew. */
     identity?: TranscriptFileIdentity
   },
 ) => Promise<LoadedWindow>
 
-/** Parts of the files that agent programs keep of their conversations, each read once. */
+/** Caches parts of the files in which agent programs keep their conversations, so that each part is read once. */
 export function createFileWindowCache(
   search: Pick<TranscriptSearch, 'readFileWindow' | 'probeFileWindow'>,
 ): LoadFileWindow {
@@ -39,11 +39,11 @@ export function createFileWindowCache(
   }
 }
 
-/** A file that has only grown still has the same at the same place. */
+/** Whether a cached window is still right. A file that has only grown still has the same content at the same place. */
 const holds = ({ identity }: TranscriptFileWindow, now: TranscriptFileIdentity) =>
   now.size >= identity.size && now.headHash === identity.headHash
 
-/** Pages go on within the window, and behind its edges in the next one. */
+/** Makes the cursors of the pages in a window. They lead on within the window, and behind its edges to the next one. */
 export function fileWindowCursorMinters(
   sessionId: string,
   { place, window }: LoadedWindow,

@@ -7,12 +7,12 @@ export type ReadHistory = (
 ) => Promise<Pick<SessionHistoryPage, 'epoch' | 'lastSeq' | 'updates' | 'transcriptStatus' | 'transcriptTruncated'>>
 
 export interface CachedHistory {
-  /** Null when there is no log. */
+  /** Names the log; null when there is none. */
   epoch: string | null
   lastSeq: number
-  /** Oldest first. */
+  /** The log's entries, oldest first. */
   updates: readonly SequencedUpdate[]
-  /** The messages of these updates, by level of detail. */
+  /** The messages that these updates make, by level of detail. */
   projections: Map<DetailLevel, ProjectedMessage[]>
 }
 
@@ -22,7 +22,7 @@ export interface LoadedHistory {
   transcriptTruncated?: boolean
 }
 
-/** Remembers what was read of each session, and reads only what came since. */
+/** Remembers what was read of each session's log, and reads only what came since. */
 export function createHistoryCache(readHistory: ReadHistory): (sessionId: string) => Promise<LoadedHistory> {
   const entries = new Map<string, CachedHistory>()
 
@@ -53,7 +53,10 @@ const toHistory = ({ epoch, lastSeq, updates }: Answer): CachedHistory => ({
   projections: new Map(),
 })
 
-/** Undefined when the answer leaves a gap, and the whole log is to be read. */
+/**
+ * The known log with the entries of the answer added. Undefined when the answer leaves a gap, so that the whole log
+ * must be read.
+ */
 function goOnFrom(known: CachedHistory, answer: Answer): CachedHistory | undefined {
   const { updates, lastSeq } = answer
   const [first, last] = [updates[0], updates.at(-1)]

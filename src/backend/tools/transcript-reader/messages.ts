@@ -1,6 +1,6 @@
 import { ToolError } from '../tool-error.ts'
 
-/** How a message names a session. */
+/** How a message to an agent names a session. */
 export const sessionReference = (sessionId: string, label: string | undefined): string =>
   label ? `“${label}” (session:${sessionId})` : `session:${sessionId}`
 
@@ -57,7 +57,7 @@ export function transcriptUnavailableMessage(session: string, reason: Unavailabl
     : `Orvane knows session ${session} but could not locate the file holding its conversation, so there is nothing to read. Read it again only after it replies; if it has replied before, the file is gone and reading again will not bring it back.`
 }
 
-/** Says why there is nothing to read, where the history knows. */
+/** Throws the reason why there is nothing to read, when the history knows one. */
 export function assertReadable(session: string, transcriptStatus: string | undefined): void {
   if (transcriptStatus === undefined || transcriptStatus === 'ok') return
   const reason = transcriptStatus === 'unreadable' ? 'unreadable' : 'not-found'

@@ -9,13 +9,13 @@ import { toPermissionAttention, toolInputText } from '#backend/agents/sessions/t
 
 export type PlanToolCall = Extract<AcpSessionUpdate, { sessionUpdate: 'tool_call' }>
 
-/** Something that a chat's agent waits for, as its log tells it. */
+/** Something for which the agent of a chat waits, as the chat's log tells it. */
 export type PendingSessionRequest =
   | PermissionRequestUpdate
   | ElicitationRequestUpdate
   | { type: 'plan_review'; requestId: string; toolCall: PlanToolCall }
 
-/** What is still open at the end of these entries of a log, in the order in which it was first asked. */
+/** The requests that are still open at the end of these log entries, in the order in which they were first asked. */
 export function pendingSessionRequests(entries: readonly { update: SessionUpdate }[]): PendingSessionRequest[] {
   const open = new Map<string, PendingSessionRequest>()
   for (const { update } of entries) {
@@ -43,7 +43,7 @@ function followPlanReview(open: Map<string, PendingSessionRequest>, toolCall: Ac
   else if (toolCall.sessionUpdate === 'tool_call') open.set(requestId, { type: 'plan_review', requestId, toolCall })
 }
 
-/** What agents read of something that another agent waits for. */
+/** How agents are shown something for which another agent waits. */
 export type PendingRequestView =
   | PermissionAttention
   | { kind: 'permission'; title: string; command: string; requestId?: string }
@@ -95,9 +95,9 @@ const shortenOption = ({ label, description }: Record<string, unknown>) => ({
   ...(typeof description === 'string' && { description: clipText(description, maxOptionDescriptionLength) }),
 })
 
-/** Something that an agent program in a terminal waits for, as its hooks tell it. */
+/** Something for which an agent program in a terminal waits, as its hooks tell it. */
 export interface HookRequest {
-  /** `program`: it stands still, and says itself why. */
+  /** `program` means that the program stands still, and says itself why. */
   kind: 'program' | 'permission' | 'question' | 'plan' | (string & {})
   source?: 'acp' | 'hook'
   requestId?: string

@@ -7,18 +7,18 @@ export type DetailLevel = (typeof detailLevels)[number]
 
 /** A message of a conversation as agents read it. */
 export interface ProjectedMessage {
-  /** Its place in the conversation, from 1. */
+  /** The message's place in the conversation, counted from 1. */
   number: number
   role: 'user' | 'agent' | (string & {})
   text: string
-  /** Where in the log it begins. */
+  /** The log entry with which the message begins. */
   seq: number
-  /** Such as `2 of 5`, for a message that is too long for one page. */
+  /** Which part of a message this is, such as `2 of 5`, when the message is too long for one page. */
   part?: string
 }
 
 export interface PageMessage extends Omit<ProjectedMessage, 'seq'> {
-  /** Its text alone was too long for a page. */
+  /** Set when the message's text alone was too long for a page. */
   pageCut?: true
 }
 
@@ -28,7 +28,7 @@ export interface TranscriptPage {
   adapterName: string
   detail: DetailLevel
   total: number
-  /** The messages are those of one part of a transcript file. */
+  /** Set when the messages are only those of one part of a transcript file. */
   loadedWindowOnly?: boolean
   pending: PendingRequestView[]
   pendingOmitted?: number
@@ -50,13 +50,13 @@ interface PageInput {
   limit?: number
 }
 
-/** The message that a page begins with, and where it takes more from. */
+/** The message with which a page begins, and the direction in which it takes more. */
 export interface PageSeed {
   index: number
   grow: 'older' | 'newer' | 'around'
 }
 
-/** Make the cursors of the pages before and after one that ends at this message; null when there is none. */
+/** Make the cursors of the pages before and after a page that ends at this message. Null when there is no such page. */
 export interface CursorMinters {
   older: (index: number) => string | null
   newer?: (index: number) => string | null
@@ -64,10 +64,13 @@ export interface CursorMinters {
 
 /** Turns logs into messages, and messages into pages that fit into an agent's context. */
 export interface TranscriptPages {
-  /** Reads a session's id as agents write it. Undefined for what names no session. */
+  /** Reads a session's id as agents write it. Undefined when the argument names no session. */
   readSessionId(argument: string): string | undefined
   projectMessages(this: void, updates: readonly SequencedUpdate[], detail: DetailLevel): ProjectedMessage[]
-  /** The same messages, each so short that a page holds it whole. Only cursors that count messages lead from part to part. */
+  /**
+   * The same messages, with long ones split into parts that each fit on a page. Only cursors that count messages lead
+   * from part to part.
+   */
   splitLongMessages(messages: readonly ProjectedMessage[]): ProjectedMessage[]
   buildTranscriptPage(
     input: PageInput,
@@ -75,9 +78,12 @@ export interface TranscriptPages {
     seed: PageSeed,
     minters: CursorMinters,
   ): TranscriptPage
-  /** The cursors that `transcriptPageFromCursor` takes, for a log of so many messages. */
+  /** Makes the cursors that `transcriptPageFromCursor` takes, for a log of this many messages. */
   mintPageCursors(log: { sessionId: string; epoch: string; detail: DetailLevel; total: number }): CursorMinters
-  /** Fails with a `ToolError` for a cursor that doesn't lead into these messages. */
+  /**
+   * Makes the page to which a cursor leads. It fails with a `ToolError` when the cursor doesn't lead into these
+   * messages.
+   */
   transcriptPageFromCursor(
     input: PageInput & {
       epoch: string

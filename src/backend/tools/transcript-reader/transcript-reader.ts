@@ -21,7 +21,7 @@ import { acpPendingRequests, hookPendingRequest, type PendingRequestView } from 
 import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import type { DetailLevel, PageSeed, ProjectedMessage, TranscriptPage, TranscriptPages } from './transcript-pages.ts'
 
-/** Where a match of the search lies now. */
+/** Where a match of the search is to be found now. */
 export type StoredRowPlace =
   | { kind: 'placed'; seq: number; epoch: string }
   | { kind: 'gone' | 'running-unnamed' | 'unnamed' | 'out-of-step' }
@@ -43,7 +43,10 @@ export interface ReadPageOptions {
   detail?: DetailLevel
   cursor?: string
   limit?: number
-  /** A session that branched off sees only what was said before, unless it asks for the rest. */
+  /**
+   * Whether a session that branched off also sees what was said after that. Otherwise it sees only what was said
+   * before.
+   */
   beyondBranchPoint?: boolean
 }
 
@@ -53,7 +56,7 @@ export type TranscriptReadResult =
 
 /** Reads the conversations of other sessions for agents, page by page. */
 export interface TranscriptReader {
-  /** Fails with a `ToolError` that tells the agent what to do instead. */
+  /** Reads one page. It fails with a `ToolError` that tells the agent what to do instead. */
   readTranscriptPage(
     session: string,
     options: ReadPageOptions,
@@ -61,13 +64,13 @@ export interface TranscriptReader {
   ): Promise<TranscriptReadResult>
 }
 
-/** What the reading of one page goes by. */
+/** What is known while one page is read. */
 interface Request extends Required<Pick<ReadPageOptions, 'detail' | 'beyondBranchPoint'>> {
   sessionId: string
   label: string
   adapterName: string
   agentId: string
-  /** Names the session in messages. */
+  /** The name of the session in messages. */
   reference: string
   callerSessionId: string
   limit: number | undefined
@@ -75,7 +78,7 @@ interface Request extends Required<Pick<ReadPageOptions, 'detail' | 'beyondBranc
 
 interface LoadedMessages extends LoadedHistory {
   messages: readonly ProjectedMessage[]
-  /** The last entry that the caller may see. */
+  /** The last log entry that the caller may see. */
   branchPoint?: number
 }
 
@@ -226,7 +229,7 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
   }
 }
 
-/** The message that began last before this entry holds it. */
+/** The message that holds a log entry: the last one that began at it or before it. */
 const indexOfMessageAt = (messages: readonly ProjectedMessage[], seq: number): number =>
   messages.findLastIndex((message) => message.seq <= seq)
 

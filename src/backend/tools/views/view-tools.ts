@@ -28,7 +28,7 @@ export function createDashboardViewsPort(
 
 type ViewContent = Pick<DashboardView, 'type' | 'state'>
 
-/** The tabs of the dashboard, each a saved query. */
+/** The tools for the tabs of the dashboard, each of which is a saved query. */
 export function createViewTools(views: ReturnType<typeof createDashboardViewsPort>): ToolFamily {
   function read(view: ViewContent) {
     const sources = views.querySources()

@@ -13,7 +13,7 @@ const defaultEvents: PrWatchEvent[] = ['checks', 'merge-queue', 'mergeability', 
 
 const prArgument = z.string().optional().describe('Its url or number. Leave it out when there is only one.')
 
-/** With these an agent hears of its pull requests through its inbox, in place of polling their host. */
+/** The tools by which an agent hears of its pull requests through its inbox, instead of polling their host. */
 export function createWatchTools(prWatchPort: PrWatchPort): ToolFamily {
   async function findPullRequest(taskId: string, pr: string | undefined): Promise<WatchablePullRequest> {
     const select = () =>

@@ -1,7 +1,7 @@
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 
-/** A link as tools show it. */
+/** A link as the tools show it. */
 export interface LinkRow {
   url: string
   movedTo?: string
@@ -9,7 +9,7 @@ export interface LinkRow {
   title: string | null
   state?: string
   branch?: string
-  /** Its host has never been read. */
+  /** Set when the link's host has never been read. */
   unsynced?: true
 }
 

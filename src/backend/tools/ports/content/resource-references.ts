@@ -2,7 +2,7 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { parseToolId } from '#backend/tools/text/tool-ids.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
 
-/** `reference` is a link's address, or the typed id of a file, folder, note or worktree. */
+/** Finds a resource by its reference: the address of a link, or the typed id of a file, folder, note or worktree. */
 export function findResourceByReference(
   records: readonly TaskResourceRecord[],
   reference: string,

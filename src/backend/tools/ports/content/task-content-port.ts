@@ -18,18 +18,18 @@ export interface LinkUpdateAnswer {
   attached: LinkRow[]
   detached: string[]
   unchanged: string[]
-  /** Only when an address was refused. */
+  /** The addresses that were refused; absent when none was. */
   errors?: { url: string; error: string }[]
 }
 
-/** How agents change a task's files and links. It takes raw ids and answers typed ones. */
+/** How agents change the files and links of a task. It takes raw ids and answers typed ones. */
 export interface TaskContentPort {
   fileAttach(
     callerSessionId: string,
     taskId: string,
     request: { paths: readonly string[]; copy?: boolean },
   ): Promise<FileAttachAnswer>
-  /** A saved copy goes from the disk with its binding, which needs `approved`. */
+  /** Takes files off the task. The saved copy of a file is deleted from the disk with it, which needs `approved`. */
   fileDetach(taskId: string, fileIds: readonly string[], approved: boolean): Promise<string[]>
   fileFacts(taskId: string): { id: string; name: string; owned: boolean; missing: boolean }[]
   linkUpdate(

@@ -5,12 +5,12 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
 import type { FamilyPort } from '#backend/tools/family/family.ts'
 
-/** What the port through which agents create tasks and start sessions stands on. */
+/** The services on which the port stands through which agents create tasks and start sessions. */
 export interface CreationParts extends LaunchParts {
   agent: AgentSessionManager
   launching: Pick<AgentLaunching, 'accounts' | 'capabilities' | 'organisation'>
   family: Pick<FamilyPort, 'resolve'>
   listPresets: () => AgentPreset[]
-  /** The row by which tools show a session to the caller. */
+  /** The row by which the tools show a session to the caller. */
   describeSession: (callerSessionId: string, session: SessionRecord) => object
 }

@@ -11,7 +11,7 @@ export interface FirstPromptFiles {
   leftOut: { name: string; reason: 'missing' | 'over_limit' }[]
 }
 
-/** The copies that were saved for the task. */
+/** The files that were copied into the task, as the first prompt names them. */
 export function taskFilesForFirstPrompt(db: AppDatabase, taskId: string, logger: ScopedLogger): FirstPromptFiles {
   const files = db
     .getTaskFsResourceBindings(taskId)

@@ -17,21 +17,21 @@ export interface ModelPickRequest {
   modelId?: string
   effort?: string
   preset?: { name: string; overrides: LaunchOverrides }
-  /** What the starting session runs, where the new one is of the same agent. */
+  /** The model and effort of the starting session, when the new one is of the same agent. */
   starter?: LaunchOverrides
   defaultModelId: string | null
 }
 
 export type ModelPick =
-  /** `verifiable`: the refusal rests on a catalogue that is known. */
+  /** `verifiable` says that the refusal rests on a catalogue that is known. */
   | { kind: 'refused'; message: string; verifiable: boolean }
   | {
       kind: 'picked'
-      /** Chosen by the request or a preset. */
+      /** The model that the request or a preset chose. */
       modelId: string | null
       runningModelId: string | null
       effortId: string | null
-      /** The effort is fixed when the agent starts. */
+      /** Whether the effort is fixed when the agent starts. */
       effortAtLaunch: boolean
       launchCarriesEffort: boolean
       effort: Extract<EffortDecision, { kind: 'launch' }>

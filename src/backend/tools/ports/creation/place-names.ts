@@ -7,7 +7,7 @@ import { ambiguousName } from '#backend/tools/server/refusals.ts'
 import { typedId } from '#backend/tools/text/tool-ids.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
 
-/** Display names by repository id. */
+/** The display names of repositories, by repository id. */
 export type RepoNames = ReadonlyMap<string, string>
 
 export const readRepoNames = (db: Pick<AppDatabase, 'getRepos'>): RepoNames => repoDisplayNames(db.getRepos())
@@ -18,7 +18,7 @@ export const worktreePlaceName = (repoName: string, branch: string | null): stri
 export const plannedPlaceName = (repoName: string, branch: string | null): string =>
   `${branch ? `${repoName}@${branch}` : repoName} (planned)`
 
-/** The name that agents see, and may pass back. */
+/** The name by which agents see a place, and may pass it back. */
 export function placeName(place: TaskPlace, repoNames: RepoNames): string {
   if (place.kind === 'task-folder') return basename(place.path)
   if (place.kind === 'folder') return place.name || basename(place.path)
@@ -31,7 +31,7 @@ export const placeId = (place: BoundTaskPlace): string =>
     ? typedId('worktree', place.worktreeId)
     : typedId(place.kind === 'folder' ? 'folder' : 'repo', place.repoId)
 
-/** The task's place with this id, name or path; else its only place in a repository of this name. */
+/** The task's place with this id, name or path. Failing that, the task's only place in a repository of this name. */
 export function findPlace(
   db: AppDatabase,
   taskId: string,

@@ -20,23 +20,23 @@ import { chooseStartPlace, findPlace, placeName, readRepoNames, unknownPlace } f
 import { chooseAgent, type AgentRequest } from './start-choice.ts'
 
 export interface SessionStartRequest extends AgentRequest {
-  /** Without one, the caller's own task. */
+  /** The task in which the session starts; by default the caller's own. */
   taskId?: string | null
-  /** Without one, the task's prompt. */
+  /** The session's first prompt; by default the task's prompt. */
   prompt?: string
   name?: string
   role?: StartRole
   reason?: string
   /** The id, name or path of one of the task's places. */
   place?: string
-  /** A worktree that is made first. */
+  /** A worktree that is made first, for the session to work in. */
   newPlace?: { repoId: string; branchName?: string; baseBranch?: string }
-  /** False: the session is told nothing of the task, and gets none of its files. */
+  /** When false, the session is told nothing of the task, and gets none of its files. */
   taskContext?: boolean
-  /** What the person has approved. Never from an agent's arguments. */
+  /** The permission mode that the person has approved. It never comes from an agent's arguments. */
   modeApproved?: PermissionLevel
   taskApproved?: boolean
-  /** The mode that the person was told of. The starter's own may have grown since. */
+  /** The permission mode that the person was told of. That of the starting session may have grown since. */
   levelShown?: PermissionLevel
 }
 
@@ -44,7 +44,7 @@ export type SessionStartAnswer =
   | { kind: 'started'; sessionId: string; row: object }
   | {
       kind: 'needs-approval'
-      /** The mode that needs the person; null when only the task does. */
+      /** The mode that the person must approve; null when only the task needs approval. */
       mode: PermissionLevel | null
       outsideFamily: boolean
       task: Pick<TaskRecord, 'id' | 'status'>
@@ -56,14 +56,17 @@ export type SessionStartAnswer =
 interface PlaceToMake {
   repoId: string
   config: RepoConfig
-  /** It stands in the task's plan, so that another start may make it too. */
+  /** Set when the place stands in the task's plan, so that another start may make it too. */
   isPlanned?: true
 }
 
-/** A place that is there, or what makes it. */
+/** Where a session starts: a place that exists, or one that is yet to be made. */
 type StartPlace = { repoId: string; alsoGone?: string[] } & ({ home: SessionHome } | PlaceToMake)
 
-/** An agent that starts its like to do its work, as the next one then does, would fill the machine. */
+/**
+ * The most sessions that may start each other in a row. An agent that hands its work to one like itself, which then
+ * does the same, would fill the machine.
+ */
 const maxStartsInARow = 5
 const startsWindowMs = 60 * minuteMs
 
@@ -80,7 +83,7 @@ function refuseEndlessStarts({ db }: CreationParts, callerSessionId: string): vo
   )
 }
 
-/** Nothing is made or started before every refusal and every approval is settled. */
+/** Starts a session for an agent. Nothing is made or started before every refusal and every approval is settled. */
 export async function sessionStart(
   parts: CreationParts,
   callerSessionId: string,

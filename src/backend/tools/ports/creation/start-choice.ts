@@ -16,19 +16,19 @@ import { ToolError } from '#backend/tools/tool-error.ts'
 import type { CreationParts } from './creation-parts.ts'
 import { pickSessionModel, type ModelPickRequest } from './model-pick.ts'
 
-/** What is left out is as the starting session has it, where the agent is the same. */
+/** The choice of an agent. What is left out is taken from the starting session, when the agent is the same. */
 export interface AgentRequest {
   agentId?: string
   accountId?: string
   strategy?: SessionStrategy
-  /** Its id or its name. */
+  /** The preset's id or its name. */
   preset?: string
   modelId?: string
   effort?: string
   mode?: PermissionLevel
 }
 
-/** The agent, account, model and mode of a session that another one starts. Refusals are `ToolError`s. */
+/** Chooses the agent, account, model and mode of a session that another one starts. Refusals are `ToolError`s. */
 export async function chooseAgent(
   parts: CreationParts,
   caller: SessionMetadata,
@@ -126,7 +126,10 @@ function findPreset({ listPresets }: CreationParts, { preset: asked, agentId }: 
   )
 }
 
-/** What grants permissions comes from the decision on the mode alone, or a preset would be the way around it. */
+/**
+ * A preset's settings without those that grant permissions. Permissions come from the decision on the mode alone, or a
+ * preset would be the way around it.
+ */
 function withoutGrants(
   target: AgentAdapter,
   strategy: SessionStrategy,
@@ -142,7 +145,7 @@ function withoutGrants(
   }
 }
 
-/** The catalogue is read once more before a refusal: a model may have come since. */
+/** Chooses the model. Before a refusal the catalogue is read once more, since a model may have come since. */
 async function pickModel(
   { launching: { capabilities } }: CreationParts,
   accountId: string | null,

@@ -34,7 +34,7 @@ export interface TaskCreateRequest extends Omit<TaskCreationRequest, 'targets' |
   reason?: string
 }
 
-/** As the person was shown it. */
+/** A worktree to delete, with the loss that the person was shown and agreed to. */
 export interface ApprovedWorktree {
   worktreeId: string
   agreed: AgreedLoss
@@ -97,7 +97,10 @@ export function createTaskCreationPort(parts: CreationParts) {
       }
     },
 
-    /** What a clean-up would delete, and lose. A worktree stays that another task works in, or that the person made by hand. */
+    /**
+     * What a clean-up would delete, and what would be lost. It keeps worktrees in which another task works, and those
+     * that the person made by hand.
+     */
     async taskArchivePlan(taskId: string, withWorktrees: boolean) {
       const { name: taskName } = requireTask(db, taskId)
       const guards = withWorktrees ? await tasks.inspectTaskWorktrees(taskId) : []
@@ -113,7 +116,9 @@ export function createTaskCreationPort(parts: CreationParts) {
       return { taskName, worktrees }
     },
 
-    /** With `cleanup` every session of the task ends, the caller's too. Without it the caller goes on. */
+    /**
+     * Archives a task. With `cleanup` every session of the task ends, the caller's too; without it the caller goes on.
+     */
     async taskArchive(
       callerSessionId: string,
       taskId: string,
@@ -145,7 +150,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       return { id: typedId('task', taskId), name, status }
     },
 
-    /** Without archived tasks. */
+    /** The tasks that hold a worktree, without archived ones. */
     tasksHoldingWorktree: (worktreeId: string): string[] =>
       db.getTasksForWorktree(worktreeId).map(({ taskId }) => taskId),
 
@@ -162,7 +167,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       )
     },
 
-    /** The repository's id. */
+    /** Answers the repository's id of a place that the task plans. */
     resolvePlannedPlace(taskId: string, argument: string): string | undefined {
       const place = findPlace(db, taskId, argument, 'place')
       return place?.kind === 'planned' ? place.repoId : undefined
@@ -234,7 +239,7 @@ function toPlaceRow(place: BoundTaskPlace, repoNames: RepoNames) {
   return { ...head, planned: true, repoId: head.id, repoName: repoNames.get(repoId) ?? repoId, branch, path: null }
 }
 
-/** A branch that is not merged stays, so its commits are no loss. */
+/** What deleting a worktree would lose. A branch that is not merged is kept, so its commits are no loss. */
 function lossOf({ uncommittedFiles, unpushed }: WorktreeDeletionGuard): WorktreeLoss {
   if (unpushed.kind === 'unavailable') return { uncommittedFiles: null }
   return {

@@ -20,7 +20,10 @@ interface DiscoveryServices {
   agentAccounts: { list: { listKnown: (adapterId: string) => ListedAgentAccount[] } }
 }
 
-/** The agents that the caller may start. The one that is named comes with all that `session_start` can choose of it. */
+/**
+ * The agents that the caller may start. When the call names one, it comes with everything that `session_start` can
+ * choose of it.
+ */
 export async function agentList(
   services: DiscoveryServices,
   callerSessionId: string,

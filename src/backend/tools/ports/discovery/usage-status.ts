@@ -4,7 +4,7 @@ import { timeText } from '#backend/tools/text/time-text.ts'
 
 const freshForMs = 1_800_000
 const knownForMs = 86_400_000
-/** The account has no usage that could be read. */
+/** The errors that mean that an account has no usage that could be read. */
 const unsupportedCodes = new Set<UsageErrorCode>(['unsupported', 'host-unsupported', 'scope-limited'])
 
 export function usageExhaustionMarks(snapshot: UsageSnapshot, now: number) {
@@ -18,13 +18,13 @@ export function usageExhaustionMarks(snapshot: UsageSnapshot, now: number) {
   }
 }
 
-/** A limit whose reset is still to come holds however old its reading is. */
+/** Whether a reading still holds although it is old: that of a limit does, as long as its reset is still to come. */
 function outlastsItsAge(snapshot: UsageSnapshot, now: number): boolean {
   const { exhaustedUntil, premiumExhaustedUntil } = usageExhaustionMarks(snapshot, now)
   return (exhaustedUntil ?? premiumExhaustedUntil) !== undefined
 }
 
-/** How much of an account's plan is used, as agents are told. `entry` is absent for an agent without usage. */
+/** How much of an account's plan is used, as agents are told. `entry` is absent for an agent that reports no usage. */
 export function accountUsageStatus(
   entry: Pick<UsageResult, 'snapshot' | 'error'> | null | undefined,
   now: number,

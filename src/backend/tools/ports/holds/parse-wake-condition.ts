@@ -6,16 +6,19 @@ import { badArgument } from '#backend/tools/server/refusals.ts'
 import { parseToolId } from '#backend/tools/text/tool-ids.ts'
 import { describePullRequests, selectPullRequest } from './pull-request-reference.ts'
 
-/** The `until` argument of the task tools. */
+/** The `until` argument of the task tools, which says when a task is taken up again. */
 export interface WakeUntil {
   on: WakeCondition['on']
-  /** A pull request of the task, or `any`. */
+  /** A pull request of the task, or `any` of them. */
   pr?: string
   task?: string
   at?: string
 }
 
-/** `taskId` is the task that is to wait. Whether the condition can fire is the hold service's to say. */
+/**
+ * Reads a wake condition. `taskId` is the task that is to wait. Whether the condition can ever come true is for the
+ * hold service to say.
+ */
 export function parseWakeCondition(
   db: Pick<AppDatabase, 'listWatchablePrBindings'>,
   taskId: string,

@@ -7,14 +7,14 @@ import type { AgentLinkRefresher, LinkRefreshAnswer } from '../links/agent-link-
 
 export interface PrWatchPort {
   callerTaskId(sessionId: string): string | null
-  /** The task's pull requests that are open, or drafts. */
+  /** The task's pull requests that are open or drafts. */
   openPullRequests(taskId: string): WatchablePullRequest[]
-  /** Never fails. */
+  /** Reads the task's links again. It never fails. */
   refreshTaskLinks(taskId: string): Promise<LinkRefreshAnswer['status']>
   watch(sessionId: string, bindingId: string, events: readonly PrWatchEvent[]): Promise<WatchResult>
   stop(sessionId: string, bindingId: string): void
   watching(sessionId: string): WatchedPullRequest[]
-  /** News in its inbox starts a turn. */
+  /** Whether news in the session's inbox starts a turn. */
   wakesSession(sessionId: string): boolean
 }
 

@@ -16,8 +16,8 @@ function isNamedBy({ url, identifier }: WatchablePullRequest, reference: string)
 }
 
 /**
- * The one pull request that an agent names by its address, by `12`, `#12` or `owner/repo#12`; without a reference, the
- * only one. Several that fit are refused, with `things` as the word for them.
+ * The pull request that an agent names by its address, by `12`, `#12` or `owner/repo#12`. Without a reference, it is
+ * the only one. When several fit, the call is refused, with `things` as the word for them.
  */
 export function selectPullRequest<PullRequest extends WatchablePullRequest>(
   pullRequests: readonly PullRequest[],

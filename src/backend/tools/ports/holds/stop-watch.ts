@@ -2,7 +2,10 @@ import type { WatchedPullRequest } from '#common/tasks/pr-watch.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
 import { describePullRequests, selectPullRequest } from './pull-request-reference.ts'
 
-/** Ends the caller's watch of the pull request that `selector` names; without one, its only watch. */
+/**
+ * Ends the caller's watch of the pull request that `selector` names. Without a selector, it ends the caller's only
+ * watch.
+ */
 export function stopWatch(
   prWatchPort: { watching(sessionId: string): WatchedPullRequest[]; stop(sessionId: string, bindingId: string): void },
   sessionId: string,

@@ -6,7 +6,7 @@ export interface LinkRefreshAnswer {
   status: 'cooling-down' | 'pending' | 'failed' | 'skipped' | 'refreshed'
   changedLinks: number
   branchChanged: boolean
-  /** With `cooling-down` only. */
+  /** Present only with the status `cooling-down`. */
   retryAfterMs?: number
   message: string
 }

@@ -3,7 +3,7 @@ import type { PlannedPlace } from '#backend/storage/tables/planned-places.ts'
 import { typedId } from '#backend/tools/text/tool-ids.ts'
 import { plannedPlaceName, worktreePlaceName, type RepoNames } from '../creation/place-names.ts'
 
-/** Where messages send an agent that looks for a worktree. */
+/** The tool to which messages send an agent that looks for a worktree. */
 export const placeListing = 'task_get'
 
 export function toWorktreeRow(worktree: WorktreeResource, repoNames: RepoNames) {
@@ -23,7 +23,7 @@ export function toWorktreeRow(worktree: WorktreeResource, repoNames: RepoNames) 
   }
 }
 
-/** The worktrees and folders among a task's records, then the worktrees that it plans. */
+/** The rows of the worktrees and folders among a task's resources, followed by the worktrees that it plans. */
 export function toPlaceRows(
   records: readonly TaskResourceRecord[],
   planned: readonly PlannedPlace[],

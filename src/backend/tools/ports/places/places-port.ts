@@ -168,7 +168,7 @@ export function createPlacesPort({ launchParts: parts, lib, discovery, listTaskR
       return { kind: 'ok' as const, branch, mergeTarget, ...outcome, ...(effective !== undefined && { effective }) }
     },
 
-    /** A worktree of the caller's task that can be worked in now. */
+    /** Finds the worktree of the caller's task that an argument names. It must be one in which work can begin now. */
     resolvePlaceArg(callerSessionId: string, argument: string): { worktreeId: string; path: string; name: string } {
       const taskId = db.getSessionMetadata(callerSessionId)?.taskId
       if (!taskId) throw notAttached()

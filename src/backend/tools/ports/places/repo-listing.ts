@@ -60,7 +60,7 @@ export function createRepoListing(db: AppDatabase) {
   }
 
   return {
-    /** Every row that matches, repositories first. */
+    /** Every repository and folder that matches, repositories first. */
     repoList(callerSessionId: string, { query = '', detail }: { query?: string; detail: 'short' | 'full' }) {
       const terms = searchTerms(query)
       const inTask = locationIdsOfTask(callerSessionId)
@@ -76,7 +76,7 @@ export function createRepoListing(db: AppDatabase) {
       return { ...toRow(repo, locationIdsOfTask(callerSessionId), 'full'), syncMethod, syncPush }
     },
 
-    /** By id, path, name or alias. `kind` is also the name of the argument. */
+    /** Finds a repository or folder by its id, path, name or alias. `kind` is also the name of the argument. */
     resolveLocation(argument: string, kind: LocationKind): { id: string } {
       const text = argument.trim()
       const locations = listLocations().filter((location) => location.kind === kind)

@@ -15,7 +15,7 @@ export interface DeletionRead {
   branch: string | null
   headSha: string | null
   loss: WorktreeRemovalImpact
-  /** The branch is merged into the worktree's base. */
+  /** Whether the branch is merged into the worktree's base. */
   merged: boolean
   guard: WorktreeDeletionGuard
 }
@@ -25,7 +25,9 @@ export type WorktreeDeletion = { kind: 'deleted'; row: object } | { kind: 'kept'
 export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
   const { db, git, pullRequests } = parts
   return {
-    /** Null when the worktree, its repository or its folder is gone. */
+    /**
+     * What is known of a worktree before it is deleted. Null when the worktree, its repository or its folder is gone.
+     */
     async worktreeDeletionRead(
       worktreeId: string,
       taskId: string,
@@ -46,7 +48,10 @@ export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
       return { branch, headSha, loss, merged, guard }
     },
 
-    /** Acts for a task of `family`. Without `confirmed`, a worktree with work of its own is kept. */
+    /**
+     * Deletes a worktree on behalf of a task of `family`. Without `confirmed`, a worktree is kept when work in it would
+     * be lost.
+     */
     async worktreeDelete(
       {
         worktreeId,

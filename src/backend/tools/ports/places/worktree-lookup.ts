@@ -7,7 +7,10 @@ import { typedId } from '#backend/tools/text/tool-ids.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
 import { readRepoNames, worktreePlaceName } from '../creation/place-names.ts'
 
-/** Among all worktrees that Orvane knows, by place name or path. One that the task doesn't hold yet goes first. */
+/**
+ * Finds a worktree among all that Orvane knows, by its place name or path. A worktree that the task doesn't hold yet is
+ * preferred.
+ */
 export function lookUpWorktree(db: AppDatabase, taskId: string, argument: string): string {
   const text = argument.trim()
   // Windows' rule takes a leading slash too.

@@ -21,7 +21,10 @@ type RowSource = Pick<SessionRecord | SessionMetadata, 'id' | 'adapterId' | 'acc
 
 export type SessionRowContext = ReturnType<typeof buildSessionRowContext>
 
-/** What the rows of one answer share. Names are looked up for the rows alone, since a page holds few of the tasks. */
+/**
+ * Gathers what the session rows of one answer share. Names are looked up only for these rows, since a page holds few of
+ * the tasks.
+ */
 export function buildSessionRowContext(
   db: AppDatabase,
   adapters: ReadonlyMap<string, AgentAdapter>,
@@ -70,7 +73,7 @@ export function buildSessionRowContext(
   }
 }
 
-/** By session that waits for the reset of a usage limit. */
+/** Until when sessions wait for the reset of a usage limit, by session id. */
 export function readLimitHolds(db: AppDatabase) {
   const ownOnly = db.listSessionsHeldOnlyByLimitContinue()
   return new Map([
@@ -83,7 +86,10 @@ export function readLimitHolds(db: AppDatabase) {
   ])
 }
 
-/** `continues`: no prompt waits, only Orvane's own word to go on after the reset. */
+/**
+ * The wait of one session. `continues` says that no prompt waits, and that Orvane only tells the agent to go on after
+ * the reset.
+ */
 const holdOf = (releaseAt: number | null | undefined, continues: boolean) => ({
   until: timeText(releaseAt) ?? 'unknown',
   ...(continues && { continues }),

@@ -11,7 +11,7 @@ export type ActionEditOutcome =
   | { status: 'changed' | 'unchanged'; id: string; title: string }
   | { status: 'refused'; reason: string }
 
-/** The saved prompts, of which agents change the text alone. */
+/** The person's saved prompts. Agents can change their text, and nothing else. */
 export interface ActionsToolsPort {
   list(): PromptPreset[]
   check(edit: ActionPromptEdit): ActionEditOutcome

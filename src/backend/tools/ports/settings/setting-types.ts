@@ -1,6 +1,6 @@
 import type { SettingValueType } from '#contract/settings/definitions.ts'
 
-/** What an agent reads of the values that a setting accepts. */
+/** Describes to an agent the values that a setting accepts. */
 export function describeSettingValueType(type: SettingValueType): string {
   switch (type.kind) {
     case 'boolean':

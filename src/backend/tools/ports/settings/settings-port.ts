@@ -22,7 +22,9 @@ export type SettingRefusal =
 
 interface SettingAddress {
   id: string
-  /** Set when the value lies on the device of the window that the person asks from, which alone can read it. */
+  /**
+   * Set when the value is stored on the device of the window from which the person asks. Only that window can read it.
+   */
   savedOn?: 'this device'
   url: string
 }
@@ -44,7 +46,7 @@ export type SettingWrite =
   | (SettingAddress & { status: 'changed'; from: unknown; to: unknown; followUp?: SettingFollowUpResult })
 
 export interface SettingsToolsPort {
-  /** The entries that hold the most words of the query, best first; all of them for an empty one. */
+  /** The entries that hold the most words of the query, best first. An empty query finds all of them. */
   search(query: string): object[]
   findId(id: string): string | undefined
   checkChange(callerSessionId: string, id: string, value: unknown): SettingCheck
@@ -68,7 +70,7 @@ interface SettingsPortParts {
 
 export const settingLink = (id: string): string => `orvane://settings/${id}`
 
-/** As the person is shown it. */
+/** The value as the person is shown it. */
 export function settingValueText(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'on' : 'off'
   if (value == null) return 'default'
@@ -82,7 +84,7 @@ export function createSettingsToolsPort(parts: SettingsPortParts): SettingsTools
       ({ id }) => !isUnreadSetting(id),
     )
 
-  /** Null when whoever reads the setting brings its default. */
+  /** The value in force. Null when nothing is stored and the code that reads the setting brings its own default. */
   function valueInForce({ key, type, defaultValue, followUp }: SettingDefinition): unknown {
     if (followUp === 'notification-matrix') return notificationSwitchInForce(key, (each) => db.getSettingParsed(each))
     const stored = isPlainTextSetting(key) ? db.getSetting(key) : db.getSettingParsed(key)

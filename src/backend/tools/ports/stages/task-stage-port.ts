@@ -37,7 +37,7 @@ export function describeWake(wake: WakeCondition): HoldCondition {
 export type TaskStagePort = ReturnType<typeof createTaskStagePort>
 
 export function createTaskStagePort({ db, holds, taskStages, tasks }: StageServices) {
-  /** `stage` is the one below any hold. */
+  /** Reads how far a task is. `stage` is the one that it has below any hold. */
   function readStage(taskId: string) {
     const [record, hold] = [db.getTaskStage(taskId), db.getTaskHold(taskId)]
     return {
@@ -52,7 +52,10 @@ export function createTaskStagePort({ db, holds, taskStages, tasks }: StageServi
   return {
     readStage,
 
-    /** Reads the pull requests again first: the stored checks may be from before the agent's last push. */
+    /**
+     * Checks whether a task can wait for this. It reads the pull requests again first, since the stored checks may be
+     * from before the agent's last push.
+     */
     async checkHoldWake(taskId: string, wake: WakeCondition): Promise<void> {
       await holds.refreshEvidence(taskId, wake)
       try {
@@ -63,7 +66,10 @@ export function createTaskStagePort({ db, holds, taskStages, tasks }: StageServi
       }
     },
 
-    /** Answers the fields that changed. A new stage takes the task up again, unless the same update sets it aside. */
+    /**
+     * Changes a task, and answers the fields that changed. A new stage takes the task up again, unless the same update
+     * sets it aside.
+     */
     async taskUpdate(
       sessionId: string,
       taskId: string,

@@ -37,7 +37,7 @@ export type RunResolution = { kind: 'found'; target: RunTarget } | { kind: 'no-p
 
 export type RunStart =
   | { kind: 'started' | 'already-running' | 'still-stopping'; terminalId: string; name: string }
-  /** The command, as it was asked for, is no longer on the task. */
+  /** The command that was asked for is no longer on the task. */
   | { kind: 'gone' }
 
 export type TerminalToolsPort = ReturnType<typeof createTerminalToolsPort>
@@ -54,7 +54,10 @@ export function createTerminalToolsPort({
 }: TerminalServices) {
   const callerTask = (requester: string) => db.getSessionMetadata(requester)?.taskId ?? null
 
-  /** What terminals show is often secret: an agent sees those of its family, and only the person's assistant all tasks'. */
+  /**
+   * Whether a session may see a task's terminals. What they show is often secret, so an agent sees those of its family,
+   * and only the person's assistant sees those of all tasks.
+   */
   const maySee = (requester: string, taskId: string) =>
     db.getSessionMetadata(requester)?.scope === 'panel' || family.resolve(requester).taskIds.has(taskId)
 
@@ -102,7 +105,7 @@ export function createTerminalToolsPort({
     read: (...asked: Parameters<TerminalService['readTerminalLines']>) => terminal.readTerminalLines(...asked),
     wait: (...asked: Parameters<TerminalService['waitForTerminal']>) => terminal.waitForTerminal(...asked),
 
-    /** `runCommand` is an id or a name. Without a place, the one that the requester works in goes first. */
+    /** Finds a Run command by its id or name. Without a place, the one in which the requester works is preferred. */
     resolveRun(requester: string, { runCommand, place }: { runCommand: string; place?: string }): RunResolution {
       const { taskId, worktreeId: ownWorktreeId } = db.getSessionMetadata(requester) ?? {}
       if (!taskId) throw notAttached()
