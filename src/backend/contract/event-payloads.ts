@@ -42,7 +42,7 @@ import type { TerminalRecord } from '#common/terminal/records.ts'
 import type { TerminalOutputFrame } from '#common/terminal/views.ts'
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 
-/** What a read of the providers warned of. */
+/** The warnings from a read of the providers. */
 interface Warned {
   warnings: readonly ProviderWarning[]
 }
@@ -58,7 +58,7 @@ interface PullRequestCoordinate {
 
 interface GitHubIssueWritten extends Partial<PullRequestCoordinate> {
   nodeId: string
-  /** The node known before, when the write found another. */
+  /** The id of the issue that was known before, when the write found another one. */
   expectedNodeId?: string
   deleted?: boolean
   previous?: PullRequestCoordinate
@@ -90,7 +90,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'task-context-pending-changed': { taskId: string }
   'task-start-failures-changed': { taskId: string }
   'task-resources-changed': { taskId: string }
-  /** `failure`: why the model names no task, told once until it is another one. */
+  /** `failure` says why the model suggested no name. It is told once, until the reason changes. */
   'task-name-generating': { taskId: string; active: boolean; failure?: string }
   'task-cleanup-failed': { taskName: string; failures: readonly CleanupFailure[] }
   'worktree-moved': MovedWorktree
@@ -160,12 +160,12 @@ export interface BackendEventPayloads extends SessionEventPayloads {
     controlViewId: string | null
   }
   'terminal-state-changed': TerminalRecord
-  /** All of them. */
+  /** All terminals, not only those that changed. */
   'terminals-changed': readonly ListedTerminal[]
   'terminal-reveal-requested': { taskId: string; terminalId: string }
   'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number | null }
   'terminal-program-status-changed': { terminalId: string; summary: ProgramStatusSummary; version: number }
-  /** Null: the shell waits for a command. */
+  /** `foreground` is null while the shell waits for a command. */
   'terminal-foreground-changed': { terminalId: string; foreground: string | null; version: number }
   'agent-install-started': { adapterId: string; methodId: string }
   'agent-install-output': { adapterId: string; chunk: string }
@@ -202,9 +202,9 @@ export interface BackendEventPayloads extends SessionEventPayloads {
     exists: boolean
     sizeBytes: number
     mtimeMs: number
-    /** Null when no agent session wrote the file. */
+    /** The session that wrote the file; null when no agent session did. */
     changedBySessionId: string | null
-    /** A `git-changed` was announced for the same write. */
+    /** Whether a `git-changed` was announced for the same write. */
     gitAnnounced: boolean
   }
   'user-themes-changed': Signal

@@ -3,32 +3,35 @@ import type { BackendEventPayloads } from './event-payloads.ts'
 export type { BackendEventPayloads } from './event-payloads.ts'
 
 /**
- * `state` can be read again, `control` is a one-shot fact or request that no read gives again, and the other two are
- * streams with a numbering of their own.
+ * The class of an event. `state` can be read again, `control` is a one-time fact or request that no read gives again,
+ * and the other two are streams with a numbering of their own.
  */
 export type EventClass = 'state' | 'control' | 'terminal-output' | 'session-stream'
 
-/** From weakest to strongest: what is in use, only what last answered empty, everything. */
+/**
+ * Which cached reads are repeated, from the fewest to the most: those in use, those whose last answer was empty, or
+ * all.
+ */
 export type RecoveryOperation = 'refetch-active' | 'refetch-refused' | 'refetch-all'
 
-/** One family of the pages' cached reads that a client reads again after it missed an event. */
+/** One family of the pages' cached reads, which a client reads again after it missed an event. */
 export interface RecoveryStep<Family extends string = string> {
   queryKey: Family
   operation: RecoveryOperation
 }
 
-/** How a client gets back in step without recovery steps. */
+/** How a client catches up when the event has no recovery steps. */
 export type EventRecovery = 'settings' | 'self-healing' | 'terminal-list' | 'host-themes'
 
 interface DeliveryRules {
-  /** A client gets the event only after all terminal output that was queued for it before. */
+  /** Whether a client gets the event only after all terminal output that was queued for it before. */
   orderedAfterTerminalOutput: boolean
   recoverBy?: EventRecovery
-  /** `settings-readers`: only the clients that may call `app.getSettings`. */
+  /** `settings-readers` are the clients that may call `app.getSettings`. */
   forAudience?: 'settings-readers'
-  /** Travels over the desktop send channel only, never to a WebSocket client. */
+  /** Set when the event travels over the desktop's send channel only, never to a WebSocket client. */
   ipcOnly?: true
-  /** Goes to the owner's clients only. */
+  /** Set when the event goes to the owner's clients only. */
   ownerOnly?: true
   /** Why the entry is classified as it is; for maintainers, never sent or shown. */
   why: string
@@ -36,7 +39,7 @@ interface DeliveryRules {
 
 export interface StateEventSpec<Family extends string = string> extends DeliveryRules {
   class: 'state'
-  /** False: must be delivered. Otherwise a slow client may lose it and runs these steps. */
+  /** False when the event must be delivered. Otherwise a slow client may miss it, and runs these steps. */
   droppable: false | { recovery: readonly RecoveryStep<Family>[] }
 }
 
@@ -48,7 +51,9 @@ export type EventSpec = StateEventSpec | OtherEventSpec
 
 type Rules = Partial<Omit<DeliveryRules, 'why'>>
 
-/** `whole` families are read again whether in use or not, `refused` ones only where the last answer was empty. */
+/**
+ * The families to read again: `whole` ones whether in use or not, `refused` ones only where the last answer was empty.
+ */
 interface Recovery<Family extends string> {
   whole?: readonly Family[]
   active?: readonly Family[]
@@ -445,8 +450,8 @@ export const eventNames = Object.keys(EventCatalog) as readonly EventName[]
 export const isEventName = (name: string): name is EventName => Object.hasOwn(EventCatalog, name)
 
 /**
- * The families that some recovery step names; the pages' registry of cached reads has each of them. `string` stands for
- * those of events that need none.
+ * The families that some recovery step names. The pages' registry of cached reads has each of them. `string` stands for
+ * the families of events that need none.
  */
 export type RecoveryFamily = {
   [Name in EventName]: (typeof EventCatalog)[Name] extends StateEventSpec<infer Family>

@@ -66,7 +66,10 @@ export const isUsageEventName = (name: unknown): name is UsageEventName => names
 
 const longestList = 50
 
-/** What may leave the machine of the fields that a page sent: plain values, short lists of them and sets of timings. */
+/**
+ * Reduces the fields that a page sent to what may leave the machine: plain values, short lists of them and sets of
+ * timings.
+ */
 export function cleanUsageData(data: unknown): UsageEventData {
   if (!isRecord(data)) return {}
   const fields = Object.entries(data).filter((field): field is [string, UsageEventData[string]] =>

@@ -1,6 +1,6 @@
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 
-/** The actions of a producer from the first to the last number were applied. */
+/** Says that the actions of a producer were applied, from the first to the last number. */
 export type AckRange = [producerId: string, firstSeq: number, lastSeq: number]
 
 /** The outcome of an action that was not simply applied. */
@@ -12,9 +12,9 @@ export type ActionAnswer = { producerId: string; seq: number } & (
 /** Acknowledges applied terminal actions in ranges, so that a burst of keystrokes costs one message. */
 export interface AckBatcher<Client> {
   applied(client: Client, producerId: string, seq: number): void
-  /** Sent at once, behind the acknowledgements that wait. */
+  /** Sends an answer at once, behind the acknowledgements that wait. */
   answer(client: Client, answer: ActionAnswer): void
-  /** Answers the ranges that wait and forgets them; for a message that can carry them along. */
+  /** Answers the waiting ranges and forgets them, for a message that can carry them along. */
   take(client: Client): AckRange[]
   drop(client: Client): void
   dispose(): void

@@ -11,35 +11,40 @@ import type {
 type Hear<Told> = (listener: (told: Told) => void) => () => void
 
 /**
- * The browser behind the tabs that agents and people use. A window names its tabs, and they go with its document. `id` is
- * a tab's.
+ * The browser behind the tabs that agents and people use. A window chooses the ids of its tabs, and the tabs are closed
+ * with its document. In all members, `id` is the id of a tab.
  */
 export interface HostAgentBrowser {
-  /** Answers the content id of a new page, which shows nothing yet. The pages of a profile share their sign-ins, and no others. */
+  /**
+   * Opens a page that shows nothing yet, and answers its content id. The pages of a profile share their sign-ins with
+   * each other, and with no other page.
+   */
   openPage(profile: string): Promise<string>
-  /** True when the tab has that page now. */
+  /** Gives the tab that page. Answers whether the tab has it now. */
   attach(id: string, contentId: string): Promise<boolean>
-  /** Its page closes. */
+  /** Takes the page from the tab and closes it. */
   detach(id: string): Promise<void>
-  /** For agents: performs a page operation and answers a tool answer. */
+  /** Performs a page operation for an agent, and answers a tool answer. */
   run(id: string, operation: unknown): Promise<unknown>
-  /** For the person, who waits for no agent. */
+  /** Takes the page elsewhere for the person, or loads or stops it, without waiting for any agent. */
   go(id: string, move: PageMove): Promise<void>
-  /** From now on frames of that size come, each after the one before was taken. Null ends it. */
+  /** From now on frames of this size are sent, each after the one before was taken. Null ends it. */
   show(id: string, size: PageSize | null): Promise<void>
   takeFrame(id: string): Promise<void>
   input(id: string, input: PageInput): Promise<void>
-  /** What the page asks in its state. */
+  /** Answers what the page asks in its state. */
   answer(id: string, answer: PageAnswer): Promise<void>
-  /** The element that the person clicks next; nothing when picking is over without one. Agents wait meanwhile. */
+  /**
+   * Answers the element that the person clicks next, or nothing when picking ends without one. Agents wait meanwhile.
+   */
   pick(id: string): Promise<PickedElement | undefined>
   stopPicking(id: string): Promise<void>
-  /** The text that is selected in the page. */
+  /** Answers the text that is selected in the page. */
   readSelection(id: string): Promise<string>
   onPageChanged: Hear<ToldPage>
   onPageClosed: Hear<ClosedPage>
   onFrame: Hear<{ id: string; frame: PageFrame }>
-  /** A page has opened another, which waits for a tab. */
+  /** Called when a page has opened another one, which waits for a tab. */
   onPageOpened: Hear<{ openerId: string; contentId: string; url: string }>
 }
 
@@ -50,6 +55,6 @@ export interface ToldPage {
 
 export interface ClosedPage {
   id: string
-  /** The page's browser has ended, and every page with it. */
+  /** Whether the page's whole browser has ended, and every page with it. */
   isBrowserGone: boolean
 }

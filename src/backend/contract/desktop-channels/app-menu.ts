@@ -1,4 +1,4 @@
-/** The application's menu as a page draws it. What an item does stays in the main process. */
+/** An item of the application's menu, as a page draws it. What the item does stays in the main process. */
 export type AppMenuItem =
   | { type: 'separator' }
   /** `combo` is written as in the hotkey catalogue: `Mod+Shift+P`. */

@@ -1,9 +1,9 @@
 import { isOffered, requestMethods } from '#contract/requests/calls.ts'
 
 export interface DesktopChannelSpec {
-  /** `local-only`: only for windows that show a page of this computer's own back end. */
+  /** `local-only` channels are only for windows that show a page of this computer's own back end. */
   access: 'open' | 'local-only'
-  /** Answered while the page stands still. */
+  /** Set when the page stands still until the answer is there. */
   sync?: true
   /** What a page of another computer gets from a local-only channel instead of a refusal. */
   fallback?: unknown
@@ -160,7 +160,7 @@ const nativeChannels = {
 
 /**
  * Every channel on which a page may call the main process. Requests to the back end are among them, by their dotted
- * names: the page of another computer makes them to its own server, and never to ours.
+ * names. The page of another computer makes those to its own server, and never to ours.
  */
 export const desktopChannels: DesktopChannelTable = {
   ...Object.fromEntries(
@@ -179,7 +179,7 @@ export class ChannelRefusedError extends Error {
   }
 }
 
-/** Answers the page of another computer on a local-only channel. */
+/** Answers the page of another computer that calls on a local-only channel. */
 export function answerRemotePage(channel: string, spec: DesktopChannelSpec): unknown {
   if ('fallback' in spec) return spec.fallback
   throw new ChannelRefusedError(channel)

@@ -9,12 +9,15 @@ export interface ClipboardFile {
 
 export interface ClipboardFileSelection {
   files: ClipboardFile[]
-  /** Names of those that were left out. */
+  /** The names of the files that were too large, and were left out. */
   tooLarge: string[]
   tooLargeLimitBytes?: number
 }
 
-/** The files that the person has copied, or an image as if it were one. Each answers nothing when there are none. */
+/**
+ * The files that the person has copied, or a copied image as if it were a file. Each method answers nothing when there
+ * are none.
+ */
 export interface HostClipboard {
   readFileSelection?(options?: { paths: boolean }): Promise<ClipboardFileSelection | undefined>
   readFiles?(): Promise<readonly ClipboardFile[] | undefined>

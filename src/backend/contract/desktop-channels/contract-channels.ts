@@ -9,8 +9,8 @@ import type { ChannelHandler, ChannelPage, IsRemote, ShellChannels } from './she
 export type ChannelHandlerMap<Page> = Readonly<Record<string, ChannelHandler<Page> | undefined>>
 
 /**
- * Answers pages on the channels of these maps, each with the access that the channel table gives it. Answers a function
- * that takes all of them away.
+ * Answers pages on the channels of these maps, each with the access that the channel table gives it. It answers a
+ * function that removes all of them.
  */
 export function registerContractChannels<Page extends ChannelPage>(
   channels: ShellChannels<Page>,
@@ -43,7 +43,7 @@ function forLocalPages<Page extends ChannelPage>(
   return (sender, ...args) => (isRemote(sender.window) ? answerRemotePage(channel, spec) : handler(sender, ...args))
 }
 
-/** A page that stands still gets an answer in any case. */
+/** Runs a handler and answers in any case, since the page stands still until then. */
 function attempt(answer: () => unknown): unknown {
   try {
     return answer()

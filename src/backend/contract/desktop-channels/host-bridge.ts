@@ -14,7 +14,7 @@ import type { HostProfilesBridge } from './profiles.ts'
  * machine lacks what it needs, or the page is newer than the application that shows it.
  */
 export interface HostBridge extends InstanceFlags {
-  /** `remote`: the window shows another machine's page. */
+  /** `remote` when the window shows another machine's page. */
   bindingKind?: 'local' | 'remote'
   window?: HostWindow
   remote?: HostRemote
@@ -24,18 +24,23 @@ export interface HostBridge extends InstanceFlags {
   appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
   dialog?: HostDialogs
   clipboard?: HostClipboard
-  /** Files that the person chose, dropped or pasted in this page; no other. */
+  /** Reads files that the person chose, dropped or pasted in this page, and no others. */
   local?: { readFile?(path: string): Promise<LocalFile> }
   files?: HostFiles
   notifications?: HostNotifications
   themes?: HostThemes
-  /** What belongs to this device, whichever machine's back end the window shows. Values are JSON text. */
+  /**
+   * The preferences that belong to this device, whichever machine's back end the window shows. Values are JSON text.
+   */
   preferences?: {
     getAll(): Promise<readonly StoredText[]>
     set(key: string, value: string): Promise<void>
     /** Brings the default back. */
     clear?(key: string): Promise<void>
-    /** In whichever window. Only pages of other machines hear it: their own settings are those of the device. */
+    /**
+     * Called when a preference was changed in any window. Only pages of other machines are told: the settings of this
+     * machine's own pages are those of the device.
+     */
     onChanged?: Subscribe
   }
   /** What this computer has already shown to newcomers. Values are JSON text. */
@@ -43,7 +48,7 @@ export interface HostBridge extends InstanceFlags {
     getSettings?(): Promise<readonly StoredText[]>
     setSetting?(key: string, value: string): Promise<void>
   }
-  /** Programs of this computer, for the files of the machine that the window shows. */
+  /** Opens the files of the machine that the window shows in programs of this computer. */
   shell?: HostLocalShell
   logs?: {
     showLocal?(): Promise<void>
@@ -52,7 +57,7 @@ export interface HostBridge extends InstanceFlags {
   updater?: HostUpdater
   voiceRuntime?: HostVoiceRuntime
   microphone?: HostMicrophone
-  /** Whole, or missing. Never there for the page of another machine. */
+  /** Either all of it is there, or the member is missing. The page of another machine never has it. */
   agentBrowser?: HostAgentBrowser
 }
 
@@ -61,13 +66,13 @@ export interface ShellCapabilities {
   editor: boolean
   fileManager: boolean
   terminal: boolean
-  /** Show a file where it lies. */
+  /** Whether it can show a file in its folder. */
   reveal: boolean
 }
 
 export interface HostLocalShell {
   capabilities(): Promise<ShellCapabilities>
-  /** The editors that reach the machine's files. */
+  /** The editors that can open the machine's files. */
   getInstalledEditors(): Promise<readonly InstalledEditor[]>
   openInEditor(editorId: string, path: string, position?: EditorPosition): Promise<void>
   openInTerminal(path: string): Promise<void>
@@ -78,14 +83,14 @@ export interface HostLocalShell {
 export interface HostProtocol {
   /** Hands a link to the desktop, which picks the window. */
   openLink?(url: string): Promise<unknown>
-  /** The same from a window that shows another machine: the link is followed by a window of this one. */
+  /** Hands over a link from a window that shows another machine, to be followed in a window of this computer. */
   openOnThisComputer?: (url: string) => Promise<unknown>
   /**
-   * Hands a route of a task's page to a window that shows that task already. `link` names the task, or a session of it.
+   * Hands a route of a task's page to a window that already shows that task. `link` names the task, or a session of it.
    * Answers whether there was such a window.
    */
   openInWindowShowingTask?(link: string, route: string): Promise<boolean>
-  /** Answers the links that came before this page listened. From then on it hears the others. */
+  /** Answers the links that came before this page listened. From then on, the page hears of new ones. */
   declareDeepLinks?(): Promise<readonly string[]>
   onOpenLink?: Subscribe<[url: string]>
 }
@@ -97,50 +102,58 @@ export interface StoredText {
 
 export type SaveOutcome = 'saved' | 'canceled'
 
-/** Answers how to stop listening. */
+/** Adds a listener, and answers a function that removes it. */
 type Subscribe<Args extends unknown[] = []> = (listener: (...args: Args) => void) => () => void
 
 export interface HostWindow {
   getThemeBoot?(): ThemeBoot | undefined
   getSystemDark?(): boolean
   onSystemDarkChanged?: Subscribe<[isDark: boolean]>
-  /** The same object until something in it changes. */
+  /** Answers the same object until something in it changes. */
   getState?(): WindowState
   onStateChanged?: Subscribe
   onFocused?: Subscribe
-  /** A target that came shortly before the first listener is still heard. */
+  /**
+   * Called when the window shall show something. A target that came shortly before the first listener is still
+   * delivered.
+   */
   onShowTarget?: Subscribe<[target: ShownTarget]>
-  /** The person wants to close a window with unsaved work. While nobody listens, the desktop asks by itself. */
+  /**
+   * Called when the person wants to close a window with unsaved work. While nobody listens, the desktop asks by itself.
+   */
   onCloseRequest?: Subscribe<[request: { requestId: number }]>
   answerCloseRequest?(requestId: number, close: boolean): void
   onHealthRequest?: Subscribe<[request: HealthRequest]>
   answerHealthRequest?(answer: { nonce: string; healthy: boolean }): void
-  /** Like the person's own close: whoever holds the window is asked. */
+  /** Closes the window as the person would: whoever holds the window is asked. */
   close?(): void
-  /** The page's commands of the application's menu that can run now. */
+  /** Reports which of the page's commands in the application's menu can run now. */
   reportAvailableCommands?(commands: readonly string[]): void
-  /** What the page shows now. The window is named after it. */
+  /** Reports what the page shows now. The window is named after it. */
   reportContext?(context: WindowContext | null): void
-  /** Main windows say what waits on the machine that they show, for the tray and the badge. It is forgotten with the window. */
+  /**
+   * Main windows report what waits on the machine that they show, for the tray and the badge. The report is forgotten
+   * with the window.
+   */
   reportNeedsYou?(report: NeedsYouReport): void
-  /** Only of another machine: the main process knows the sessions of its own. */
+  /** Reports the sessions of another machine. The main process knows those of its own. */
   reportSessionBuckets?(buckets: SessionBuckets): void
-  /** While on, the window closes only when the person agrees to lose what it holds. */
+  /** While this is on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
-  /** What the main process knows of the place where the person has just opened a menu. */
+  /** Answers what the main process knows about the place where the person has just opened a menu. */
   takeMenuContext?(): Promise<unknown>
-  /** Answers the menus, which the page draws at that point. */
+  /** Answers the application's menus, which the page draws at that point. */
   popupAppMenu?(point: { x: number; y: number }): Promise<readonly AppMenuItem[]>
-  /** The choice in the menu that was last shown; null when it closed without one. */
+  /** Reports the choice in the menu that was last shown; null when it was closed without one. */
   chooseAppMenuItem?(id: string | null): Promise<void>
   onSwipe?: Subscribe<[direction: 'back' | 'forward']>
   /** Shows a task or a file in a new window. */
   openLocalWindow?(target: TaskWindowTarget | FileWindowTarget): Promise<unknown>
-  /** The main windows of this profile. */
+  /** Lists the main windows of this profile. */
   listWindows?: () => Promise<readonly ListedWindow[]>
-  /** There is another one, or something else waits in one. */
+  /** Called when a main window was opened or closed, or when what waits in one has changed. */
   onWindowsChanged?: Subscribe
-  /** Brings one of them to the front. */
+  /** Brings a window to the front. */
   focusWindow?(id: number): Promise<void>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
@@ -148,11 +161,11 @@ export interface HostWindow {
 
 export interface ListedWindow {
   id: number
-  /** Its title. */
+  /** The window's title. */
   label: string
-  /** The one that asks. */
+  /** Whether this is the window that asks. */
   isCurrent: boolean
-  /** The saved connection to the machine that it shows; null for this computer. */
+  /** The saved connection to the machine that the window shows; null for this computer. */
   machine: string | null
   /** How many tasks wait for the person there. */
   waiting: number
@@ -164,24 +177,26 @@ export interface WindowState {
   maximized: boolean
 }
 
-/** A task or a session to be shown, and what waits there. */
+/** A task or a session that a window shall show, and what waits there. */
 export interface ShownTarget {
   taskId?: string
   sessionId?: string
   requestId?: string
   approvalId?: string
   terminalId?: string
-  /** The task's composer of a new session, as the task page's address names it. */
+  /** The draft of a new session that the task's page shall open, as the page's address names it. */
   draft?: string
 }
 
-/** Asks whether the page reaches its back end; it has `budgetMs` to find out. */
+/** Asks whether the page reaches its back end. The page has `budgetMs` to find out. */
 export interface HealthRequest {
   nonce: string
   budgetMs: number
 }
 
-/** The theme of the first frame, as the settings have it. `themeBlobs` is JSON text of a map from theme id to blob. */
+/**
+ * The theme of the first frame, as the settings have it. `themeBlobs` is the JSON text of a map from theme id to blob.
+ */
 export interface ThemeBoot {
   themeMode?: string
   themeDark?: string
@@ -189,14 +204,14 @@ export interface ThemeBoot {
   themeBlobs?: string
 }
 
-/** The window waits for the connection to another machine, and then shows that route of it. */
+/** Says that the window waits for the connection to another machine, and then shows that route of it. */
 export interface PendingReconnect {
   configId: string
   postConnectRoute: string
-  /** None when the connection was lost. */
+  /** Why the window connects again; absent when the connection was lost. */
   cause?: ReconnectCause
   detail?: string
-  /** What the person calls the connection. */
+  /** The person's name for the connection. */
   name?: string
 }
 
@@ -204,10 +219,13 @@ export const reconnectCauses = ['update', 'restart', 'stopped', 'new-window', 'p
 export type ReconnectCause = (typeof reconnectCauses)[number]
 
 export interface HostDialogs {
-  /** Each answers the chosen path, or nothing when the person changed their mind. Missing without desktop dialogs. */
+  /**
+   * Both answer the chosen path, or nothing when the person cancelled. They are missing where there are no desktop
+   * dialogs.
+   */
   showOpenDirectory?(defaultPath?: string): Promise<string | undefined>
   showOpenFile?(defaultPath?: string): Promise<string | undefined>
-  /** Where a dropped or chosen file lies; nothing for a file that the page made itself. */
+  /** Answers where a dropped or chosen file is stored, or nothing for a file that the page made itself. */
   pathForFile?(file: File): Promise<string | undefined>
 }
 
@@ -217,24 +235,30 @@ export interface LocalFile {
   mimeType: string
 }
 
-/** Saves where the person says; nothing is left behind of a save that does not end well. */
+/** Saves files where the person says. A save that does not succeed leaves nothing behind. */
 export interface HostFiles {
   saveFile?(name: string, bytes: Uint8Array): Promise<SaveOutcome>
-  /** For what is too large to be held at once. Answers the save's id, or nothing when the person changed their mind. */
+  /**
+   * Begins a save of something too large to be held at once. Answers the save's id, or nothing when the person
+   * cancelled.
+   */
   beginSave?(name: string): Promise<string | undefined>
   /** `offset` counts the bytes before this chunk. */
   writeSaveChunk?(saveId: string, offset: number, bytes: Uint8Array): Promise<void>
-  /** With `complete` false the save is given up. */
+  /** Ends the save. With `complete` false, it is given up. */
   endSave?(saveId: string, complete: boolean, totalBytes: number): Promise<SaveOutcome>
 }
 
-/** Notifications of the desktop. Missing where it shows none. */
+/** Notifications of the desktop. The member is missing where the desktop shows none. */
 export interface HostNotifications {
-  /** Not shown while the person looks at a main window, unless `force` is on. */
+  /** Shows a notification. It is left out while the person looks at a main window, unless `force` is on. */
   show?(notification: HostNotification): Promise<{ shown: boolean }>
-  /** Takes the one away that was shown last under that key. */
+  /** Removes the notification that was last shown under that key. */
   withdraw?(groupKey: string): Promise<void>
-  /** A click that has a `target` shows it by itself, and is not heard here. */
+  /**
+   * Called when the person used a notification. A click on one that has a `target` shows the target by itself, and is
+   * not reported here.
+   */
   onActioned?: Subscribe<[actioned: NotificationActioned]>
 }
 
@@ -250,7 +274,7 @@ export interface NotificationActioned {
   action?: number
 }
 
-/** The themes folder of this computer. Pages use it only when it is whole. */
+/** The themes folder of this computer. Pages use it only when every member is there. */
 export interface HostThemes {
   list?(): Promise<unknown>
   rescan?(): Promise<unknown>
@@ -266,9 +290,12 @@ export interface HostThemes {
   onChanged?: Subscribe
 }
 
-/** What the operating system lets pages hear. Missing where it keeps the microphone from no program. */
+/**
+ * Access to the microphone, as the operating system grants it. The member is missing where the system keeps the
+ * microphone from no program.
+ */
 export interface HostMicrophone {
-  /** `not-determined`, `denied`, `restricted` or `granted`. Missing where only the browser can tell. */
+  /** Answers `not-determined`, `denied`, `restricted` or `granted`. Missing where only the browser can tell. */
   getStatus?: () => Promise<unknown>
   /** Shows the system's settings for the microphone. */
   openSettings?: () => Promise<unknown>
@@ -276,7 +303,7 @@ export interface HostMicrophone {
 
 /** Speech models that run on this computer. */
 export interface HostVoiceRuntime {
-  /** Tells a worker of this address to take its model from the application. */
+  /** Answers an address for the worker that tells it to take its model from the application. */
   resolveHostCachedWorkerUrl?(url: string): string
   ensureVad?(): Promise<unknown>
   getActiveModel?(): Promise<unknown>
@@ -291,29 +318,32 @@ export interface HostVoiceRuntime {
 
 /** The application's shortcuts and menu, as the global `__hotkeys`. `via` says what the person used. */
 export interface HostHotkeys {
-  /** While on, the page hears every key press of its window, and none does anything. Ends when the window loses the focus. */
+  /**
+   * While this is on, the page hears every key press of its window, and no shortcut runs. It ends when the window loses
+   * the focus.
+   */
   setCapturing?(on: boolean): void
-  /** Hears commands that the page is asked to run. */
+  /** Called when the page shall run a command. */
   onExecute?: Subscribe<[command: string, via: string]>
-  /** Hears commands that the main process ran itself. */
+  /** Called when the main process has run a command itself. */
   onRan?: Subscribe<[command: string, via: string]>
   onCaptured?: Subscribe<[key: unknown]>
 }
 
-/** Tell development builds and automated runs from the application that a person has installed. */
+/** Tells development builds and automated runs from the application that a person has installed. */
 export interface InstanceFlags {
-  /** Only in a development instance. `commit` is a full hash. */
+  /** Present only in a development instance. `commit` is a full hash. */
   devInstance?: { label: string; branch?: string; worktree?: string; commit?: string }
-  /** The application runs from a checkout of its sources. */
+  /** Whether the application runs from a checkout of its sources. */
   fromCheckout?: boolean
-  /** An automated run. */
+  /** Whether this is an automated run. */
   e2e?: boolean
   system?: HostSystem
 }
 
-/** The computer that draws the window, and what it does that with. */
+/** The computer that draws the window, and how it draws it. */
 export interface HostSystem {
-  /** As Node.js names it. */
+  /** The platform's name in Node.js. */
   platform: string
   osVersion: string
   arch: string
@@ -322,7 +352,7 @@ export interface HostSystem {
   v8: string
 }
 
-/** What a window's documents find in their bridge before their own code runs. */
+/** The names of the facts that a window's documents find in their bridge before their own code runs. */
 export const windowPresets = {
   /** Which of the desktop's own channels are answered. */
   channels: 'channels',
@@ -331,26 +361,26 @@ export const windowPresets = {
   themeBoot: 'themeBoot',
   zoom: 'zoom',
   pendingReconnect: 'pendingReconnect',
-  /** The saved connection whose page it is. */
+  /** The saved connection to which the page belongs. */
   connection: 'connection',
 } as const
 
-/** A start argument of a window; `1` or `0` follows. */
+/** A start argument of a window, which is followed by `1` or `0`. */
 export const systemDarkArgument = '--orvane-system-dark='
 
-/** Files that a page shows but must not trust get an origin, and a browser process, of their own. */
+/** The origin for files that a page shows but must not trust, so that they get a browser process of their own. */
 export const servedOrigin = (name: string) => `http://${name}-orvane.localhost`
 
-/** Names the origin on which a desktop window finds what agents made. */
+/** Names the origin from which a desktop window loads what agents made. */
 export const artifactPreviewHost = 'preview'
 
 /**
- * So long may a page take to load before it is too late to show what the person chose: they are busy with something else
- * by then. A slow machine needs half a minute for a new window.
+ * How long a page may take to load before it is too late to show what the person chose, since they are busy with
+ * something else by then. A slow machine needs half a minute for a new window.
  */
 export const targetHoldMs = 60_000
 
-/** What the main process and pages tell each other. */
+/** The names of the events between the main process and its pages. */
 export const windowEvents = {
   focused: 'window:focused',
   swipe: 'window:swipe',

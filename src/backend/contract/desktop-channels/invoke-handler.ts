@@ -5,19 +5,19 @@ import type { ChannelHandler, ChannelPage, IsRemote, ShellChannels } from './she
 /** A call that takes at least this long is reported. */
 export const slowInvokeMs = 500
 
-/** Shared by all handlers of one set of windows. */
+/** The options that all handlers of one set of windows share. */
 export interface InvokeOptions<Page extends ChannelPage> {
   channels: ShellChannels<Page>
-  /** Read at each call. */
+  /** Whether the application is closing. It is read at each call. */
   readonly shuttingDown: boolean
   onInvoke: (senderId: number) => void
   isRemote: IsRemote<Page>
-  /** Saves the look at the window while no window shows another computer's page. */
+  /** Whether any window shows another computer's page. While none does, no window needs to be checked. */
   hasRemoteSenders: () => boolean
   onSlowInvoke: (channel: string, elapsedMs: number, senderId: number, argumentCount: number) => void
 }
 
-/** Answers pages on one channel. For a request to the back end the arguments are those of the method, as they are. */
+/** Answers pages on one channel. For a request to the back end, the arguments are those of the method as they are. */
 export function registerInvokeHandler<Page extends ChannelPage>(
   options: InvokeOptions<Page>,
   channel: string,
@@ -43,13 +43,13 @@ export function registerInvokeHandler<Page extends ChannelPage>(
   return () => options.channels.remove(channel)
 }
 
-/** A page that has gone can't be told apart any more, and counts as another computer's. */
+/** Whether a page belongs to another computer. A page that has gone counts as one, since nobody can tell any more. */
 export function isRemotePage<Page extends ChannelPage>(options: InvokeOptions<Page>, sender: Page): boolean {
   if (!options.hasRemoteSenders()) return false
   return sender.destroyed || options.isRemote(sender.window)
 }
 
-/** Starts the clock; the answer stops it. */
+/** Measures a call, and answers a function to be called with its end. */
 export function timeInvoke<Page extends ChannelPage>(
   options: InvokeOptions<Page>,
   channel: string,

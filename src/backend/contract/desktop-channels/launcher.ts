@@ -5,11 +5,11 @@ export interface LauncherHandOff {
   launch?: string
 }
 
-/** The global `launcher`. The first two members serve the launcher window, the others main windows. */
+/** The global `launcher`. The first two members serve the launcher window, the others serve main windows. */
 export interface LauncherBridge {
   openTaskAndClose?(handOff: LauncherHandOff): Promise<void>
   close?(): Promise<void>
-  /** Each hand-off is answered once, to one window. */
+  /** Answers the waiting hand-offs. Each is answered once, to one window. */
   consumePending?(): Promise<readonly LauncherHandOff[]>
   onNavigate?(listener: () => void): () => void
 }

@@ -4,11 +4,11 @@ export interface OutputPayload {
 }
 
 export interface OutputCoalescerOptions<Payload extends OutputPayload> {
-  /** Output of a terminal that was quiet for so long goes out at once; what follows waits for it at most. */
+  /** Output of a terminal that was quiet for this long is sent at once. What follows waits no longer than this. */
   delayMs?: number
-  /** No batch is longer. */
+  /** The most characters in one batch. */
   maxChars?: number
-  /** Adds `next` to what is queued. Answers false where the two don't belong together. */
+  /** Adds `next` to what is queued. Answers false when the two don't belong together. */
   absorb?: (queued: Payload, next: Payload) => boolean
 }
 
@@ -16,7 +16,7 @@ export interface OutputCoalescerOptions<Payload extends OutputPayload> {
 export interface OutputCoalescer<Recipient, Payload extends OutputPayload> {
   enqueue(recipients: readonly Recipient[], payload: Payload): void
   flush(): void
-  /** What is queued is lost. */
+  /** Ends the coalescer. What is queued is lost. */
   dispose: () => void
 }
 
@@ -33,7 +33,7 @@ export function createOutputCoalescer<Recipient, Payload extends OutputPayload>(
   let queuedChars = 0
   let timer: NodeJS.Timeout | undefined
   const queuedTerminals = new Set<string>()
-  /** When each terminal last went out. */
+  /** When output of each terminal was last sent. */
   const sentAt = new Map<string, number>()
 
   function forgetQuiet(now: number) {

@@ -16,22 +16,26 @@ export interface HostPromptRequest {
 
 export interface HostPrompts {
   onRequest: Subscribe<unknown>
-  /** A request that is refused, or not acknowledged in time, is asked in a message box instead. */
+  /**
+   * Says whether the page shows the request. One that is refused, or not acknowledged in time, is asked in a message
+   * box instead.
+   */
   acknowledge?(id: string, accepted: boolean): unknown
   onDismiss?: Subscribe<string>
   respond(id: string, index: number): unknown
 }
 
-/** What a connection to another machine asks while it is made: a password, the phrase of a key, an account. */
+/** What a connection to another machine asks while it is made: a password, the passphrase of a key, or an account. */
 export interface ConnectionPrompt {
   id: string
-  /** Of the saved connection that asks. */
+  /** The saved connection that asks. */
   configId?: string
 }
 
 /**
- * The page of another machine is written by that machine, so it may only ask for the secrets of its own connection.
- * Whoever sends a prompt to a window asks this first; the page asks again.
+ * Whether a window may show a prompt. The page of another machine is written by that machine, so it may only ask for
+ * the secrets of its own connection. Whoever sends a prompt to a window checks this first, and the page checks it
+ * again.
  */
 export function mayShowConnectionPrompt(
   { configId }: ConnectionPrompt,
@@ -40,11 +44,11 @@ export function mayShowConnectionPrompt(
   return window.kind === 'local' || (configId !== undefined && configId === window.configId)
 }
 
-/** What a new window shows of a task. */
+/** The task that a new window shows. */
 export interface TaskWindowTarget {
   taskId: string
   sessionId?: string
-  /** The window is for the task's changes, and begins with these. */
+  /** Set when the window is for the task's changes; it says with which ones it begins. */
   origin?: object
 }
 
@@ -56,21 +60,21 @@ export interface FileWindowTarget {
 
 /** Connections to other machines. A machine may lack them, and a desktop may be older than its page. */
 export interface HostRemote extends Partial<RemoteBridge> {
-  /** The saved connection whose page this document is. */
+  /** The saved connection to which this document belongs. */
   connection?: { configId: string; type?: ConnectionType; name?: string }
-  /** True when there was an attempt to cancel. */
+  /** Answers whether there was an attempt to cancel. */
   cancelConnect?: () => Promise<boolean>
   openTaskWindow?(target: TaskWindowTarget): Promise<unknown>
-  /** With the fields of an `SshPromptNotice`. */
+  /** Called with a prompt that has the fields of an `SshPromptNotice`. */
   onSshPrompt?: Subscribe<ConnectionPrompt>
   ackSshPrompt?(id: string, accepted: boolean): Promise<unknown>
   onSshPromptDismiss?: Subscribe<string>
-  /** The reply is an `SshPromptReply`. */
+  /** Answers a prompt. The reply is an `SshPromptReply`. */
   answerSshPrompt?(id: string, reply: unknown): Promise<unknown>
-  /** With the fields of an `AccountChoiceNotice`. */
+  /** Called with a prompt that has the fields of an `AccountChoiceNotice`. */
   onAccountChoice?: Subscribe<ConnectionPrompt>
   ackAccountChoice?(id: string, accepted: boolean): Promise<unknown>
   onAccountChoiceDismiss?: Subscribe<string>
-  /** The answer is an `AccountChoice`. */
+  /** Answers a prompt. The answer is an `AccountChoice`. */
   answerAccountChoice?(id: string, answer: unknown): Promise<unknown>
 }

@@ -1,41 +1,47 @@
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 
-/** How a profile looks. The colour is one of those that groups of tasks have. */
+/** The look of a profile. Its colour is one of those that groups of tasks have. */
 export interface ProfileLook {
   name: string
   color: string | null
-  /** Whether its windows wear the colour. */
+  /** Whether the profile's windows are tinted in its colour. */
   tint: boolean
 }
 
-/** A profile other than the default one: a data folder of its own, in an instance of its own. Times are milliseconds. */
+/**
+ * A profile other than the default one. It has its own data folder and runs in its own instance. Times are in
+ * milliseconds.
+ */
 export interface ProfileRecord extends ProfileLook {
   id: string
-  /** Names its folders in the person's home folder; no other profile has it. */
+  /** The name of the profile's folders in the person's home folder. No other profile has it. */
   folderName: string
-  /** The profile whose settings it began with. */
+  /** The profile from which the settings were copied. */
   copiedFrom: string | null
   createdAt: number
   lastUsedAt: number
-  /** The server on other machines that it uses in place of its own, which has the profile's id. */
+  /**
+   * The id of the server that the profile uses on other machines. When it is absent, the profile uses its own server
+   * there, which has the profile's id.
+   */
   serverId?: string
-  /** When name or colour last changed. */
+  /** When the name or colour last changed. */
   updatedAt?: number
 }
 
-/** The name is null until the person gives one. */
+/** The default profile. Its name is null until the person gives it one. */
 export interface DefaultProfile extends Omit<ProfileLook, 'name'> {
   name: string | null
 }
 
 /** The profiles of this computer, as pages and the tray see them. */
 export interface ProfilesSnapshot {
-  /** The profile of the instance that tells; null for the default one. */
+  /** The profile of the instance that answers; null for the default one. */
   current: string | null
   defaultProfile: DefaultProfile
-  /** All others, in the person's order. */
+  /** All other profiles, in the person's order. */
   entries: readonly ProfileRecord[]
-  /** Which of them run now. */
+  /** The profiles that run now. */
   running: readonly string[]
   serverCleanups: readonly { id: string; machine: string }[]
   hostProfiles: readonly HostProfiles[]
@@ -54,7 +60,7 @@ export interface OfferableHostProfile {
   name: string | null
   color: string | null
   lastConnectedAt: number | null
-  /** Of the account that its server is signed in with. */
+  /** The address of the account with which the profile's server is signed in. */
   serverAccountEmail: string | null
 }
 
@@ -68,21 +74,21 @@ export interface HostChoice extends Pick<HostProfiles, 'machine' | 'profiles'> {
   hostId: string
 }
 
-/** An account that profiles of this computer are signed in with. */
+/** An account with which profiles of this computer are signed in. */
 export interface LocalAccount {
   accountId: string
   email: string
   profiles: readonly string[]
-  /** The first of them; null for the default profile. */
+  /** The first of these profiles; null for the default profile. */
   sourceProfileId: string | null
-  /** The server in question is signed in with it, too. */
+  /** Whether the server in question is signed in with this account, too. */
   onServer: boolean
 }
 
-/** An account, and the profile of this computer whose sign-in with it another one takes over. */
+/** An account, and the profile of this computer from which another profile takes over the sign-in. */
 export interface TakenSignIn {
   accountId: string
-  /** Null for the default profile. */
+  /** The profile from which the sign-in is taken; null for the default profile. */
   profileId: string | null
 }
 
@@ -100,7 +106,7 @@ export interface HostProfilesBridge {
   update?(profileId: string | null, patch: Partial<ProfileLook>): Promise<void>
   reorder?(profileId: string, anchor: OrderAnchor): Promise<void>
   delete?(profileId: string, options?: { deleteFolders?: boolean }): Promise<void>
-  /** Without a sign-in, the person signs in there. */
+  /** Opens a profile of another machine. Without a sign-in, the person signs in there. */
   openHostProfile?: (hostId: string, serverId: string, options?: { signIn?: TakenSignIn }) => Promise<unknown>
   localAccounts?(hostId: string, serverId: string): Promise<readonly LocalAccount[]>
   hostChoice?: (connectionId: string) => Promise<HostChoice | null>

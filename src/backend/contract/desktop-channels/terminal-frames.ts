@@ -2,7 +2,7 @@ import { isRecord, textOf } from '#common/json/read.ts'
 
 export type FrameClass = 'terminalSequenced' | 'terminalLegacy' | 'attachReply' | 'notice' | 'other'
 
-/** Counts what a window was sent. */
+/** Counts the frames that a window was sent. */
 export interface FrameCounter {
   frameSent(frameClass: FrameClass, units: number): void
   noticeSent(kind: string): void

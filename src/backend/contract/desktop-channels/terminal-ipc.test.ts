@@ -9,7 +9,7 @@ import { createTestDesktop } from './testing/test-desktop.ts'
 
 type Ready = (admission?: string) => void
 
-/** Terminals that take any input; a view is ready when the test says so. */
+/** Terminals that take any input. A view is ready when the test says so. */
 function createDesktopTerminals({
   apply,
 }: { apply?: (action: TerminalActionRequest) => Promise<TerminalActionReceipt> } = {}) {

@@ -18,20 +18,26 @@ import {
 export const terminalEventChannel = 'terminal:event'
 
 export interface TerminalIpc<Page extends ChannelPage> {
-  /** Sends an event to a window; false when it has gone. */
+  /** Sends an event to a window. Answers false when the window has gone. */
   send(page: Page, type: string, data: unknown): boolean
   dispose(): void
 }
 
 const sequencedOutput = 'terminal-output-v2'
-/** A page that has more before it gets no further output: a program can print gigabytes while a page stands still. */
+/**
+ * The most unread output of a page. Beyond it, the page gets no further output, since a program can print gigabytes
+ * while a page stands still.
+ */
 const maxUnreadUnits = 2 * 1024 * 1024
 type TypedFrame = TerminalOutputFrame & { type: string }
 
 const isFrame = (value: unknown): value is TerminalOutputFrame =>
   isRecord(value) && typeof value.terminalId === 'string' && typeof value.data === 'string'
 
-/** A gap between two frames must stay one: the page fetches what is missing. */
+/**
+ * Joins two frames, unless there is a gap between them. The gap must stay visible, so that the page fetches what is
+ * missing.
+ */
 function joinFrames(queued: TypedFrame, next: TypedFrame): boolean {
   const isNext = queued.incarnation === next.incarnation && queued.epoch === next.epoch
   if (!isNext || next.fromSeq !== queued.throughSeq + 1) return false
@@ -43,9 +49,9 @@ function joinFrames(queued: TypedFrame, next: TypedFrame): boolean {
 const isOrderedAfterOutput = (type: string) => isEventName(type) && EventCatalog[type].orderedAfterTerminalOutput
 
 interface WindowState {
-  /** Names the document that opened the channel; undefined until one did. */
+  /** Names the document that opened the channel. Undefined until one did. */
   generation?: number
-  /** Terminals whose output the page fetches with its next attach. */
+  /** The terminals whose output the page fetches with its next attach. */
   withheld: Set<string>
 }
 
@@ -129,7 +135,10 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     return true
   }
 
-  /** A document opens its channel before it attaches views. The views of the one before it have gone with it. */
+  /**
+   * Opens the channel of a document, which comes before it attaches views. The views of the document before it have
+   * gone with that document.
+   */
   function open(page: Page): number {
     const state = stateOf(page)
     if (state.generation !== undefined) terminals.releaseConnection(ownerOf(page).connectionId)

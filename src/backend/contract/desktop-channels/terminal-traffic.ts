@@ -8,12 +8,12 @@ import {
 import type { TerminalAttachRequest, TerminalAttachResult } from '#common/terminal/views.ts'
 import type { AckBatcher } from './ack-batcher.ts'
 
-/** What the connections of pages use of the terminal service. */
+/** The members of the terminal service that the connections of pages use. */
 export interface TerminalChannelService<Admission = unknown> {
   isAttachRequest(value: unknown): value is TerminalAttachRequest
   /**
-   * Calls `ready` when the view may be bound, at once or later; what it brings then belongs to the binding. Throws when
-   * the terminal or the request can't be served.
+   * Opens a view. It calls `ready` when the view may be bound, at once or later; what it passes then belongs to the
+   * binding. It throws when the terminal or the request can't be served.
    */
   openViewAttach(
     terminalId: string,
@@ -28,30 +28,30 @@ export interface TerminalChannelService<Admission = unknown> {
     attached: (attachment: TerminalAttachResult) => void,
   ): void
   applyAction(action: TerminalActionRequest, owner: TerminalViewOwner): Promise<TerminalActionReceipt>
-  /** Nobody can see the page now. */
+  /** Says whether nobody can see the page now. */
   setWindowHidden(connectionId: string, hidden: boolean): void
-  /** The page that held views under this connection has gone. */
+  /** Says that the page has gone that held views under this connection. */
   releaseConnection(connectionId: string): void
 }
 
 export interface TerminalViewOwner {
   connectionId: string
-  /** Who is calling: `desktop` for the person at this computer, else the remote session. */
+  /** Who is calling: `desktop` for the person at this computer, otherwise the remote session. */
   principal: string
 }
 
-/** A page that asks for a view, reached over whatever it asked on. */
+/** A page that asks for a view, whatever carried its request. */
 export interface AttachingPage {
   owner: TerminalViewOwner
   /** Names the page's connection in the answer. */
   generation: number | undefined
   /** Whether the document that asked is still there. */
   isCurrent(): boolean
-  /** Answers false when the message can't reach the page now. */
+  /** Sends a message to the page. Answers false when it can't reach the page now. */
   send(type: string, data: unknown): boolean
-  /** Throws what keeps the page from terminals. */
+  /** Throws when something keeps the page from terminals. */
   admit?(): void
-  /** Told how long binding took. */
+  /** Called with the time that binding took. */
   bound?(elapsedMs: number): void
 }
 

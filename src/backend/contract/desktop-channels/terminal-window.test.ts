@@ -7,7 +7,7 @@ import { unobservedInvokes } from './testing/unobserved.ts'
 import { createTerminalIpc } from './terminal-ipc.ts'
 import type { TerminalChannelService } from './terminal-traffic.ts'
 
-/** One terminal with a real shell in it. */
+/** Starts one terminal with a real shell in it. */
 function startTerminal(): TerminalChannelService {
   const shell = spawn('sh', [], { env: { PATH: process.env.PATH, PS1: '$ ' } })
   onTestFinished(() => shell.kill())
@@ -27,7 +27,7 @@ function startTerminal(): TerminalChannelService {
   }
 }
 
-/** Shows what the terminal says, and sends it each key as it is pressed. */
+/** A page that shows what the terminal prints, and sends it each key as it is pressed. */
 const page = `<!doctype html><title>Terminal</title><h1>Terminal</h1><pre></pre><script type="module">
   const shown = document.querySelector('pre')
   bridge.on('terminal:event', ({ type, data }) => {

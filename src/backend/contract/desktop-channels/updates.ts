@@ -1,4 +1,6 @@
-/** A newer version on its way: its bytes come, are compared with what the maker announced, and are unpacked. */
+/**
+ * The steps in which a newer version arrives: it is downloaded, compared with what the maker announced, and unpacked.
+ */
 export const updatePhases = ['downloading', 'verifying', 'preparing'] as const
 
 export interface UpdateDownloadProgress {
@@ -8,12 +10,12 @@ export interface UpdateDownloadProgress {
   progress: { transferred: number; total: number; bytesPerSecond: number | null } | null
 }
 
-/** `waiting`: for tool calls of agents that still run. */
+/** `waiting` is for tool calls of agents that still run. */
 export const restartPhases = ['idle', 'waiting', 'installing'] as const
 export type RestartPhase = (typeof restartPhases)[number]
 
 export interface UpdateStatus {
-  /** The version that is ready. */
+  /** The version that is ready to be installed. */
   version: string | null
   downloaded: boolean
   requiresAdminInstall: boolean
@@ -27,7 +29,7 @@ export type CheckOutcome = 'update-found' | 'up-to-date' | 'failed'
 
 type Subscribe<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 
-/** The member `updater` of the host bridge; missing where the program isn't updated by itself. */
+/** The member `updater` of the host bridge. It is missing where the program isn't updated by itself. */
 export interface HostUpdater {
   check?(): Promise<{ outcome: CheckOutcome }>
   getStatus?(): Promise<UpdateStatus>

@@ -2,11 +2,11 @@ import { recordOf } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { settingsPageIds, type SettingsPageId } from '#contract/settings/pages.ts'
 
-/** What a window shows, as its page tells; the window is named after it. */
+/** What a window shows, as its page reports. The window is named after it. */
 export type WindowContext =
   | { kind: 'dashboard'; segment: 'tasks' | 'todo' }
   | { kind: 'agent-graph' | 'automations' | 'insights' }
-  /** `additional` more are previewed beside it. */
+  /** `additional` is the number of further files that are previewed beside it. */
   | { kind: 'preview'; title: string | null; additional: number }
   | { kind: 'task' | 'changes' | 'file'; title: string }
   | { kind: 'settings'; page: SettingsPageId | null }
@@ -14,14 +14,14 @@ export type WindowContext =
 const maxTitleLength = 300
 const maxAdditional = 1000
 
-/** One line that says something. */
+/** Whether a value can be a title: one line of limited length that is not blank. */
 const isTitle = (value: unknown): value is string =>
   typeof value === 'string' &&
   value.trim() !== '' &&
   value.length <= maxTitleLength &&
   !/[\p{Cc}\u2028\u2029]/u.test(value)
 
-/** A name that a person or an agent gave, as a title that is valid; nothing when it says nothing. */
+/** Makes a valid title of a name that a person or an agent gave. Null for a blank name. */
 export function toWindowTitle(name: string): string | null {
   const title = name.replace(/[\p{Cc}\u2028\u2029\s]+/gu, ' ').trim()
   return title.slice(0, maxTitleLength).trim() || null

@@ -18,40 +18,40 @@ export interface HotkeyBinding extends KeyRouting {
   /** `Mod+Shift+K`: modifiers and one key; empty without a default. See `combos.ts`. */
   combo: string
   macOnly?: boolean
-  /** Windows and Linux. */
+  /** Whether the key is for Windows and Linux only. */
   nonMacOnly?: boolean
 }
 
 export interface HotkeyDefinition extends HotkeyBinding {
   label: PlainMessageKey
   group: HotkeyGroup
-  /** This entry is one more default combination of that command. Every other entry is a command itself. */
+  /** The command for which this entry is one more default combination. Every other entry is a command itself. */
   aliasOf?: string
-  /** The user can't rebind the command. */
+  /** Whether the user can't rebind the command. */
   fixed?: boolean
-  /** Runs again while the key auto-repeats. */
+  /** Whether the command runs again while the key auto-repeats. */
   repeatable?: boolean
-  /** Not in the shortcut settings, and no combination is shown for it. */
+  /** Whether the command is missing from the shortcut settings, and its combination is never shown. */
   unlisted?: boolean
   desktopOnly?: boolean
-  /** Offered in development builds only. */
+  /** Whether the command is offered in development builds only. */
   devOnly?: boolean
-  /** `main`: the desktop main process matches the key before the page sees it. */
+  /** `main` when the desktop's main process matches the key before the page sees it. */
   layer?: 'main' | 'renderer'
-  /** Registered with the operating system; works while no window has the focus. */
+  /** Whether the key is registered with the operating system, so that it works while no window has the focus. */
   global?: boolean
-  /** The application menu shows the combination, on every platform or on macOS only. */
+  /** Where the application's menu shows the combination: on every platform, or on macOS only. */
   menuAccelerator?: true | 'mac'
-  /** The application menu's own item takes the key; the page doesn't handle it. */
+  /** Whether the application menu's own item takes the key, so that the page doesn't handle it. */
   menuOwnsKey?: boolean
   /** The entry with the same combination that takes the key where its command is active. */
   yieldsTo?: string
 }
 
-/** The label is `hotkey.` and the command's id, unless a row names another. */
+/** An entry as it is written down below. The label is `hotkey.` and the command's id, unless the row names another. */
 type HotkeyRow = Omit<HotkeyDefinition, 'label'> & { label?: PlainMessageKey }
 
-/** The order matters: a look-up by combination takes the first entry that fits. */
+/** The commands. Their order matters: a look-up by combination takes the first entry that fits. */
 const rows = [
   { id: 'open-settings', combo: 'Mod+,', group: 'general', menuAccelerator: true },
   { id: 'toggle-ask-orvane', combo: 'Mod+K', group: 'general' },

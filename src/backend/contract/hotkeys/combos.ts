@@ -7,7 +7,7 @@ export interface Combo {
   ctrl: boolean
   alt: boolean
   shift: boolean
-  /** In lower case; empty when the combination has modifiers only. */
+  /** The key in lower case; empty when the combination has modifiers only. */
   key: string
 }
 
@@ -23,7 +23,7 @@ export function parseCombo(text: string): Combo {
   }
 }
 
-/** Whether two combinations are the same keys on the keyboard; off macOS `Mod` and `Ctrl` are one key. */
+/** Whether two combinations are the same keys on the keyboard. Except on macOS, `Mod` and `Ctrl` are one key. */
 export function isSameChord(a: Combo, b: Combo, isMac: boolean): boolean {
   const sameControl = isMac ? a.mod === b.mod && a.ctrl === b.ctrl : (a.mod || a.ctrl) === (b.mod || b.ctrl)
   return sameControl && a.alt === b.alt && a.shift === b.shift && a.key === b.key

@@ -1,10 +1,10 @@
 import { HotkeyCatalog, type HotkeyBinding, type KeyRouting } from './catalog.ts'
 import { isSameChord, parseCombo, type Combo } from './combos.ts'
 
-/** With Control they are control characters, which shells and terminal programs act on. */
+/** The keys that make control characters together with Control, which shells and terminal programs act on. */
 const terminalControlKeys = /^[a-z[\]\\ ]$/
 const keysTerminalsGiveUp = /^f[168]$/
-/** Moving, deleting, selecting all, clipboard and undo. */
+/** The keys that a text field uses to move, delete, select all, copy, paste and undo. */
 const textFieldKeys = /^(?:arrow(?:up|down|left|right)|home|end|backspace|delete|[acvxyz])$/
 
 /**

@@ -1,4 +1,4 @@
-/** Two forms of one message; the value `count` picks `one` for exactly 1 and `other` for every other number. */
+/** Two forms of one message. The value `count` picks `one` for exactly 1 and `other` for every other number. */
 export interface PluralText {
   readonly one: string
   readonly other: string
@@ -9,7 +9,7 @@ export type MessageEntry = string | PluralText
 /** Texts by message key. A name in braces, such as `{count}`, stands for a value that the caller passes. */
 export type MessageCatalog = Readonly<Record<string, MessageEntry>>
 
-/** A family in another language: every key of the English one, plural exactly where the English is plural. */
+/** A family in another language. It has every key of the English one, and is plural exactly where the English is. */
 export type TranslationOf<English extends MessageCatalog> = {
   readonly [Key in keyof English]: English[Key] extends string ? string : PluralText
 }
@@ -18,7 +18,7 @@ type Intersection<Union> = (Union extends unknown ? (member: Union) => void : ne
   ? All
   : never
 
-/** One flat table out of a module that exports one table per family. */
+/** Makes one flat table of a module that exports one table per family. */
 export function mergeFamilies<Families extends Readonly<Record<string, MessageCatalog>>>(families: Families) {
   return Object.assign({}, ...Object.values(families)) as Intersection<Families[keyof Families]>
 }

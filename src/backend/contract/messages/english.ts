@@ -30,7 +30,7 @@ export type ValueNames<Key extends MessageKey> = Key extends unknown
     : NamesIn<EnglishCatalog[Key]>
   : never
 
-/** The keys of messages that need no values: what tables of labels may name. */
+/** The keys of messages that need no values, which tables of labels may name. */
 export type PlainMessageKey = {
   [Key in MessageKey]: EnglishCatalog[Key] extends string ? ([ValueNames<Key>] extends [never] ? Key : never) : never
 }[MessageKey]

@@ -22,7 +22,10 @@ export function readLocaleTag(stored: unknown): LocaleTag {
   return locales.find(({ tag }) => tag === stored || JSON.stringify(tag) === stored)?.tag ?? 'en'
 }
 
-/** Fails when the table of the chosen language can't be loaded; the caller then keeps the language it had. */
+/**
+ * Loads the texts of the chosen language. It fails when their table can't be loaded; the caller then keeps the language
+ * it had.
+ */
 export async function loadLocale(stored: unknown): Promise<ActiveLocale> {
   const locale = readLocaleTag(stored)
   if (locale === 'en') return { locale, overrides: {} }

@@ -2,5 +2,5 @@ import { mergeFamilies, type TranslationOf } from './catalog.ts'
 import type { EnglishCatalog } from './english.ts'
 import * as families from './es/families.ts'
 
-/** Loaded only when Spanish is the chosen language: import it through `loadLocale`. */
+/** The Spanish texts. They are loaded only when Spanish is the chosen language: import them through `loadLocale`. */
 export const spanish: TranslationOf<EnglishCatalog> = mergeFamilies(families)

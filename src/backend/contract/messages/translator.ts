@@ -23,7 +23,10 @@ export function createTranslator({ locale, overrides }: ActiveLocale): Translato
 
 export const translateToEnglish: Translator = createTranslator({ locale: 'en', overrides: {} })
 
-/** A key that only a cast could bring here answers itself, so that the gap shows instead of crashing a page. */
+/**
+ * Finds a text. A key that only a cast could bring here answers itself, so that the gap shows instead of crashing a
+ * page.
+ */
 function findEntry(overrides: MessageCatalog, key: string): MessageEntry {
   return overrides[key] ?? (english as MessageCatalog)[key] ?? key
 }

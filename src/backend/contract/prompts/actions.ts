@@ -3,10 +3,10 @@ import { promptPresets, type ActionTarget, type PromptPreset } from './presets.t
 
 export const actionsSettingKey = 'actions'
 
-/** The person's part of the actions. */
+/** What the person has changed about the actions. */
 export interface ActionsSetting {
   custom: PromptPreset[]
-  /** By the id of a built-in action, the members that differ from it. */
+  /** The changed members of built-in actions, by the action's id. */
   overrides: Record<string, ActionOverride>
 }
 
@@ -29,7 +29,7 @@ const actionTargets: readonly ActionTarget[] = ['task', 'issue', 'pr']
 
 export const isBuiltInActionId = (id: string): boolean => promptPresets.some((preset) => preset.id === id)
 
-/** Never fails: what doesn't fit is dropped member by member. */
+/** Reads the stored setting. It never fails: what doesn't fit is dropped member by member. */
 export function parseActionsSetting(stored: unknown): ActionsSetting {
   const { custom, overrides } = recordOf(stored) ?? {}
   const actions = new Map<string, PromptPreset>()
@@ -42,7 +42,10 @@ export function parseActionsSetting(stored: unknown): ActionsSetting {
   return { custom: [...actions.values()], overrides: Object.fromEntries(changed) }
 }
 
-/** An action needs an id and a title. One that names no targets is offered everywhere. */
+/**
+ * Reads an action of the person's own. It needs an id and a title. An action that names no targets is offered
+ * everywhere.
+ */
 export function parseCustomAction(value: unknown): PromptPreset | undefined {
   const id = textOf(recordOf(value)?.id)?.trim()
   const { title, content = '', targets = actionTargets, agentConfig = {} } = parseOverride(value)

@@ -3,13 +3,13 @@ export type ActionTarget = 'task' | 'issue' | 'pr'
 
 /** An action: a reusable prompt that starts or steers an agent. */
 export interface PromptPreset {
-  /** Unique among built-in and custom actions. */
+  /** The action's id, unique among built-in and custom actions. */
   id: string
   title: string
-  /** What the agent receives. */
+  /** The prompt that the agent receives. */
   content: string
   targets: readonly ActionTarget[]
-  /** The agent selection that the action pins; empty means the one that it inherits. */
+  /** The agent settings that the action fixes. Empty when it takes those of the place where it runs. */
   agentConfig: Readonly<Record<string, unknown>>
 }
 

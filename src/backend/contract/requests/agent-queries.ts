@@ -2,7 +2,7 @@ import { isRecord } from '#common/json/read.ts'
 import { numberParameter, pickParameters, recordQuery } from './forms.ts'
 import type { QueryCodec } from './method.ts'
 
-/** (session id, optional {`epoch`, `sinceSeq`}, optional {`budgetBytes`}) */
+/** The arguments: session id, optional {`epoch`, `sinceSeq`}, optional {`budgetBytes`}. */
 export const sessionHistoryQuery: QueryCodec = {
   queryFields: ['sessionId', 'since', 'options'],
   toQuery: ([sessionId, since, options]) => ({
@@ -17,7 +17,7 @@ export const sessionHistoryQuery: QueryCodec = {
   ],
 }
 
-/** (session id, {`epoch`, `beforeSeq`, optional `budgetBytes`}) */
+/** The arguments: session id, {`epoch`, `beforeSeq`, optional `budgetBytes`}. */
 export const earlierHistoryQuery: QueryCodec = {
   queryFields: ['sessionId', 'before'],
   toQuery: ([sessionId, before]) => ({
@@ -28,8 +28,8 @@ export const earlierHistoryQuery: QueryCodec = {
 }
 
 /**
- * (session id, tool call id, optional {`epoch`, `beforeSeq`, `budgetBytes`}, optional {`budgetBytes`}). The separate
- * budget wins over the cursor's, so both read the same when they arrive.
+ * The arguments: session id, tool call id, optional {`epoch`, `beforeSeq`, `budgetBytes`}, optional {`budgetBytes`}.
+ * The separate budget wins over the cursor's, so both read the same when they arrive.
  */
 export const subagentHistoryQuery: QueryCodec = {
   queryFields: ['sessionId', 'toolCallId', 'cursor', 'budget'],
@@ -46,7 +46,7 @@ export const subagentHistoryQuery: QueryCodec = {
   ],
 }
 
-/** (folder or null, whether to include spawn scanners, optional session id) */
+/** The arguments: folder or null, whether to include spawn scanners, optional session id. */
 export const discoveredSessionsQuery: QueryCodec = {
   queryFields: ['cwd', 'includeSpawnScanners', 'forSessionId'],
   toQuery: ([cwd, includeSpawnScanners, forSessionId]) => ({
@@ -134,7 +134,7 @@ const cursorFrom = (query: URLSearchParams) =>
     budgetBytes: numberParameter(query, 'budgetBytes'),
   })
 
-/** Leaves absent members out; a record without any is no argument at all. */
+/** Makes a record without the absent members. A record that would be empty counts as an absent argument. */
 function recordFrom(members: Record<string, unknown>): Record<string, unknown> | undefined {
   const present = Object.entries(members).filter(([, value]) => value !== undefined)
   return present.length > 0 ? Object.fromEntries(present) : undefined

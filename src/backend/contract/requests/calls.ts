@@ -104,7 +104,7 @@ type DeclaredArguments<Method> = Method extends { body: 'first-arg' }
         ? []
         : unknown[]
 
-/** The arguments' types in order; those at the end that may be absent can be left out. */
+/** The types of the arguments in order. Those at the end that may be absent can be left out. */
 type NamedArguments<Names extends readonly string[], Rest extends unknown[] = []> = Names extends readonly [
   ...infer Before extends string[],
   infer Last extends string,

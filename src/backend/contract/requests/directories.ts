@@ -1,30 +1,30 @@
-/** What stands in a folder; an entry can be several of these. A link to a folder is a folder too. */
+/** The kinds of entry in a folder. An entry can be several of these: a link to a folder is a folder too. */
 export const entryKinds = { file: 1, directory: 2, symbolicLink: 64 } as const
 
 export interface DirectoryEntry {
   name: string
-  /** Bits of `entryKinds`. */
+  /** The entry's kinds, as bits of `entryKinds`. */
   type: number
 }
 
 export interface DirectoryListing {
-  /** Absolute. */
+  /** The folder's absolute path. */
   path: string
-  /** Null at the root. */
+  /** The folder above; null at the root. */
   parent: string | null
   entries: DirectoryEntry[]
-  /** There are more. */
+  /** Whether the folder has more entries than these. */
   truncated: boolean
   /** Why the folder can't be read. */
   error?: string
-  /** That of the file system, such as `ENOENT`. */
+  /** The file system's code for the error, such as `ENOENT`. */
   errorCode?: string
 }
 
 export const isFolder = ({ type }: DirectoryEntry): boolean => (type & entryKinds.directory) !== 0
 
 export interface PathFacts {
-  /** As it was asked for. */
+  /** The path as it was asked for. */
   path: string
   resolvedPath: string
   exists: boolean
@@ -33,21 +33,21 @@ export interface PathFacts {
 
 /** A path as the disk names it, and the known place that holds it. */
 export interface FileLocation {
-  /** Absolute, and without links. */
+  /** The absolute path without links. */
   path: string
   exists: boolean
   kind?: 'file' | 'directory' | 'other'
   container?: FileContainer
 }
 
-/** `relPath` has `/` between its segments, and is empty for the root itself. */
+/** The known place that holds a file. `relPath` has `/` between its segments, and is empty for the root itself. */
 export type FileContainer = { rootPath: string; relPath: string } & (
   | { kind: 'worktree'; repoId: string; worktreeId: string | null; ignored: boolean }
   | { kind: 'folder'; resourceId: string }
 )
 
 export interface FolderSearchHit {
-  /** Relative to the folder. */
+  /** The path, relative to the folder. */
   path: string
   name: string
   isDir: boolean

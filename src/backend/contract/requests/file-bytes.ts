@@ -7,24 +7,24 @@ import { isCount } from '#common/json/checks.ts'
 
 export interface FileRange {
   start: number
-  /** 0 asks for the description only. */
+  /** The most bytes to read. 0 asks for the description only. */
   maxBytes: number
 }
 
 export interface FileDescription {
   name: string
   mimeType: string
-  /** Size of the whole file. */
+  /** The size of the whole file. */
   totalBytes: number
   start: number
-  /** One past the last byte that came. */
+  /** The position after the last byte that was read. */
   end: number
   mtimeMs: number
 }
 
 export type FileWindow = FileDescription & { bytes: Uint8Array<ArrayBuffer> }
 
-/** The answer's header that describes the file; its body holds the bytes alone. */
+/** The header of the answer that describes the file. The answer's body holds only the bytes. */
 export const fileDescriptionHeader = 'x-file-description'
 
 export function encodeFileDescription({ name, mimeType, totalBytes, start, end, mtimeMs }: FileDescription): string {

@@ -4,7 +4,7 @@ import type { BodyCodec, QueryCodec } from './method.ts'
 // Forms in which positional arguments travel over HTTP. What a peer sends may have any shape, so no decoder
 // fails: what is missing or misplaced reads as absent, and the handler says what it needed.
 
-/** Named bodies keep the names in their type, from which the arguments of a call are typed. */
+/** A body whose type keeps the names of its members, from which the arguments of a call are typed. */
 interface NamedBody<Names extends readonly string[]> extends BodyCodec {
   bodyFields: Names
 }
@@ -12,7 +12,7 @@ interface NamedQuery<Names extends readonly string[]> extends QueryCodec {
   queryFields: Names
 }
 
-/** One record member per argument; an absent argument leaves its member out. */
+/** A body with one member per argument. An absent argument leaves its member out. */
 export function namedBody<const Names extends readonly string[]>(names: Names): NamedBody<Names> {
   return {
     bodyFields: names,
@@ -21,7 +21,10 @@ export function namedBody<const Names extends readonly string[]>(names: Names): 
   }
 }
 
-/** One optional argument. Without it the request has no body and the handler sees no argument, hence its own default. */
+/**
+ * A body for one optional argument. Without it the request has no body and the handler gets no argument, so that its
+ * own default applies.
+ */
 export function optionalNamedBody<const Names extends readonly [string]>(names: Names): NamedBody<Names> {
   const [name] = names
   return {
@@ -31,22 +34,25 @@ export function optionalNamedBody<const Names extends readonly [string]>(names: 
   }
 }
 
-/** The first argument, in practice a record, is the body itself. */
+/** A body that is the first argument itself, in practice a record. */
 export const firstArgumentBody: BodyCodec = {
   toBody: ([input]) => input,
   fromBody: (body) => [body],
 }
 
 /**
- * Any argument list, exactly as it was passed. Each argument sits in a list of its own, because JSON would turn an
- * absent one into null.
+ * A body for any list of arguments, exactly as they were passed. Each argument sits in a list of its own, because JSON
+ * would turn an absent one into null.
  */
 export const listBody: BodyCodec = {
   toBody: (args) => (args.length > 0 ? args.map((arg) => (arg === undefined ? [] : [arg])) : undefined),
   fromBody: (body) => (Array.isArray(body) ? body.map((slot: unknown) => (Array.isArray(slot) ? slot[0] : slot)) : []),
 }
 
-/** One parameter per argument, for texts and numbers; over HTTP the handler sees each as text, and a missing one as null. */
+/**
+ * One parameter per argument, for texts and numbers. Over HTTP the handler gets each as text, and a missing one as
+ * null.
+ */
 export function positionalQuery<const Names extends readonly string[]>(names: Names): NamedQuery<Names> {
   return {
     queryFields: names,
@@ -55,7 +61,7 @@ export function positionalQuery<const Names extends readonly string[]>(names: Na
   }
 }
 
-/** One parameter per listed member of the one record argument. */
+/** One parameter per listed member of the only argument, which is a record. */
 export function recordQuery(names: readonly string[]): QueryCodec {
   return {
     toQuery: ([input]) => toParameters(names.map((name) => [name, isRecord(input) ? input[name] : undefined])),
@@ -65,7 +71,7 @@ export function recordQuery(names: readonly string[]): QueryCodec {
   }
 }
 
-/** The one optional argument is an options record with `forceRefresh`. */
+/** The parameter of methods whose only argument is an optional record with `forceRefresh`. */
 export const forceRefreshQuery: QueryCodec = {
   toQuery: ([options]) =>
     toParameters([['forceRefresh', isRecord(options) && options.forceRefresh === true ? 1 : null]]),
@@ -83,7 +89,7 @@ export function pickParameters(
   )
 }
 
-/** Reads a number parameter: absent when missing, NaN when it is empty or no number. */
+/** Reads a number parameter. Undefined when it is missing, NaN when it is empty or no number. */
 export function numberParameter(query: URLSearchParams, name: string): number | undefined {
   const text = query.get(name)
   if (text === null) return undefined

@@ -3,7 +3,7 @@ import { defineRequestGroup } from './define.ts'
 import { forceRefreshQuery, namedBody, numberParameter, pickParameters, positionalQuery } from './forms.ts'
 import type { QueryCodec } from './method.ts'
 
-/** (repository path, optional {`offset`, `limit`}) */
+/** The arguments: repository path, optional {`offset`, `limit`}. */
 const trackedPageQuery: QueryCodec = {
   queryFields: ['repoPath', 'page'],
   toQuery: ([repoPath, page]) => ({
@@ -16,7 +16,7 @@ const trackedPageQuery: QueryCodec = {
   ],
 }
 
-/** (repository id, optional {`pullRequests`, true by default}) */
+/** The arguments: repository id, optional {`pullRequests`, true by default}. */
 const branchInventoryQuery: QueryCodec = {
   queryFields: ['repoId', 'options'],
   toQuery: ([repoId, options]) => ({

@@ -1,12 +1,12 @@
 /** What a back end and its machine can do. */
 export interface HostCapabilities {
-  /** The themes folder. */
+  /** The path of the themes folder. */
   folder: string
-  /** Files that go can be moved to the desktop's trash. */
+  /** Whether deleted files can be moved to the desktop's trash. */
   trash: boolean
-  /** There is a theme gallery. */
+  /** Whether there is a theme gallery. */
   gallery: boolean
-  /** Tasks can be shared by link, and imported from one. */
+  /** Whether tasks can be shared by link, and imported from one. */
   taskSharing: boolean
 }
 
@@ -15,7 +15,7 @@ export interface InstalledEditor {
   name: string
 }
 
-/** Both count from 1. */
+/** A position in a text. Line and column count from 1. */
 export interface EditorPosition {
   line: number
   column?: number
@@ -26,11 +26,11 @@ export interface SystemNotification {
   title: string
   body?: string
   subtitle?: string
-  /** It takes the place of the last one with this key. */
+  /** The notification replaces the last one with this key. */
   groupKey?: string
   /** Several windows that report the same event raise one notification. */
   eventKey?: string
-  /** Also while a window has the focus. */
+  /** Whether the notification is also shown while a window has the focus. */
   force?: boolean
   silent?: boolean
 }

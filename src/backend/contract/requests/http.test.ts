@@ -19,7 +19,10 @@ import {
   requestHeaders,
 } from './http.ts'
 
-/** The back end of these tests: every handler keeps what it was called with, and answers its own name. */
+/**
+ * The arguments of the last call. In these tests, every handler keeps what it was called with, and answers its own
+ * name.
+ */
 let received: unknown[] | undefined
 const handlers = Object.fromEntries(
   Object.entries(RequestContract).map(([group, methods]) => [
@@ -81,7 +84,7 @@ const httpClient = createRequestClient('http', async ({ entry }, args) => {
   return readFileAnswer(response.headers.get(fileDescriptionHeader), await response.bytes()).name
 })
 
-/** Arguments pass the desktop's channel as a structured clone. */
+/** A client over the desktop's channel, where arguments pass as a structured clone. */
 const ipcClient = createRequestClient('ipc', async (method, args) =>
   handleRequest(handlers, method, structuredClone(args)),
 )
@@ -95,7 +98,7 @@ const identity = {
   resumeSource: { version: 2, store: 'main', family: 'f', filePath: '/tmp/ü.jsonl' },
 }
 
-/** Arguments of the methods whose entry doesn't name them one by one. */
+/** Arguments for the methods whose entry doesn't name them one by one. */
 const samples: { [Name in RequestName]?: unknown[] } = {
   'agent.getSessionHistory': ['s1', { epoch: 'e', sinceSeq: 0 }, { budgetBytes: 5000 }],
   'agent.getSessionHistoryEarlier': ['s1', { epoch: 'e', beforeSeq: 40, budgetBytes: 5000 }],

@@ -4,7 +4,7 @@ import type { RequestMethodSpec } from './method.ts'
 
 export interface RequestCall {
   method: RequestVerb
-  /** With its query. */
+  /** The path with its query. */
   path: string
   /** JSON text; absent when the request has no body. */
   body?: string
@@ -41,12 +41,12 @@ export function findHttpMethod(verb: string, path: string): RequestMethod | unde
   return httpMethods.get(`${verb} ${path}`)
 }
 
-/** The client's fault: answered with status 400. */
+/** Thrown when the body is no valid JSON. This is the client's fault, so it is answered with status 400. */
 export class InvalidRequestJsonError extends Error {
   override name = 'InvalidRequestJsonError'
 }
 
-/** The arguments for the handler. Only their places are certain: the handler checks what they hold. */
+/** Reads the arguments for the handler. Only their order is certain: the handler checks the values. */
 export function decodeRequestArguments(entry: RequestMethodSpec, query: URLSearchParams, body: string): unknown[] {
   if (entry.fromQuery) return entry.fromQuery(query)
   return entry.fromBody?.(parseRequestBody(body)) ?? []

@@ -1,14 +1,14 @@
-/** The client-side queue that a call waits in; the limits behind each lane belong to the pages' client. */
+/** The client-side queue in which a call waits. The limits behind each lane belong to the pages' client. */
 export type RequestLane = 'interactive' | 'background' | 'upstream' | 'upstream-slow'
 
 /** `http` is a request to a server; `ipc` is the desktop shell's invoke channel, which passes arguments as they are. */
 export type RequestTransport = 'http' | 'ipc'
 
-/** How positional arguments become a JSON body and back; a body of `undefined` is not sent at all. */
+/** How positional arguments become a JSON body and back. A body of `undefined` is not sent at all. */
 export interface BodyCodec {
   toBody(args: readonly unknown[]): unknown
   fromBody(body: unknown): unknown[]
-  /** Members of the body that hold one argument each, in call order. */
+  /** The members of the body that hold one argument each, in call order. */
   bodyFields?: readonly string[]
 }
 
@@ -16,24 +16,26 @@ export interface BodyCodec {
 export interface QueryCodec {
   toQuery(args: readonly unknown[]): Record<string, string>
   fromQuery(query: URLSearchParams): unknown[]
-  /** Names of the arguments, in call order. */
+  /** The names of the arguments, in call order. */
   queryFields?: readonly string[]
 }
 
-/** A method as its group's table writes it down. Neither `get` nor `delete` makes it a POST. */
+/** A method as its group's table declares it. Without `get` or `delete`, the method is a POST. */
 export interface RequestDeclaration {
   get?: true
   delete?: true
-  /** A POST that changes nothing: it can be asked again, and its answer is often too large to be held. */
+  /** Set for a POST that changes nothing. It can be sent again, and its answer is often too large to be kept. */
   reads?: true
-  /** Absent: derived from the method's name, under the prefix of its group. */
+  /**
+   * The method's path. When it is absent, the path is derived from the method's name, under the prefix of its group.
+   */
   path?: string
   lane: RequestLane
   body?: 'first-arg' | BodyCodec
   query?: QueryCodec
-  /** Transports on which both ends carry the method with code of their own. */
+  /** The transports on which both ends carry the method with code of their own. */
   ownHandler?: readonly RequestTransport[]
-  /** Absent: offered on both transports. */
+  /** The only transport on which the method is offered. When it is absent, the method is offered on both. */
   transports?: 'local-only' | 'http-only'
 }
 

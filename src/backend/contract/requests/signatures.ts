@@ -128,7 +128,7 @@ export interface RequestSignatures
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: string]) => void
   'agent.answerRequest': (sessionId: string, requestId: string, answer: RequestAnswer) => 'answered' | 'already-decided'
-  /** Null once it is answered. */
+  /** Null once the request is answered. */
   'agent.getPendingRequestDetail': (sessionId: string, requestId: string) => PendingRequestDetail | null
   'agent.listAdapters': () => AgentListEntry[]
   'agent.checkAdapters': () => AgentListEntry[]
@@ -141,7 +141,7 @@ export interface RequestSignatures
     toolCallId: string,
     name: string,
   ) => { outcome: 'requested' | 'stopped' | 'not-running' }
-  /** False when there is no failed turn. */
+  /** `retried` is false when there is no failed turn. */
   'agent.retryTurnNow': (sessionId: string) => { retried: boolean }
   'agent.keepRetryingTurn': (sessionId: string) => { armed: boolean }
   'agent.continueSessionAs': (
@@ -151,9 +151,9 @@ export interface RequestSignatures
   ) => { releasedHeldPrompts: number }
   'agent.discardImportedSession': (sessionId: string) => { deletedTaskId?: string } | undefined
   'agent.stopBackgroundTask': (sessionId: string, taskId: string) => boolean
-  /** `outcome`: what the person made of it. */
+  /** `outcome` says how the person reacted to the offer. */
   'agent.settleUiOffer': (sessionId: string, offerId: string, outcome: string) => void
-  /** Always refused. */
+  /** This call is always refused. */
   'agent.resetSession': (sessionId: string) => never
   'agent.listPendingApprovals': () => PendingApproval[]
   'agent.resolveApproval': (
@@ -165,7 +165,7 @@ export interface RequestSignatures
   'agent.listApprovalGrants': () => AlwaysGrant[]
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => ArchivedSession[]
   'agent.listArchivedForTask': (taskId: string) => ArchivedSession[]
-  /** Those without a task, but for the assistant's chats. */
+  /** The archived sessions without a task, except for the assistant's chats. */
   'agent.listLooseArchived': () => ArchivedSession[]
   'agent.listArchivedPanelChats': () => ArchivedSession[]
   'agent.getSessionHistory': (
@@ -201,20 +201,23 @@ export interface RequestSignatures
   'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.createReviewItem': (input: NewReviewItem) => ReviewItem
   'app.updateReviewItemBody': (taskId: string, id: string, body: string) => ReviewItem
-  /** Items that were sent can be attached again when they are taken back from the prompt that they went with. */
+  /**
+   * Attaches review items to a prompt. Items that were sent can be attached again when they are taken back from the
+   * prompt with which they were sent.
+   */
   'app.attachReviewItems': (taskId: string, ids: string[], sessionId: string, reclaimPromptId?: string) => void
   'app.deleteReviewItems': (taskId: string, ids: string[]) => void
   'app.detachReviewItems': (taskId: string, ids: string[]) => void
   'app.resolveReviewItems': (taskId: string, ids: string[]) => void
   'app.reopenReviewItems': (taskId: string, ids: string[]) => void
   'app.markReviewItemUnread': (taskId: string, id: string) => void
-  /** Replies up to this time, in milliseconds. */
+  /** Marks the replies up to this time as read. The time is in milliseconds. */
   'app.markReviewItemsRead': (taskId: string, ids: string[], upTo: number) => void
-  /** Null without a draft. */
+  /** Null when there is no draft. */
   'app.getEditorDraft': (scope: string, scopeId: string, field: string) => string | null
   /**
-   * `base` is the text that the writer started from. Where the back end has another one by now, it keeps that and answers
-   * it; otherwise null. Without a `base`, the draft is replaced in any case.
+   * `base` is the text from which the writer started. When the back end has another one by now, it keeps that one and
+   * answers it; otherwise it answers null. Without a `base`, the draft is replaced in any case.
    */
   'app.setEditorDraft': (
     scope: string,
@@ -225,7 +228,7 @@ export interface RequestSignatures
   ) => string | null
   'app.listTaskDrafts': (taskId: string) => TaskDraftRecord[]
   'app.getTaskDraft': (taskId: string, draftId: string) => TaskDraftRecord | null
-  /** `baseRev` is the revision that the writer started from, null when they know of none. */
+  /** `baseRev` is the revision from which the writer started; null when they know of none. */
   'app.putTaskDraft': (taskId: string, draftId: string, draft: TaskDraft, baseRev: number | null) => PutTaskDraftResult
   'app.deleteTaskDraft': (taskId: string, draftId: string, baseRev: number | null) => DeleteTaskDraftResult
   'app.getLogPath': () => string
@@ -237,9 +240,9 @@ export interface RequestSignatures
   'app.clearSetting': (key: string) => void
   'app.getConnectionRole': () => ConnectionRole
   'app.getHomeDirectory': () => string
-  /** Without a path, the person's home folder. */
+  /** Lists a folder. Without a path, this is the person's home folder. */
   'app.listDirectory': (path?: string | null) => DirectoryListing
-  /** Relative paths begin in `baseDir`, or in the person's home folder. */
+  /** Relative paths start at `baseDir`, or at the person's home folder. */
   'app.statPaths': (paths: string[], baseDir?: string) => PathFacts[]
   'app.recordRendererError': (payload: unknown) => void
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
@@ -248,11 +251,11 @@ export interface RequestSignatures
   'terminal.start': (request: FromPage<PageTerminalStart>) => { terminalId: string }
   'terminal.sendInput': (terminalId: string, input: string) => void
   'terminal.resize': (terminalId: string, cols: number, rows: number) => void
-  /** Answers what to type into the terminal. */
+  /** Answers the text to type into the terminal. */
   'terminal.stageAttachments': (terminalId: string, attachments: PromptAttachment[]) => { text: string }
   'terminal.getBuffer': (terminalId: string) => string
   'terminal.getProtocol': () => TerminalProtocolInfo
-  /** What would end with the terminals of these places. */
+  /** The programs that would end with the terminals of these places. */
   'terminal.listBusy': (places: TerminalPlaces) => BusyTerminal[]
   'terminal.probeBusy': (terminalId: string) => TerminalBusyProbe
   'terminal.getTerminalProgramStatus': (terminalId: string) => ProgramStatusRecord[]
@@ -276,7 +279,7 @@ export interface RequestSignatures
   'insights.status': () => InsightsStatus
   'insights.listMetrics': () => MetricDescriptor[]
   'insights.metric': (request: MetricRequest) => MetricAnswer
-  /** Null for a task that the insights know nothing of. */
+  /** Null for a task about which the insights know nothing. */
   'insights.taskRelations': (taskId: string) => TaskFamilyRecord | null
   'insights.sessionLinks': (sessionId: string) => SessionLinks | null
   'insights.recordActionFired': (action: ActionFired) => void
@@ -284,10 +287,12 @@ export interface RequestSignatures
   'insights.clear': () => void
 }
 
-/** Arguments that mean the same in every method that has them. A name that is not listed is `unknown`. */
+/**
+ * The types of arguments that mean the same in every method that has them. An argument that is not listed is `unknown`.
+ */
 export type ArgumentTypes = Record<TextArgument, string> &
   Record<TextListArgument, string[]> & {
-    /** Null or absent: the agent's default account. */
+    /** Null or absent for the agent's default account. */
     accountId?: string | null
   }
 
@@ -342,7 +347,7 @@ type TextArgument =
 
 type TextListArgument = 'ids' | 'paths' | 'promptIds' | 'providerIds' | 'repoIds' | 'taskIds' | 'worktreeIds'
 
-/** Pages say how they are connected when they start something that runs in a terminal. */
+/** A request to start something that runs in a terminal. Pages add how they are connected. */
 type FromPage<Request> = Request & { connectionTransport?: unknown }
 
 type PromptArguments = [
@@ -362,10 +367,10 @@ export interface ReviewReplyInput {
   seenUpTo?: number
 }
 
-/** The person's answer to something that an agent waits for. */
+/** The person's answer to a request for which an agent waits. */
 export type RequestAnswer =
   | { kind: 'permission'; optionId: string; cacheForSession?: boolean }
-  /** `answers` go by the question's text. */
+  /** The keys of `answers` are the texts of the questions. */
   | { kind: 'question'; decision: { kind: 'answer'; answers: QuestionAnswers } | { kind: 'decline' } }
   | { kind: 'plan'; decision: { kind: 'accept' } | { kind: 'reject'; feedback?: string } }
 

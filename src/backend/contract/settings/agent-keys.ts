@@ -1,16 +1,16 @@
-/** The settings that each agent has of its own. */
+/** The names of the settings that each agent has for itself. */
 export type AgentSettingName =
   | 'enabled'
   | 'strategy'
   | 'homePath'
   | 'binaryPath'
   | 'installMethod'
-  /** Account ids, in the order in which sessions go over to them at a usage limit. */
+  /** The ids of the accounts to which sessions switch at a usage limit, in this order. */
   | 'limitFallbackAccounts'
   | 'artifactsByDefault'
   | 'artifactCommentTurns'
 
-/** Every per-agent storage key begins with this, and no other key does. */
+/** The beginning of every storage key of one agent's setting. No other key begins with it. */
 export const agentSettingPrefix = 'agentSettings.'
 
 export function agentSettingKey(adapterId: string, name: AgentSettingName): string {

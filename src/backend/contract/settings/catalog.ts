@@ -31,13 +31,16 @@ export function listSettings({
   return production ? entries.filter((entry) => entry.kind === 'place' || !entry.nonProduction) : entries
 }
 
-/** By id or alias, in any case. */
+/** Finds a setting by its id or alias, in upper or lower case. */
 export function findSetting(entries: readonly SettingsCatalogEntry[], id: string): SettingsCatalogEntry | undefined {
   const wanted = id.toLowerCase()
   return entries.find((entry) => entry.id === wanted || entry.aliases?.includes(wanted))
 }
 
-/** The label, with the agent's name in front for a setting of one agent, and the column's behind for one of a table. */
+/**
+ * The label of a setting. That of one agent's setting begins with the agent's name, and that of a setting in a table
+ * ends with the column's.
+ */
 export function settingLabel(
   entry: SettingsCatalogEntry,
   adapters: readonly NamedAdapter[],

@@ -25,7 +25,7 @@ export type IdleSleep = keyof typeof idleSleepMs
 
 /** What happens to a session whose account reaches its usage limit. */
 export const limitFallbackModes = ['wait', 'ask', 'automatic'] as const
-/** A chat over the Agent Client Protocol, or the agent's own program in a terminal. */
+/** How an agent runs: as a chat over the Agent Client Protocol, or as its own program in a terminal. */
 export const sessionStrategies = ['acp', 'terminal'] as const
 export const startingAgents = ['last-used', 'default'] as const
 
@@ -61,5 +61,5 @@ export const editorIds = [
   'rustrover',
 ] as const
 
-/** Stands for the operating system's default application, where an editor could be named too. */
+/** Stands for the operating system's default application, in places where an editor could be named too. */
 export const defaultApp = 'default-app'

@@ -10,10 +10,10 @@ import { desktopNotificationsKey, inAppAlertsKey, notificationKey, notificationK
 import { isLocalPreference } from './preferences.ts'
 import { settings, type SettingId } from './values.ts'
 
-/** They belong to one profile: its folders, and an address that may hold a key. */
+/** The settings that belong to one profile only: its folders, and an address that may hold a key. */
 const ownSettings: readonly SettingId[] = ['defaults.tasks-root', 'defaults.worktrees-root', 'agents.model-endpoint']
 
-/** What the person has made for themselves, beside the catalogue of settings. */
+/** The settings outside of the catalogue that hold what the person has made. */
 const ownWork = [
   actionsSettingKey,
   'actions.preferred.task',
@@ -36,7 +36,10 @@ const keys = new Set<string>([
   inAppAlertsKey,
 ])
 
-/** The accounts that sessions go over to are those of one profile. */
+/**
+ * The settings of agents that are copied. The accounts to which sessions switch are left out, since they belong to one
+ * profile.
+ */
 const agentSettings = [
   'enabled',
   'strategy',
@@ -51,7 +54,10 @@ const agentSettings = [
 export const isCopiedSetting = (key: string): boolean =>
   keys.has(key) || isLocalPreference(key) || agentSettings.includes(parseAgentSettingKey(key)?.name ?? '')
 
-/** A copy's own folders, and what says that its person needs no introduction. */
+/**
+ * Further settings that a new profile gets from the one who created it: its own folders, and what says that its person
+ * needs no introduction.
+ */
 const seededKeys: readonly string[] = [
   settings['defaults.tasks-root'].key,
   settings['defaults.worktrees-root'].key,

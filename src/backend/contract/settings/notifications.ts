@@ -11,11 +11,11 @@ export const notificationKinds = [
 
 export type NotificationKind = (typeof notificationKinds)[number]
 
-/** Storage key of the switch for one kind on one channel. */
+/** The storage key of the switch for one kind on one channel. */
 export function notificationKey(kind: NotificationKind, channel: 'desktop' | 'inApp'): string {
   return `notifications.${kind}.${channel}`
 }
 
-/** Storage keys of the switches over all kinds: they decide for every kind whose own switch was never set. */
+/** The storage keys of the switches over all kinds, which decide for every kind whose own switch was never set. */
 export const desktopNotificationsKey = 'app.desktopNotificationsEnabled'
 export const inAppAlertsKey = 'app.inAppAlertsEnabled'

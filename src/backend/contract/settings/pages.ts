@@ -1,4 +1,6 @@
-/** In the order in which the settings list them. The title of each is the text `settings.page.` and its id. */
+/**
+ * The pages in the order in which the settings list them. The title of each is the text `settings.page.` and its id.
+ */
 export const settingsPageIds = [
   'account',
   'agents',

@@ -8,7 +8,7 @@ import { validateSettingValue } from './validate.ts'
 import { settings, type SettingId } from './values.ts'
 import { isDeviceChoice, stopBehaviors } from './voice-choices.ts'
 
-/** Settings of the catalogue that belong to the device: how things look and sound, and what opens where. */
+/** The settings of the catalogue that belong to the device: how things look and sound, and what opens where. */
 const localSettings: readonly SettingId[] = [
   'appearance.mode',
   'appearance.dark-theme',
@@ -36,7 +36,7 @@ const localSettings: readonly SettingId[] = [
 
 const onOff = { kind: 'enum', values: ['off', 'on'] } as const
 
-/** Device preferences that no settings entry stands for: pages remember them where the user changes them. */
+/** Preferences of the device that have no entry in the settings. Pages remember them where the user changes them. */
 const rememberedChoices: Readonly<Record<string, SettingValueType>> = {
   'voice.engine': { kind: 'enum', values: voiceEngines },
   'voice.stopBehavior': { kind: 'enum', values: stopBehaviors },
@@ -68,7 +68,7 @@ const guards: ReadonlyMap<string, Guard> = new Map([
   [hotkeyOverridesKey, isHotkeyOverrides],
 ])
 
-/** Longest JSON text that is read at all. */
+/** The longest JSON text that is read at all. */
 const maxValueLength = 4096
 const maxValueLengths: Readonly<Record<string, number>> = { [hotkeyOverridesKey]: 16384 }
 
@@ -89,7 +89,7 @@ export function parsePreference(key: string, text: string): { value: unknown } |
   return guards.get(key)?.(value) ? { value } : null
 }
 
-/** What to answer to whoever sent a value that `parsePreference` refused. */
+/** The answer to whoever sent a value that `parsePreference` refused. */
 export function invalidPreferenceMessage(key: string, text: string): string {
   return `Invalid value for ${key}: ${text.length > 100 ? `${text.slice(0, 100)}…` : text}`
 }

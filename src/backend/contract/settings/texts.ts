@@ -3,12 +3,15 @@
 export const maxFontFamilyLength = 256
 export const maxBranchPrefixLength = 64
 
-/** The text goes into style sheets: letters, marks, digits, white space and the characters that font lists use. */
+/**
+ * Whether a text can be a list of fonts. It goes into style sheets, so only letters, marks, digits, white space and the
+ * characters that font lists use are allowed.
+ */
 export const isFontFamily = (text: string): boolean => /^[\p{L}\p{M}\p{Nd}\s,'"._+-]*$/u.test(text)
 
 export const isHttpAddress = (text: string): boolean => /^https?:\/\//i.test(text) && URL.canParse(text)
 
-/** Lower-case words joined by single hyphens. */
+/** Whether a text can be the id of a theme: lower-case words joined by single hyphens. */
 export const isThemeId = (text: string): boolean => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text)
 
 export const isDictationLanguage = (text: string): boolean => /^(?:auto|[a-z]{2,3})$/.test(text)

@@ -1,9 +1,9 @@
 import type { SettingValueType } from './definitions.ts'
 
-/** Longer than any path that the supported systems open. */
+/** The longest accepted path. It is longer than any path that the supported systems open. */
 const maxPathLength = 4096
 
-/** Null for an accepted value, else the reason, which the caller completes with the setting's id in front. */
+/** Null for an accepted value, else the reason for the refusal. The caller puts the setting's id in front of it. */
 export function validateSettingValue(type: SettingValueType, value: unknown): string | null {
   switch (type.kind) {
     case 'boolean':

@@ -32,7 +32,9 @@ import {
   maxFontFamilyLength,
 } from './texts.ts'
 
-/** Settings by catalogue id, in the order of the catalogue. Readers take `settings[id].key` and its type from here. */
+/**
+ * The settings by catalogue id, in the order of the catalogue. Readers take `settings[id].key` and its type from here.
+ */
 type SettingRows = Readonly<Record<string, Omit<SettingDefinition, 'kind' | 'id'>>>
 
 const themeId = { kind: 'string', maxLength: 64, check: isThemeId } as const

@@ -1,4 +1,7 @@
-/** What an entry leaves out comes from the shorter names of the token, then from the plain text's look. */
+/**
+ * The look of a token. What an entry leaves out comes from the shorter names of the token, and then from the look of
+ * plain text.
+ */
 export interface SyntaxStyle {
   color?: string
   font_style?: 'italic' | 'normal'
@@ -6,12 +9,12 @@ export interface SyntaxStyle {
 }
 
 /**
- * Colours by token name; a colour alone sets nothing else. A longer name refines the one before its last dot:
- * `keyword.control` refines `keyword`.
+ * Colours by token name. An entry that is only a colour sets nothing else. A longer name refines the one before its
+ * last dot: `keyword.control` refines `keyword`.
  */
 export type SyntaxTable = Readonly<Record<string, string | SyntaxStyle>> & { readonly foreground: string }
 
-/** Orvane's own colours for code: what every theme of the same polarity falls back on. */
+/** Orvane's own colours for code, which fill the gaps of every theme of the same polarity. */
 export const defaultSyntaxColors: Readonly<Record<'dark' | 'light', SyntaxTable>> = {
   dark: {
     foreground: '#c1c4c9',

@@ -4,7 +4,7 @@ import type { PinnedFile } from './pinned-file.ts'
 export const qwenEngines = ['qwen3-asr-0.6b', 'qwen3-asr-1.7b'] as const
 export type QwenEngine = (typeof qwenEngines)[number]
 
-/** What can turn speech into text. The names stand in stored settings. */
+/** The engines that turn speech into text. Their names are stored in settings. */
 export const voiceEngines = ['whisper', ...qwenEngines, 'parakeet'] as const
 export type VoiceEngineChoice = (typeof voiceEngines)[number]
 
@@ -13,9 +13,9 @@ export type QwenVariant = (typeof qwenVariants)[number]
 
 /** A revision of a recognizer whose files are pinned one by one. */
 export interface PinnedRevision {
-  /** 40 hexadecimal digits. */
+  /** The revision's id, which has 40 hexadecimal digits. */
   id: string
-  /** What every variant needs. */
+  /** The files that every variant needs. */
   shared: readonly PinnedFile[]
 }
 
@@ -23,16 +23,16 @@ export interface QwenRevision extends PinnedRevision {
   variants: Readonly<
     Record<QwenVariant, Readonly<Record<'encoder' | 'decoderInit' | 'decoderStep' | 'weights', PinnedFile>>>
   >
-  /** Published beside the model, and not needed to run it. */
+  /** Files that are published beside the model, and not needed to run it. */
   extra: readonly PinnedFile[]
 }
 
-/** A size of Whisper, which the model library fetches by its revision. */
+/** A size of Whisper. The model library fetches it by its revision. */
 export interface WhisperModel {
   size: 'tiny' | 'base' | 'small'
   modelId: string
   revision: string
   availableDtypes: readonly SpeechPrecision[]
-  /** Of all files, for each precision that is known. */
+  /** The size of all files together, for each precision for which it is known. */
   bytes: Readonly<Partial<Record<SpeechPrecision, number>>>
 }

@@ -1,6 +1,8 @@
 import { pinnedFile, type PinnedFile } from './pinned-file.ts'
 
-/** In the order in which they are offered. The first letter is the accent, the second the gender. */
+/**
+ * The voices in the order in which they are offered. The first letter of an id is the accent, the second is the gender.
+ */
 export const kokoroVoiceIds = [
   'af_heart',
   'af_alloy',
@@ -36,9 +38,9 @@ export type KokoroVoiceId = (typeof kokoroVoiceIds)[number]
 
 /** The text-to-speech model that read-aloud downloads and runs in the pages. */
 export const VoiceModelCatalog = {
-  /** Where the files come from on the public model hub. */
+  /** The model's place on the public model hub. */
   repo: 'onnx-community/Kokoro-82M-v1.0-ONNX',
-  /** Where our file host serves the pinned copies. */
+  /** The folder of the pinned copies on our file host. */
   prefix: 'voice-models/kokoro-82m',
   revision: '1939ad2a8e416c0acfeecc08a694d14ef25f2231',
   license: 'Apache-2.0',
@@ -46,7 +48,7 @@ export const VoiceModelCatalog = {
     fp16: pinnedFile('kokoro', 'onnx/model_fp16.onnx'),
     fp32: pinnedFile('kokoro', 'onnx/model.onnx'),
   },
-  /** Which sounds the model knows, and by which number. */
+  /** The file that says which sounds the model knows, and by which numbers. */
   tokenizer: pinnedFile('kokoro', 'tokenizer.json'),
   voices: Object.fromEntries(kokoroVoiceIds.map((id) => [id, pinnedFile('kokoro', `voices/${id}.bin`)])) as Readonly<
     Record<KokoroVoiceId, PinnedFile>

@@ -13,12 +13,12 @@ const files = {
 
 /** A recognizer of 25 European languages. */
 export const parakeetCatalog = {
-  /** Where the files come from on the public model hub. */
+  /** The model's place on the public model hub. */
   repo: 'ysdede/parakeet-tdt-0.6b-v3-onnx',
-  /** Where our file host serves the pinned copies. */
+  /** The folder of the pinned copies on our file host. */
   prefix: 'voice-models/parakeet-tdt-0.6b-v3',
   license: 'CC-BY-4.0',
-  /** The newest first. An installed copy may still be on an older one. */
+  /** The revisions, newest first. An installed copy may still be on an older one. */
   revisions: [{ id: 'e5356bf6e24bdb7a269536b0e9e7869bc034b893', shared: Object.values(files), files }] as readonly [
     ParakeetRevision,
     ...ParakeetRevision[],

@@ -2,11 +2,11 @@ import { pinnedFiles } from './pins.ts'
 
 /** A pinned file of a voice model. */
 export interface PinnedFile {
-  /** Relative to the pinned revision. */
+  /** The path, relative to the pinned revision. */
   path: string
   /** The exact size. */
   bytes: number
-  /** The content's SHA-256 in lower-case hexadecimal. Null while it isn't pinned: such a file must not be used. */
+  /** The SHA-256 of the content in lower-case hexadecimal. Null while it isn't pinned: such a file must not be used. */
   sha256: string | null
 }
 
@@ -20,5 +20,5 @@ export function pinnedFile<Name extends Family>(
   return { path, bytes, sha256 }
 }
 
-/** Whether all of them can be checked. What cannot is never offered. */
+/** Whether all of these files can be checked. A model whose files can't be checked is never offered. */
 export const arePinned = (files: readonly PinnedFile[]): boolean => files.every(({ sha256 }) => sha256 !== null)

@@ -1,6 +1,6 @@
 type Pins = Readonly<Record<string, readonly [bytes: number, sha256: string | null]>>
 
-/** 510 style vectors of 256 single-precision floats. */
+/** The size of a voice: 510 style vectors of 256 single-precision floats. */
 const voiceBytes = 510 * 256 * 4
 
 /**

@@ -2,9 +2,9 @@ import type { QwenEngine, QwenRevision } from './engines.ts'
 import { pinnedFile, type PinnedFile } from './pinned-file.ts'
 
 interface QwenModel {
-  /** Below the family's folder. */
+  /** The model's folder, below that of the family. */
   dir: string
-  /** The newest first. An installed copy may still be on an older one. */
+  /** The revisions, newest first. An installed copy may still be on an older one. */
   revisions: readonly [QwenRevision, ...QwenRevision[]]
 }
 
@@ -13,7 +13,7 @@ interface VerificationRecording extends PinnedFile {
   text: string
 }
 
-/** Stands where a revision's id will, once one is published. */
+/** Stands in for a revision's id until a revision is published. */
 const unpublished = '0'.repeat(40)
 
 function describeRevision(engine: QwenEngine): QwenRevision {
@@ -54,7 +54,7 @@ export const VoiceModelManifest: {
   models: Readonly<Record<QwenEngine, QwenModel>>
 } = {
   prefix: 'voice-models/qwen3-asr',
-  /** Tells whether a model hears what is said. */
+  /** A recording by which one tests whether a model hears what is said. */
   verification: {
     path: 'verification/librispeech-1272-128104-0001.wav',
     bytes: 154_124,

@@ -1,7 +1,7 @@
 import type { SpeechPrecision } from '#common/records/speech-model.ts'
 import type { WhisperModel } from './engines.ts'
 
-/** What runs without a graphics processor. */
+/** The precision that runs without a graphics processor. */
 export const whisperWasmDtype = 'q8'
 
 const megabytes = (sizes: Partial<Record<SpeechPrecision, number>>) =>
@@ -9,7 +9,10 @@ const megabytes = (sizes: Partial<Record<SpeechPrecision, number>>) =>
 
 const availableDtypes = ['fp32', 'fp16', 'q8', 'q4'] as const
 
-/** The smallest first. The sizes are close, and tell a person what to expect; no file is checked against them. */
+/**
+ * The sizes of Whisper, smallest first. Their sizes in bytes are approximate and only tell a person what to expect: no
+ * file is checked against them.
+ */
 export const whisperModels: readonly WhisperModel[] = [
   {
     size: 'tiny',

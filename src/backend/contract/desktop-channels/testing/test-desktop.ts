@@ -3,7 +3,7 @@ import type { ChannelHandler, ChannelPage, ShellChannels } from '../shell-channe
 /** A page whose messages are copied on the way, as between the processes of a desktop program. */
 export interface TestPage extends ChannelPage {
   readonly window: { remote: boolean }
-  /** What the page heard, in order. */
+  /** The messages that the page received, in order. */
   readonly heard: [channel: string, ...args: unknown[]][]
   unreadUnits: number
   invoke(channel: string, ...args: unknown[]): Promise<unknown>

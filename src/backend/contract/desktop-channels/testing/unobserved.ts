@@ -1,8 +1,8 @@
 const uncounted = { frameSent() {}, noticeSent() {} }
 const traffic = { onInvoke() {}, onSlowInvoke() {}, frameCounterOf: () => uncounted }
 
-/** For `InvokeOptions` in a test that counts nothing, and in which any page may be another computer's. */
+/** The part of `InvokeOptions` for a test that counts nothing, and in which any page may be another computer's. */
 export const unobservedInvokes = { ...traffic, hasRemoteSenders: () => true, shuttingDown: false }
 
-/** The same for `connectDesktopPages`. */
+/** The part of the options of `connectDesktopPages` for such a test. */
 export const unobservedPages = { traffic, hasRemoteSenders: () => true, isShuttingDown: () => false }

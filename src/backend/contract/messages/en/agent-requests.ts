@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** What a window says when an agent has acted on it. */
+/** The notices in a window on which an agent has acted. */
 export const agentRequests = {
   'askOrvane.ui.done': 'Done: {label}',
   'askOrvane.ui.keptDialog': 'Ask Orvane left the window as it is, because a dialog is open.',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** What became of a file, in lists of changes. */
+/** What happened to a file, in lists of changes. */
 export const changedFiles = {
   'changedFiles.movedFrom': 'From {path}',
   'changedFiles.status.added': 'Added',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** Of the settings of agents, their programs, accounts and presets. */
+/** The settings of agents, their programs, accounts and presets. */
 export const settingsAgents = {
   'settings.section.agents': 'Your agents',
   'settings.section.missingAgents': 'More agents',

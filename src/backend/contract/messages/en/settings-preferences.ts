@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** Of the general settings, and those of appearance, chats, terminals, notifications and shortcuts. */
+/** The general settings, and those of appearance, chats, terminals, notifications and shortcuts. */
 export const settingsPreferences = {
   'settings.section.windows': 'Windows and folders',
   'settings.section.insights': 'Insights',

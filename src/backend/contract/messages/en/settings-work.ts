@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** Of the settings of agent tools, approvals, integrations, tasks and actions. */
+/** The settings of agent tools, approvals, integrations, tasks and actions. */
 export const settingsWork = {
   'settings.section.languageModel': 'Language model',
   'settings.languageModel.description':

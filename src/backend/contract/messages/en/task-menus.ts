@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** The menus of what a task holds, and the questions before something is taken out of it. */
+/** The menus of a task's content, and the questions before something is taken out of the task. */
 export const taskMenus = {
   'taskDetail.action.copyBranchName': 'Copy branch name',
   'taskDetail.action.copyNumber': 'Copy number',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** The list of what a task holds, in which it is renamed, archived and removed. */
+/** The list of a task's resources, in which they are renamed, archived and removed. */
 export const taskResources = {
   'taskDetail.resources.announce.added': '{title} was added',
   'taskDetail.resources.announce.archived': { one: '{count} archived', other: '{count} archived' },

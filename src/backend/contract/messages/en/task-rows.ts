@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** How rows and tooltips name what a task holds. */
+/** How rows and tooltips name a task's resources. */
 export const taskRows = {
   'taskDetail.foundByBranch': 'Found by its branch',
   'taskDetail.foundByBranchNamed': 'Found by the branch {branch}',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** What becomes of a turn that failed for a reason that may pass. */
+/** The notices about a turn that failed for a reason that may pass. */
 export const turnRetry = {
   'session.turnRetry.attempt': 'Attempt {attempt} of {max}',
   'session.turnRetry.cause.other': 'an error',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** What becomes of the work in worktrees that are deleted. */
+/** What happens to the work in worktrees that are deleted. */
 export const worktreeDeletion = {
   'dashboard.cleanup.confirmUnsafe.many': {
     one: '{count} worktree holds work that exists nowhere else. Delete it?',

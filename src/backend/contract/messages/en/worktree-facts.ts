@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-/** What is said of a task's worktrees in a few words, and in the cards behind those. */
+/** Short descriptions of a task's worktrees, and the cards behind them. */
 export const worktreeFacts = {
   'dashboard.preview.worktree.commitsChip': { one: '{count} commit', other: '{count} commits' },
   'dashboard.preview.worktree.mergedItemAria': '{branch} in {repo}, {how}, {left}',

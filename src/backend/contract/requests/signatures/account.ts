@@ -22,6 +22,6 @@ export interface AccountSignatures {
     mode?: 'authenticated' | 'anonymous'
     forceRefresh?: boolean
   }) => { key: string; enabled: boolean; variant?: string }[]
-  /** The arm of each experiment, by its flag. */
+  /** The person's group in each experiment, by the experiment's flag. */
   'app.listExperimentArms': () => Record<string, string>
 }

@@ -16,7 +16,7 @@ import type {
 } from '#common/agents/sign-in.ts'
 import type { UsageResetOutcome, UsageResult } from '#common/agents/usage.ts'
 
-/** Null, or the id of the agent's own slot: the program's own login. */
+/** The id of an account. Null, or the id of the agent's own slot, means the program's own login. */
 type AccountId = string | null
 type ForAccount<Answer> = (adapterId: string, accountId?: AccountId) => Answer
 type Authenticate = (
@@ -32,7 +32,7 @@ export interface AgentAccountSignatures {
   'agent.validateBinaryPath': (path: string) => BinaryPathVerdict
   'agent.installAdapter': (adapterId: string, methodId: string) => MutationResult
   'agent.upgradeAdapter': (adapterId: string) => MutationResult
-  /** False when nothing of the agent ran. */
+  /** False when nothing was being installed or removed for the agent. */
   'agent.cancelAdapterMutation': (adapterId: string) => boolean
   'agent.listAdapterUpdates': () => AdapterUpdateStatus[]
   'agent.dismissAdapterUpdateNotice': () => void
@@ -49,12 +49,12 @@ export interface AgentAccountSignatures {
   'agent.relinkClaudeAccountSharedConfig': (id: string, name: string) => void
   'agent.keepClaudeAccountOwnConfig': (id: string, name: string) => void
   'agent.getClaudeAccountRemovalImpact': (id: string) => AccountRemovalSummary
-  /** `allowedDeletions`: the `deletedSessionIds` that the user agreed to. */
+  /** `allowedDeletions` are the `deletedSessionIds` to which the user agreed. */
   'agent.deleteClaudeAccount': (id: string, allowedDeletions?: string[] | null) => void
 
   'agent.getAdapterAuthMethods': (adapterId: string) => AuthMethodDescriptor[]
   'agent.checkAdapterAuth': ForAccount<boolean>
-  /** What the person says to the `launchObstacles` of sessions and runs. */
+  /** The person's answer to the `launchObstacles` of sessions and runs. */
   'agent.answerLaunchWait': (answer: LaunchWaitAnswer) => void
   'agent.isAdapterAuthenticated': ForAccount<boolean>
   'agent.getAdapterAuthStatus': ForAccount<AdapterAuthStatus>
@@ -66,7 +66,7 @@ export interface AgentAccountSignatures {
     methodId: string,
     accountId?: AccountId,
   ) => StoredFormValues | null
-  /** Answers when the account is signed in, or at once with the terminal in which that happens. */
+  /** Answers when the account is signed in, or at once with the terminal in which the sign-in happens. */
   'agent.authenticateAdapter': Authenticate
   'agent.startAdapterAuthentication': Authenticate
   'agent.waitAdapterAuthentication': (adapterId: string, requestId: string) => AuthenticationOutcome

@@ -16,7 +16,7 @@ export interface AutomationSignatures {
     limit: number | string | null,
     waitingTaskIds?: string | null,
   ) => AutomationRunEntry[]
-  /** One whose agent has not begun. */
+  /** Stops a run whose agent has not begun. */
   'aiTriggers.stopRun': (runId: string) => void
   'aiTriggers.listLaunchedTasks': () => LaunchedTaskEntry[]
 }

@@ -12,16 +12,16 @@ import type {
 
 /** Bringing one branch up to date. Without a target, the branch's own is meant, and without a branch the checked-out one. */
 export interface BranchSyncSignatures {
-  /** What it says of conflicts is for a rebase, unless the operation is named. */
+  /** Its forecast of conflicts is for a rebase, unless the operation is named. */
   'sync.detect': (repoPath: string, target?: string | null, operation?: SyncOperation) => SyncDetection
   'sync.landed': (repoPath: string, target?: string | null) => BranchLanded | null
-  /** Null without a target, or without anything in common with it. */
+  /** Null without a target, or when the branch has nothing in common with it. */
   'sync.landedOnTarget': (repoPath: string, target?: string | null) => LandedOnTarget | null
-  /** The same. */
+  /** Null without a target, or when the branch has nothing in common with it. */
   'sync.incoming': (repoPath: string, target?: string | null) => LandedOnTarget | null
   'sync.conflictPreview': (repoPath: string, target?: string | null, operation?: SyncOperation) => ConflictPreviewFile[]
   'sync.status': (repoPath: string, branch?: string | null) => SyncStatus
-  /** How the conflicts of the branch's result were decided; null when there were none. */
+  /** How the conflicts in the branch's result were decided; null when there were none. */
   'sync.review': (repoPath: string, branch?: string | null) => SyncReview | null
   'sync.run': (repoPath: string, params: SyncRunRequest) => SyncRunAnswer
   'sync.stop': (repoPath: string) => void

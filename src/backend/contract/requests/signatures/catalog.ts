@@ -27,7 +27,7 @@ export interface CatalogSignatures {
   'app.removeUnusedRepos': (repoIds: string[]) => { removedRepoIds: string[] }
   'app.rescanDefaultRepositoriesRoot': () => RepositoriesScan
   'app.inspectRepoSource': (source: string) => RepoSourceInspection
-  /** Without a repository, all that follow the global prefix are checked. */
+  /** Without a repository, all repositories that follow the global prefix are checked. */
   'app.checkBranchPrefix': (prefix: string, repoId?: string) => BranchPrefixMatch[]
   'app.listFsResources': () => FsResourceRecord[]
   'app.addFsResource': (resource: FsResourceToAdd) => FsResourceRecord
@@ -39,15 +39,15 @@ export interface CatalogSignatures {
   'app.addTrustedFolder': (path: string) => boolean
   'app.removeTrustedFolder': (path: string) => boolean
 
-  /** Whether somebody looks at the calling page. A `true` is repeated within `presenceLeaseMs`. */
+  /** Reports whether somebody looks at the calling page. A `true` is repeated within `presenceLeaseMs`. */
   'app.reportAttendance': (attended: boolean, timeZone?: string) => void
   'git.declareInterest': (interest: DeclaredInterest) => void
   'git.listCatalogRemotes': () => CatalogRemotes[]
   'git.inspectCloneTarget': (opts: CloneOptions) => CloneTargetStatus
-  /** Answers the new folder, which `addRepo` then adds. */
+  /** Answers the path of the new folder, which `addRepo` then adds. */
   'git.cloneRepo': (opts: CloneOptions) => string
   'git.initRepo': (opts: NewRepositoryFolder) => string
-  /** A template: see `fillWorktreeRoot`. */
+  /** Answers a template (see `fillWorktreeRoot`). */
   'git.getDefaultWorktreeRoot': () => string
   'git.getDefaultRepositoriesRoot': () => string
   'git.getDefaultTasksRoot': () => string

@@ -24,8 +24,8 @@ export interface ChangesSignatures {
   'git.diffStaged': (repoPath: string) => Diff
   'git.diffUnstaged': (repoPath: string) => Diff
   /**
-   * One diff for each file, in order; it is empty for an unchanged or untracked one. A list is `[path, oldPath?]`.
-   * `whole`: with all lines of each file.
+   * Answers one diff for each file, in order. The diff is empty for an unchanged or untracked file. A file can also be
+   * given as a list `[path, oldPath?]`. With `whole`, the diff has all lines of each file.
    */
   'git.diffFiles': (
     repoPath: string,
@@ -39,7 +39,7 @@ export interface ChangesSignatures {
   'git.diffSearch': (repoPath: string, params: DiffSearchRequest) => DiffSearchAnswer
   'git.diffSearchPrepare': (repoPath: string, params: DiffSearchTarget) => void
 
-  /** A wholly ignored folder is one entry that ends in a slash. */
+  /** Lists what git ignores. A folder that is ignored as a whole is one entry that ends in a slash. */
   'git.listIgnoredEntries': (repoPath: string) => string[]
   'git.folderHoldsIgnored': (repoPath: string, folder: string) => boolean
   'git.listUntrackedFolderFiles': (repoPath: string, folder: string) => { folder: string; files: string[] }
@@ -55,8 +55,8 @@ export interface ChangesSignatures {
   ) => { trashed: boolean }
 
   /**
-   * Without files, everything. Answers the repositories among them, whose own files are not staged. What differs from what was
-   * seen is not staged either: `CHANGED_SINCE_SEEN`.
+   * Stages these files, or everything without `files`. It answers the repositories among them, whose own files are not
+   * staged. A file that differs from what the person saw is not staged either, with `CHANGED_SINCE_SEEN`.
    */
   'git.stage': (repoPath: string, files?: readonly string[], seen?: readonly SeenFile[]) => string[]
   'git.resolveConflicts': (

@@ -1,6 +1,6 @@
 /** Signing GitHub Copilot in by a code that the person enters at GitHub. */
 export interface CopilotDeviceAuthSignatures {
-  /** `expiresIn` is in seconds. `copilot-device-auth-state` tells how the flow ends. */
+  /** `expiresIn` is in seconds. The event `copilot-device-auth-state` tells how the sign-in ends. */
   'agent.startCopilotDeviceAuth': (accountId?: string | null) => {
     flowId: string
     verificationUrl: string

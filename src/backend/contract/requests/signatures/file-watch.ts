@@ -1,7 +1,7 @@
 export interface FileWatchSignatures {
   /**
-   * The absolute paths that a view shows; each change of one is announced as `file-changed`, under its real path. The
-   * page sets its lease again before `leaseMs` are over, and ends it with no paths.
+   * Sets the absolute paths that a view shows. Each change of one is announced as `file-changed`, under its real path.
+   * The page calls this again before `leaseMs` are over, and ends the lease by passing no paths.
    */
   'app.setFileWatch': (leaseId: string, paths: string[], previewPaths?: string[]) => { leaseMs: number }
 }

@@ -19,7 +19,7 @@ export interface GitWriteSignatures {
   'git.provideGpgPassphrase': (sessionId: string, passphrase: string | null) => void
   'git.getLastCommit': (repoPath: string) => LastCommit | null
   'git.isHeadPushed': (repoPath: string) => boolean
-  /** Without files, everything. */
+  /** Without `files`, everything is unstaged. */
   'git.unstage': (repoPath: string, files?: readonly string[]) => void
   'git.discard': (repoPath: string, files: readonly string[], options?: DiscardOptions) => { trashed: boolean }
 
@@ -27,8 +27,8 @@ export interface GitWriteSignatures {
   'git.rebase': (repoPath: string, upstream: string) => OperationOutcome
   'git.getOperationStatus': (repoPath: string) => OperationStatus | null
   /**
-   * `stashed`: what was changed meanwhile doesn't fit the branch, and waits in git's stash. `keptBranch` has what was
-   * committed meanwhile.
+   * `stashed` says that meanwhile changes were made that don't fit the branch, and that they wait in git's stash.
+   * `keptBranch` is the branch with the commits that were made meanwhile.
    */
   'git.abortOperation': (repoPath: string) => { stashed: boolean; keptBranch?: string }
   'git.continueOperation': (repoPath: string, options?: Pick<CommitOptions, 'expected'>) => OperationOutcome

@@ -12,21 +12,21 @@ import type { EditorPosition, HostCapabilities, InstalledEditor, SystemNotificat
 export interface HostSignatures {
   /** Answers the new folder's path. */
   'app.createDirectory': (parentPath: string, name: string) => string
-  /** A relative path begins in `baseDir`. */
+  /** A relative path starts at `baseDir`. */
   'app.locateFile': (path: string, baseDir?: string) => FileLocation
   'app.locateFileForPreview': (path: string) => FileLocation
   'app.openHtmlPreview': (
     path: string,
   ) => { status: 'ok'; capability: string; fileName: string } | { status: 'refused' | 'missing' }
-  /** Where the back end can read a file of the caller's desktop. */
+  /** Answers where the back end can read a file of the caller's desktop. */
   'app.resolveDesktopPath': (path: string) => string | null
-  /** `rootPath` is that of a known repository, worktree or folder. */
+  /** `rootPath` is the path of a known repository, worktree or folder. */
   'app.listRootDir': (rootPath: string, relPath?: string | null) => DirectoryListing
   'app.searchRootFiles': (rootPath: string, query: string | null) => FolderSearchHit[]
-  /** In the folder where the session's agent works, also without a repository. */
+  /** Lists the folder in which the session's agent works, even when it is no repository. */
   'agent.listSessionDir': (sessionId: string, relPath?: string | null) => DirectoryListing
   'agent.searchSessionFiles': (sessionId: string, query: string | null) => FolderSearchHit[]
-  /** In the folder that belongs to the task itself. */
+  /** Searches the folder that belongs to the task itself. */
   'agent.searchTaskFolderFiles': (taskId: string, query: string | null) => FolderSearchHit[]
 
   'app.getInstalledEditors': () => InstalledEditor[]
@@ -37,7 +37,7 @@ export interface HostSignatures {
   'app.openFileWithDefaultApp': (filePath: string) => void
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.getHostCapabilities': () => HostCapabilities
-  /** The name by which the caller's desktop knows this machine. */
+  /** Reports the name by which the caller's desktop knows this machine. */
   'app.reportDesktopLinkHost': (host: string) => void
   /** `legacyProjection` is what this back end held before. */
   'app.mergeOnboardingHostProjection': (projection: WelcomeState) => {
@@ -45,14 +45,14 @@ export interface HostSignatures {
     projectionAccepted: boolean
     legacyProjection: WelcomeState
   }
-  /** A ZIP file. */
+  /** The logs as a ZIP file. */
   'app.packageLogs': () => { base64: string }
 
   'app.ackSettingApply': (requestId: string, outcome: SettingApplyOutcome) => AnswerReceipt
   'app.reportBrowserHost': (report: BrowserHostReport) => void
   'app.answerBrowserRequest': (requestId: string, answer: PageOperationResult) => AnswerReceipt
   'app.claimUiRequest': (requestId: string, decision: UiDecision) => AnswerReceipt
-  /** Changes the action of that id, built-in or custom, or adds it. */
+  /** Changes the built-in or custom action with that id, or adds it. */
   'app.saveAction': (action: PromptPreset) => { changes: ActionChange[] }
   'app.mutateActions': (edit: ActionEdit) => { changes: ActionChange[] }
 

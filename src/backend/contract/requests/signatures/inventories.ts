@@ -24,13 +24,13 @@ export interface InventorySignatures {
   ) => WorktreeDeletionGuard
   'git.reclaimWorktrees': (targets: ReclaimTarget[], options?: ReclaimOptions) => ReclaimAnswer
   'git.listWorktreeInventory': (options?: { forceRefresh?: boolean }) => WorktreeInventory
-  /** Each is also announced as soon as it is known. Worktrees that are gone are left out. */
+  /** Answers all at the end, and announces each as soon as it is known. Worktrees that are gone are left out. */
   'git.inspectWorktreeInventory': (worktreeIds: string[]) => WorktreeInspection[]
   'git.listBranchInventory': (repoId: string, options?: { pullRequests?: boolean }) => BranchInventory
   'git.checkBranchConflicts': (repoId: string, branch: string) => BranchConflicts
   'git.checkBranchLanded': (repoId: string, branch: string) => LandedCheck | null
   'git.deleteLocalBranch': (repoId: string, branch: string, opts?: DeleteLocalBranchOptions) => void
-  /** `branch` is named without its remote. */
+  /** `branch` is the name without its remote. */
   'git.deleteRemoteBranch': (repoId: string, branch: string, remote: string, opts?: { expected?: string }) => void
   'sync.planBatchUpdate': (repoId: string, worktreeIds: string[], options?: BatchUpdateOptions) => BatchPlanItem[]
   'sync.runBatchUpdate': (repoId: string, worktreeIds: string[], options?: BatchUpdateOptions) => BatchUpdateRun

@@ -6,7 +6,7 @@ import type { McpToggle, McpToolListing } from '#common/agents/mcp-servers.ts'
 export interface McpServerSignatures {
   'agent.listMcpServers': (adapterId: string, cwd?: string | null, accountId?: string | null) => McpListing | null
   'agent.setMcpEnabled': (input: McpToggle) => void
-  /** With `replace`, the server is there already, and keeps what the definition leaves out. */
+  /** With `replace`, the server exists already, and keeps the fields that the definition leaves out. */
   'agent.addMcpServer': (
     input: McpServerAddress & ({ definition: McpServerSpec } | { definition: McpServerChange; replace: true }),
   ) => void

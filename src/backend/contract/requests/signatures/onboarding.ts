@@ -3,7 +3,7 @@ import type * as Import from '#common/onboarding/import.ts'
 
 /** What newcomers add to Orvane, and what anybody brings over from another agent tool. */
 export interface OnboardingSignatures {
-  /** `folder`: instead of the one that is guessed. */
+  /** `folder` is searched instead of the folder that is guessed. */
   'app.listOnboardingRepoCandidates': (options?: { folder?: string }) => Candidates.OnboardingCandidates
   'app.completeOnboardingRepos': (input: Candidates.CompleteOnboardingInput) => Candidates.OnboardingAddResult
   'app.importOnboardingRepos': () => Candidates.ImportOnboardingResult
@@ -15,7 +15,7 @@ export interface OnboardingSignatures {
   'app.startImportRun': (request: Import.ImportRequest) => Import.ImportRun
   'app.getImportRun': () => Import.ImportRun | null
   'app.stopImportRun': (runId: string) => void
-  /** Doesn't wait for the retry. */
+  /** Answers at once, before the retry ends. */
   'app.retryImportItem': (runId: string, sourceId: string, kind: Import.ImportItemKind, key: string) => void
   'app.dismissImportRun': (runId: string) => void
 }

@@ -27,7 +27,7 @@ import type {
   WriteTarget,
 } from '#common/providers/write-requests.ts'
 
-/** The token is absent when nothing changed. */
+/** The outcome of a change to a connection. The token is absent when nothing changed. */
 interface ConnectionChange {
   allVisibleDropToken?: AllVisibleToken
 }
@@ -35,7 +35,7 @@ interface ConnectionChange {
 interface Removal extends ConnectionChange {
   ok: true
   tokenId: string
-  /** The account cloud may still hold the token. */
+  /** Set when the account cloud may still hold the token. */
   remoteCleanupPending?: true
 }
 
@@ -53,13 +53,13 @@ export interface ProviderActionSignatures {
     tokenId?: string | null,
     expectedEpoch?: string | null,
   ) => { url: string } | { error: string }
-  /** The providers whose reconnect was waiting for the person's return. */
+  /** Answers the providers whose reconnect was waiting for the person's return. */
   'provider.resolveConnectReturn': () => ProviderId[]
   'provider.setPrimaryConnection': (providerId: ProviderId, tokenId: string) => ConnectionChange
   /** Null goes back to the primary connection. */
   'provider.setReadConnection': (providerId: ProviderId, tokenId: string | null) => ConnectionChange
   'provider.getProviderVisibility': () => VisibilitySnapshot
-  /** `base` is the scope that the person was looking at. */
+  /** `base` is the scope at which the person was looking. */
   'provider.setProviderVisibility': (
     providerId: ProviderId,
     hidden: VisibilityScope,

@@ -6,7 +6,7 @@ import type { AllVisibleToken, TodoReadHealth } from '#common/providers/read-hea
 import type * as Request from '#common/providers/read-requests.ts'
 import type { ProviderIssue, ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 
-/** A query may send null for a member that is left out. */
+/** A query as pages send it, which may have null for a member that is left out. */
 type Query<Lookup> = {
   [Member in keyof Lookup]: undefined extends Lookup[Member] ? Lookup[Member] | null : Lookup[Member]
 }
@@ -29,7 +29,7 @@ export interface ProviderReadSignatures {
   ) => Answer.IssueSearchPage
   'provider.cancelIssueSearch': (readId: string) => void
   'provider.countIssues': (opts: Request.CountRequest<Request.IssueCriteria>) => Answer.CountAnswer
-  /** Null for a provider without such a search, as for pull requests. */
+  /** Null for a provider without such a search, and for pull requests. */
   'provider.issueSearchCapabilities': (opts: OfProvider) => Answer.IssueCapabilities | null
   'provider.searchPullRequests': (
     opts: Request.SearchOptions<Request.PullRequestCriteria> & { readId?: string },
@@ -52,7 +52,7 @@ export interface ProviderReadSignatures {
   'provider.refreshProviderProjects': (providerId: ProviderId) => void
   'provider.refreshProviderRepos': (providerId: ProviderId) => void
 
-  /** `connectReturn`: the person is back from a provider's sign-in page. */
+  /** `connectReturn` says that the person is back from a provider's sign-in page. */
   'provider.refresh': (opts?: { connectReturn?: 'link' | 'focus' }) => {
     providers: ProviderSummary[]
     allVisibleDropToken: AllVisibleToken

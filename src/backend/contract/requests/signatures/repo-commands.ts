@@ -8,7 +8,7 @@ import type {
 /** The command lines that people keep with a repository. */
 export interface RepoCommandSignatures {
   'app.listRepoCommands': (repoId: string) => RepoCommand[]
-  /** All of the edits or none; answers the new list. */
+  /** Makes all of the edits or none, and answers the new list. */
   'app.editRepoCommands': (repoId: string, edits: RepoCommandEdit[]) => RepoCommand[]
   'app.runRepoCommand': (req: CommandRunRequest & { connectionTransport?: unknown }) => { terminalId: string }
   'app.stopRepoCommand': (runId: string) => void

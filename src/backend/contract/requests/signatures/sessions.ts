@@ -17,10 +17,10 @@ export interface SessionSignatures {
   'agent.markSessionRead': (sessionId: string) => void
   'agent.markSessionUnread': (sessionId: string) => void
   'agent.getSessionCommands': (sessionId: string) => { commands: readonly AvailableCommand[] }
-  /** A command that still runs there is not begun a second time. */
+  /** Runs a command, unless the same one still runs there. */
   'agent.runSessionSnippet': (sessionId: string, command: string) => SnippetRun
   'agent.stopSessionSnippet': (runId: string) => void
-  /** The oldest comes first. */
+  /** The runs, oldest first. */
   'agent.listSessionSnippetRuns': (sessionId: string) => SnippetRun[]
   'agent.probeSession': (sessionId: string) => 'alive' | 'dead' | 'unknown'
   'agent.stopSession': (sessionId: string, options?: { force?: boolean; confirmHostAgentEnded?: boolean }) => void
@@ -32,14 +32,14 @@ export interface SessionSignatures {
   'agent.closeSession': (sessionId: string) => void
   'agent.restoreSession': (sessionId: string) => void
   'agent.deleteSession': (sessionId: string) => void
-  /** A location that can't be read is passed over. */
+  /** A location that can't be read is ignored. */
   'agent.setPanelLocation': (sessionId: string, location: unknown) => void
   'agent.continueConversation': (input: unknown) => unknown
   'agent.openArtifactPreview': (sessionId: string, toolCallId: string) => OpenedArtifact
 
   'agent.setSessionMode': (sessionId: string, modeId: string) => void
   'agent.setSessionConfigOption': (sessionId: string, configId: string, value: string | boolean) => void
-  /** Null follows the agent's own configuration again. */
+  /** With null, the session follows the agent's own configuration again. */
   'agent.setSessionMcpServer': (sessionId: string, name: string, enabled: boolean | null) => void
   'agent.switchSessionStrategy': (
     sessionId: string,
@@ -70,7 +70,7 @@ export interface SessionSignatures {
     prompt: string,
     promptId?: string,
   ) => void
-  /** Answers what came of it in one word, such as `nothing-unread`. */
+  /** Answers the outcome in one word, such as `nothing-unread`. */
   'agent.readInboxNow': (sessionId: string) => string
   'agent.resumeInboxWakes': (sessionId: string) => void
   'agent.revokeApprovalGrant': (grantId: string) => boolean

@@ -15,7 +15,7 @@ export interface TaskContentSignatures {
   'app.setAsideTaskLink': (taskId: string, input: LinkAttachment) => void
   'app.removeTaskLink': (taskId: string, bindingId: string) => void
   'app.removeTaskLinks': (taskId: string, bindingIds: string[]) => void
-  /** Null takes the label away. */
+  /** Null removes the label. */
   'app.setTaskLinkLabel': (taskId: string, bindingId: string, label: string | null) => void
   'app.refreshTaskLinks': (
     taskId: string,
@@ -33,7 +33,7 @@ export interface TaskContentSignatures {
   'app.getTaskContext': (taskId: string) => { items: TaskContextItemRecord[] }
   'app.addTaskContextItem': (taskId: string, input: NewNote) => TaskContextItemRecord
   'app.deleteTaskContextItem': (taskId: string, itemId: string) => void
-  /** Of deleted notes too. */
+  /** Lists the histories of all notes, also of deleted ones. */
   'app.listTaskNoteHistories': (taskId: string) => NoteHistorySummary[]
   'app.getTaskNoteHistory': (taskId: string, noteId: string) => NoteRevision[]
   'app.getTaskNoteRevision': (taskId: string, noteId: string, version: number) => NoteRevision | null

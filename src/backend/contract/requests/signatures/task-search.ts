@@ -7,7 +7,7 @@ import type {
 import type { TaskTextMatch, TaskTextRequest } from '#common/task-query/text-match.ts'
 
 export interface TaskSearchSignatures {
-  /** One list for each query, in their order. */
+  /** Answers one list for each query, in the order of the queries. */
   'app.matchTaskText': (request: TaskTextRequest) => { answers: TaskTextMatch[][] }
   /** What a search of the dashboard finds in the archive, page by page. */
   'app.findArchivedTasks': (request: ArchiveRequest) => ArchivePage

@@ -14,7 +14,7 @@ type View = Organising.DashboardView
 type Anchor = Organising.OrderAnchor
 type TaskOfItem = { status: 'known'; taskId: string } | { status: 'unknown' }
 
-/** What the database keeps of a session, as far as pages read it. */
+/** What the database stores about a session, as far as pages read it. */
 export interface StoredSessionFacts {
   id: string
   adapterId: string
@@ -32,10 +32,10 @@ export interface StoredSessionFacts {
 
 /** Tasks, their places, their launch, and how they are kept in order. */
 export interface TaskSignatures {
-  /** All that are open, and those that were archived last. */
+  /** The tasks that are open, and those that were archived last. */
   'app.listTasks': () => TaskSummary[]
   'app.countArchivedTasks': () => number
-  /** By id, how many tasks a repository or a group has, archived ones too, and the name of the oldest. */
+  /** Answers how many tasks each repository or group has, archived ones too, and the name of the oldest one. */
   'app.countTasksOf': (ids: string[]) => Record<string, { count: number; name: string }>
   'app.getTask': (id: string) => TaskSummary | null
   'app.getTaskCreatorAgent': (taskId: string) => Launch.TaskCreatorAgent | null
@@ -48,7 +48,7 @@ export interface TaskSignatures {
   'app.updateTask': (id: string, updates: { name?: string; prompt?: string; projectId?: string | null }) => TaskSummary
   'app.dismissArchiveSuggestion': (id: string) => TaskSummary
   'app.setTaskStarred': (taskId: string, starred: boolean) => TaskSummary
-  /** The person has seen the task, and so its notices. */
+  /** Reports that the person has seen the task, and so its notices. */
   'app.noteTaskOpened': (taskId: string) => void
   'app.archiveTask': (id: string, options?: ArchiveOptions) => TaskSummary
   'app.unarchiveTask': (id: string) => TaskSummary
@@ -81,20 +81,20 @@ export interface TaskSignatures {
   'app.orvaneizeExternalSession': (input: Launch.SessionTaskInput) => Launch.SessionTaskResult
   'app.orvaneizeStoredSession': (input: Launch.ResumableSessionInput) => Launch.SessionTaskResult
   'app.orvaneizeResumableSession': (input: Launch.ResumableSessionInput) => Launch.SessionTaskResult
-  /** Both are null without a model. */
+  /** Both answer null when there is no model. */
   'app.suggestTaskName': (id: string) => string | null
   'app.suggestBranchName': (input: Launch.BranchNameInput) => string | null
-  /** The key for the person's own model endpoint; null forgets it. */
+  /** Stores the key for the person's own model endpoint. Null forgets it. */
   'app.setModelKey': (key: string | null) => void
   'app.getModelStatus': () => { configured: boolean; hasKey: boolean }
 
   'app.addTaskWorktree': (taskId: string, repoId: string, worktreeId: string) => void
   'app.removeTaskWorktree': (taskId: string, worktreeId: string) => void
-  /** Asked again for the same session that is to begin there, it answers the same place. */
+  /** Makes a worktree. When it is called again for the same session, it answers the same place. */
   'app.createTaskWorktree': (taskId: string, repoConfig: RepoConfig, sessionId?: string) => Launch.LaunchedPlace
   'app.removeTaskPlannedPlace': (taskId: string, repoId: string) => boolean
   'app.inspectTaskWorktrees': (taskId: string) => WorktreeDeletionGuard[]
-  /** By task id. */
+  /** Answers the worktrees of each task, by task id. */
   'app.inspectTasksWorktrees': (taskIds: string[]) => Record<string, WorktreeDeletionGuard[]>
   'app.listTasksForWorktree': (worktreeId: string) => { taskId: string; taskName: string }[]
   'app.bindTaskFsResource': (taskId: string, resourceId: string) => void
@@ -108,10 +108,10 @@ export interface TaskSignatures {
   }
   'app.renameOwnedFile': (taskId: string, resourceId: string, name: string) => FsResourceRecord
   'app.listTaskResources': (taskId: string) => TaskResourceRecord[]
-  /** Those of all these tasks, in their order. */
+  /** The resources of all these tasks, in the order of the tasks. */
   'app.listTasksResources': (taskIds: string[]) => TaskResourceRecord[]
 
-  /** Of a stored session, only its names. */
+  /** Of a stored session, only the names are changed. */
   'app.saveSessionMetadata': (session: { id: string; label?: string; customLabel?: string }) => void
   'app.getSessionMetadata': (id: string) => StoredSessionFacts | null
   'app.getSessionsForWorktree': (worktreePath: string, taskId?: string | null) => StoredSessionFacts[]

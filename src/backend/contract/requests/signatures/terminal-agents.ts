@@ -1,7 +1,7 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { StagedPromptState, StagedTerminalPrompt } from '#common/session/terminal-prompt.ts'
 
-/** What pages bring to an agent program in a terminal. Each answers false when nothing was done. */
+/** How pages reach an agent program in a terminal. The calls answer false when nothing was done. */
 export interface TerminalAgentSignatures {
   'agent.getStagedTerminalPrompt': (sessionId: string) => StagedTerminalPrompt | null
   'agent.cancelStagedTerminalPrompt': (

@@ -9,7 +9,7 @@ import type {
 
 /** The file tree of a worktree, and the search for a file by name. */
 export interface TrackedPathSignatures {
-  /** `known` is the `snapshot` of the level that the page holds. */
+  /** `known` is the `snapshot` of the level that the page already has. */
   'git.readTrackedLevel': (repoPath: string, folder: string, known?: string) => TrackedLevel
   'git.trackedSummary': (repoPath: string) => TrackedSummary
   'git.filterTrackedFiles': (repoPath: string, filter: string, limit?: number) => TrackedPaths

@@ -14,7 +14,7 @@ import type {
 export interface WorktreeSignatures {
   'git.worktreeSignals': (worktreePath: string) => WorktreeSignals
   'git.discoverWorktrees': (repoPath: string, repoId: string) => WorktreeEntry[]
-  /** With a `mode` the branch exists already; without one it is created. */
+  /** With a `mode`, the branch exists already; without one, it is created. */
   'git.createWorktree': (
     repoPath: string,
     repoId: string,
