@@ -60,6 +60,16 @@ export type UsageEventName = (typeof telemetryEventNames)[number]
 type PlainValue = string | number | boolean | null
 export type UsageEventData = Record<string, PlainValue | PlainValue[] | Record<string, PlainValue>>
 
+export type TrackUsage = (event: UsageEventName, data: UsageEventData) => void
+
+/**
+ * Hears what people do, without what they wrote. Services get `undefined` where nobody collects that, and call it as
+ * `telemetry?.track(…)`, so that they build no event in vain.
+ */
+export interface Telemetry {
+  track: TrackUsage
+}
+
 const names: ReadonlySet<unknown> = new Set(telemetryEventNames)
 
 export const isUsageEventName = (name: unknown): name is UsageEventName => names.has(name)

@@ -1,7 +1,7 @@
 import { publicDomainOf } from '#common/providers/integration-ids.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
 import { createUnattendedQueue } from '#backend/agents/unattended/unattended-queue.ts'
@@ -72,13 +72,8 @@ import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
 
-/** Receives events about what people do, without what they wrote. */
-export interface Telemetry {
-  track(event: UsageEventName, data: UsageEventData): void
-}
-
-/** No service collects usage, so nothing about it is kept or sent. */
-const uncollectedUsage: Telemetry = { track() {} }
+/** No service collects usage events, so none are made. */
+const telemetry = undefined as Telemetry | undefined
 
 /** What the root gives to every service that it builds. */
 export interface ServiceContext extends ServerRuntimeOptions {
@@ -199,7 +194,6 @@ export function createServices(context: ServiceContext) {
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
-  const telemetry = uncollectedUsage
   const host = createHostServices(context, { events, settingsWriter, telemetry, lib, fetch: httpClient.fetch })
   const egress: { results: GroupResultHooks } = { results: {} }
 
@@ -236,7 +230,7 @@ export function createServices(context: ServiceContext) {
     profileId: context.orbiterRuntime.installId,
     places: createStoredPlaces(db),
     localProcesses: trackTerminalAgentProcesses(db, logger.child('terminals')),
-    track: (event, data) => telemetry.track(event, data),
+    track: telemetry?.track,
   })
   onRelease(() => terminal.disposeTerminals())
   const submissions = createTerminalSubmissionRecovery({
@@ -323,7 +317,7 @@ export function createServices(context: ServiceContext) {
     events,
     signing,
     credentials,
-    track: (event, data) => telemetry.track(event, data),
+    track: telemetry?.track,
   })
   const inventories = createInventoryServices(context, {
     lib,

@@ -120,7 +120,6 @@ createRoot(document.querySelector('#root')!).render(
     <BackendClientProvider value={client}>
       <TooltipProvider>
         <AgentGraphView
-          telemetrySurface="bench"
           scope={{ sessionIds }}
           showRail={false}
           showTitle={false}

@@ -1,4 +1,4 @@
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
 import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
@@ -57,5 +57,5 @@ export interface TerminalAgentPorts extends Pick<
   isWatched: (worktreePath: string) => boolean
   /** Reads an account's login again: a person can sign in and out inside the program. */
   refreshLogin: (adapterId: string, accountId: string | null) => void
-  track: (event: UsageEventName, data: UsageEventData) => void
+  track: TrackUsage | undefined
 }

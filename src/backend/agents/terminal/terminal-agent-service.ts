@@ -128,7 +128,7 @@ export function createTerminalAgentService(
     launch: (launch) => launchTerminalAgent(services, launch, openLaunch),
     closeOwnedTerminals: (session, options) => closeOwnedTerminals(own(session), options),
     teardown: (session) => teardown(own(session)),
-    reportEnd: ({ id }) => ports.track('sessionTerminated', { agentSessionId: id }),
+    reportEnd: ({ id }) => ports.track?.('sessionTerminated', { agentSessionId: id }),
     emitStateChanged: (session) => commitTerminalState(own(session)),
     applyOverrides: async (session, overrides) => storeOverrides(own(session), overrides),
     unconfirmedStopProof(session) {

@@ -8,6 +8,7 @@ import type {
   ImportSourceInfo,
 } from '#common/onboarding/import.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ImportItemOutcome, ImportScope, ImportWorkspaces } from './import-workspaces.ts'
 
@@ -48,7 +49,7 @@ export interface ImportRunnerOptions {
   background: AbortSignal
   /** Keeps what a run has still to import, for a start after a crash. Null: nothing. */
   keepRemaining: (runId: string, remaining: ImportRequest | null) => void
-  track: (event: 'importFinished', data: Record<string, string | number | boolean>) => void
+  track: TrackUsage | undefined
 }
 
 /** The result for a source without any workspaces. */
@@ -273,7 +274,7 @@ export function createImportRunner(options: ImportRunnerOptions): ImportRunner {
     for (const { sourceId } of record.apps) {
       const { startedFrom, ...counts } = stats.get(sourceId)!
       try {
-        track('importFinished', { sourceId, ...counts, failed: false, startedFrom, stopped: record.stopRequested })
+        track?.('importFinished', { sourceId, ...counts, failed: false, startedFrom, stopped: record.stopRequested })
       } catch (err) {
         logger.warn('import: telemetry failed', { sourceId, err })
       }

@@ -2,6 +2,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ImportSourceInfo, ImportWorkspace } from '#common/onboarding/import.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import {
   chatKey,
@@ -66,7 +67,7 @@ export interface ImportWorkspacesOptions {
     workspace: RawImportWorkspace & { sourceLabel: string },
     chats: readonly (ImportChat & { adapterId: string })[],
   ): Promise<{ chatsResumed: number; chatsFailed: number }>
-  track(event: 'importCounted', data: { sourceId: string; total: number; importable: number }): void
+  track: TrackUsage | undefined
 }
 
 const inspectedAtOnce = 8
@@ -187,7 +188,7 @@ export function createImportWorkspaces(options: ImportWorkspacesOptions): Import
       const importable = tests.filter((test) => test.status === 'fulfilled' && test.value).length
       if (!counted.has(sourceId)) {
         counted.add(sourceId)
-        options.track('importCounted', { sourceId, total: listed.length, importable })
+        options.track?.('importCounted', { sourceId, total: listed.length, importable })
       }
       return importable
     },

@@ -1,4 +1,4 @@
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -20,7 +20,7 @@ export interface CatalogParts {
   /** Shuts down. */
   aborted: AbortSignal
   insights: Pick<InsightsService, 'deletedNames'>
-  telemetry: { track(event: UsageEventName, data: UsageEventData): void }
+  telemetry: Telemetry | undefined
   /** Whether an agent or a terminal works in the repository or folder with this id. */
   isInUse: (id: string) => boolean
   /** Ends the agents of a repository and deletes their conversations. Fails when one can't be ended. */

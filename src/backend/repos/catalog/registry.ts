@@ -89,7 +89,7 @@ export function createRepoRegistry(parts: CatalogParts) {
       db.recordRepoUse(added.id, added.lastActivityAt)
       return added
     })
-    telemetry.track('repoAdded', { repoId: id })
+    telemetry?.track('repoAdded', { repoId: id })
     return requireRepo(db, id)
   }
 
@@ -129,7 +129,7 @@ export function createRepoRegistry(parts: CatalogParts) {
         return db.addRepo({ path, name: basename(path), trusted }).id
       }),
     )
-    for (const repoId of addedRepoIds) telemetry.track('repoAdded', { repoId })
+    for (const repoId of addedRepoIds) telemetry?.track('repoAdded', { repoId })
     const added = addedRepoIds.length
     if (added > 0) logger.child('discover-repos').info('imported discovered repos', { added })
     return { added, addedRepoIds }

@@ -41,7 +41,7 @@ export function createRepoSettingsUpdater({ db, telemetry }: Pick<CatalogParts, 
     const cleaned = { ...(aliases && { aliases }), ...(branchPrefix != null && { branchPrefix: branchPrefix.trim() }) }
     const repo = db.updateRepo(id, { ...patch, ...cleaned }) ?? before
     if (patch.trusted === false) db.forgetTrustedForks(id)
-    if (repo.trusted !== before.trusted) telemetry.track('repoTrustChanged', { kind: 'repo', trusted: repo.trusted })
+    if (repo.trusted !== before.trusted) telemetry?.track('repoTrustChanged', { kind: 'repo', trusted: repo.trusted })
     return repo
   }
 }

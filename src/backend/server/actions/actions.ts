@@ -7,9 +7,9 @@ import {
   type ActionsSetting,
 } from '#contract/prompts/actions.ts'
 import type { PromptPreset } from '#contract/prompts/presets.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
-import type { Telemetry } from '../services.ts'
 import { applyActionEdit, applyActionSave, type ActionEditResult, type UncheckedActionEdit } from './action-edits.ts'
 import { summarizeActionEdit } from './action-summary.ts'
 
@@ -26,7 +26,7 @@ export interface Actions {
 interface ActionsOptions {
   db: Pick<AppDatabase, 'getSettingParsed'>
   settingsWriter: Pick<SettingsWriter, 'set'>
-  telemetry: Telemetry
+  telemetry: Telemetry | undefined
 }
 
 export function createActions({ db, settingsWriter, telemetry }: ActionsOptions): Actions {
@@ -36,10 +36,10 @@ export function createActions({ db, settingsWriter, telemetry }: ActionsOptions)
     const before = read()
     const { next, changes } = apply(before)
     if (!isDeepStrictEqual(next, before)) settingsWriter.set(actionsSettingKey, JSON.stringify(next))
-    for (const change of changes) {
+    for (const change of telemetry ? changes : []) {
       const isWritten = change.operation === 'created' || change.operation === 'updated'
       const definition = isWritten ? listActions(next).find(({ id }) => id === change.id) : undefined
-      telemetry.track('actionEdited', summarizeActionEdit(change, definition, next))
+      telemetry?.track('actionEdited', summarizeActionEdit(change, definition, next))
     }
     return { changes }
   }

@@ -22,8 +22,9 @@ import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-fo
 import { needsYouItems, needsYouSummary } from '#backend/tools/text/needs-you.ts'
 import { parseCodeChangePublished } from '#backend/tasks/links/snapshots/code-change-notice.ts'
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import { parseDiscoveredResume } from '#backend/agents/terminal/transcripts/discovery/conversation-schemas.ts'
-import type { ServiceContext, Telemetry } from '../services.ts'
+import type { ServiceContext } from '../services.ts'
 import type { Observing } from './observing.ts'
 
 export interface Sessions {
@@ -120,7 +121,7 @@ export function createSessions(
     attachments: folders,
     isWatched: neighbours.isWatched,
     refreshLogin: neighbours.refreshLogin,
-    track: (event, data) => telemetry?.track(event, data),
+    track: telemetry?.track,
   })
   observing.hooks.deliverTo(terminalAgents)
   started
@@ -174,7 +175,7 @@ export function createSessions(
     promptCacheOf: (record) => observing.feeds.promptCacheOf(record),
     panelChats,
     attachmentRootOf: folders.ofTask,
-    track: (event, data) => telemetry?.track(event, data),
+    track: telemetry?.track,
   })
   onRelease(() => manager.terminateAll())
   return { agent: manager, terminalAgents }

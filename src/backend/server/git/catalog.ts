@@ -123,7 +123,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   }
   const { dispose: stopTracking, ...manualRuns } = createManualRuns({ ...parts, terminal })
   onRelease(stopTracking)
-  onRelease(createCommandRunTelemetry(parts))
+  if (telemetry) onRelease(createCommandRunTelemetry({ db, events, telemetry }))
   const repoCommands = { ...manualRuns, ...createSetupCommands({ ...parts, getEnvironment }) }
 
   return { catalog, catalogRemotes, discovery, attendance, interest, repoCommands }

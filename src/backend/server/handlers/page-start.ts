@@ -40,7 +40,7 @@ export const createPageStartHandlers = ({
       })
     },
     track(event, data) {
-      if (isUsageEventName(event)) telemetry.track(event, cleanUsageData(data))
+      if (isUsageEventName(event)) telemetry?.track(event, cleanUsageData(data))
     },
   } satisfies HandlerSet<'app'>
 }

@@ -29,11 +29,11 @@ export const createTunnelHandlers = ({ tunnel, push, db, events, telemetry, logg
   ({
     getState: () => tunnel.getState(),
     enable() {
-      telemetry.track('remoteAccessToggled', { enabled: true })
+      telemetry?.track('remoteAccessToggled', { enabled: true })
       return tunnel.enable()
     },
     disable() {
-      telemetry.track('remoteAccessToggled', { enabled: false })
+      telemetry?.track('remoteAccessToggled', { enabled: false })
       return tunnel.disable()
     },
     retry() {
@@ -50,7 +50,7 @@ export const createTunnelHandlers = ({ tunnel, push, db, events, telemetry, logg
         .catch((err: unknown) => logger.warn('a removed device was not told', { err }))
       const isRevoked = db.revokeRemoteSession(deviceId, new Date().toISOString())
       if (isRevoked) events.emit('tunnel-devices-changed', {})
-      telemetry.track('remoteAccessDeviceRevoked', { outcome: isRevoked ? 'revoked' : 'noop' })
+      telemetry?.track('remoteAccessDeviceRevoked', { outcome: isRevoked ? 'revoked' : 'noop' })
       return isRevoked
     }),
     getPushConfig: () => push.getConfig(),

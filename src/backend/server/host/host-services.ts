@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { HostCapabilities } from '#contract/requests/host.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
@@ -11,12 +12,12 @@ import { createUserThemes } from '#backend/themes/user-themes.ts'
 import { createActions } from '../actions/actions.ts'
 import { createPageRequests } from '../broker/page-requests.ts'
 import { createFileLocator } from '../files/file-locator.ts'
-import type { ServiceContext, Telemetry } from '../services.ts'
+import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
   events: BackendEventEmitter
   settingsWriter: SettingsWriter
-  telemetry: Telemetry
+  telemetry: Telemetry | undefined
   lib: GitLibrary
   fetch: Fetch
 }

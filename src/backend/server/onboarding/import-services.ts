@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import type { ImportRequest } from '#common/onboarding/import.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
@@ -14,14 +15,14 @@ import { createImportWorkspaces } from '#backend/onboarding/import/import-worksp
 import { findCheckout, readHead } from '#backend/repos/catalog/checkout-files.ts'
 import type { createImportedTasks } from '#backend/tasks/launch/imported-tasks.ts'
 import type { Observing } from '../agents/observing.ts'
-import type { ServiceContext, Telemetry } from '../services.ts'
+import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
   events: BackendEventEmitter
   agent: Pick<AgentSessionManager, 'announceSessions'>
   observing: Pick<Observing, 'discovery' | 'takeOver'>
   importedTasks: ReturnType<typeof createImportedTasks>
-  telemetry: Telemetry
+  telemetry: Telemetry | undefined
   getAdapterMap: GetAdapterMap
 }
 
@@ -74,7 +75,7 @@ export function createImportServices(context: ServiceContext, neighbours: Neighb
       if (kept.length > 0) agent.announceSessions()
       return { chatsResumed: kept.length, chatsFailed: chats.length - kept.length }
     },
-    track: (event, data) => telemetry.track(event, data),
+    track: telemetry?.track,
   })
 
   const cutOff = db.listCutOffWork<ImportRequest>('import-run')
@@ -94,7 +95,7 @@ export function createImportServices(context: ServiceContext, neighbours: Neighb
         logger.warn('import: what is left could not be stored', { err })
       }
     },
-    track: (event, data) => telemetry.track(event, data),
+    track: telemetry?.track,
   })
   return {
     imports,

@@ -5,6 +5,7 @@ import type { ManagerPorts } from '#backend/agents/sessions/manager/manager-port
 import { reportError } from '#backend/foundation/crash-privacy/crash-reporter.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { wokeNoticeKind } from '#common/tasks/wake.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { LinkKind } from '#backend/storage/tables/link-rules.ts'
 import { createAiProxyModel } from '#backend/sync/ai/ai-proxy-model.ts'
 import type { ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
@@ -35,7 +36,7 @@ import { createAutomationStageMarks } from '#backend/tasks/stages/automation-sta
 import { createStageTracker, type TaskHolds } from '#backend/tasks/stages/stage-tracker.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { readBranchConventions } from '../onboarding/branch-conventions.ts'
-import type { ServiceContext, Telemetry } from '../services.ts'
+import type { ServiceContext } from '../services.ts'
 
 /** Creates the services for tasks that need no sessions, and that the session manager uses. */
 export function createTaskGround(
@@ -67,7 +68,7 @@ type Passed =
   | 'unbindExternalSessions'
 
 interface Neighbours extends Pick<LaunchParts, Passed | 'runCreatedWorktreeCommands'> {
-  telemetry: Telemetry
+  telemetry: Telemetry | undefined
   terminal: TerminalService
   launching: AgentLaunching
   folders: AttachmentFolders
@@ -95,7 +96,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     recordedRemovals,
     repoQueue: createKeyedQueue(),
     background,
-    track: (event, data) => telemetry.track(event, data),
+    track: telemetry?.track,
     terminals: terminal,
     async closeTaskTerminals(taskId, options) {
       const isOwn = (open: { taskId: string | null; agentSessionId?: string }) =>

@@ -1,9 +1,9 @@
 import type { CommandResult } from '#common/repositories/commands.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import { usesPlaceholders } from '#backend/repos/commands/placeholders.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { Telemetry } from '../services.ts'
 
 function outcomeOf({ stopped, lost, exitCode }: CommandResult): string {
   if (stopped || lost) return stopped ? 'stopped' : 'lost'

@@ -91,7 +91,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
   }
 
   const trackApply = (startedAt: number, outcome: 'success' | 'failed') =>
-    parts.track('branchSyncApplied', {
+    parts.track?.('branchSyncApplied', {
       feature: 'ai-sync',
       source: 'manual',
       outcome,

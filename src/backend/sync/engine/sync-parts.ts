@@ -1,4 +1,5 @@
 import type { SyncProgressEvent } from '#common/git/branch-sync.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -23,10 +24,7 @@ export interface BranchSyncParts {
   signing: Pick<Signing, 'withSigningGuard'>
   credentials: Pick<GitCredentials, 'gitCredentialEnvironment'>
   conflictResolver: ConflictResolver
-  track: (
-    event: 'branchSyncApplied',
-    data: { feature: string; source: string; outcome: string; durationMs: number },
-  ) => void
+  track: TrackUsage | undefined
 }
 
 /** One branch, seen from one working copy. */

@@ -185,7 +185,7 @@ async function cleanUp(
 function detach({ db, events, track }: CleanupParts, taskId: string, worktreeId: string): void {
   db.removeTaskWorktree(taskId, worktreeId)
   events.emit('task-resources-changed', { taskId })
-  track('taskResourceRemoved', { taskId, kind: 'worktree' })
+  track?.('taskResourceRemoved', { taskId, kind: 'worktree' })
 }
 
 interface Inspected {

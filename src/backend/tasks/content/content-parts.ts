@@ -1,4 +1,4 @@
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { Telemetry } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
@@ -7,7 +7,7 @@ import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 export interface ContentParts {
   db: AppDatabase
   events: BackendEventEmitter
-  telemetry: { track(event: UsageEventName, data: UsageEventData): void }
+  telemetry: Telemetry | undefined
 }
 
 /** Who makes a change. An empty source is the person. */

@@ -59,7 +59,7 @@ export function createFileAttachments({
     await using file = await openOutsideFile(path)
     const source = file.createReadStream({ autoClose: false })
     const copy = await taskAttachments.store(taskId, { name: basename(path), mimeType: mimeTypeOf(path), source })
-    telemetry.track('taskResourceAdded', { taskId, kind: 'file', addedBy })
+    telemetry?.track('taskResourceAdded', { taskId, kind: 'file', addedBy })
     return { id: copy.resourceId, name: copy.name, path: copy.path, owned: true }
   }
 

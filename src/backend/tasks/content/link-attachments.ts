@@ -69,7 +69,7 @@ export async function attachTaskLinkOnce(
     return { status: 'unchanged', link }
   }
   events.emit('task-resources-changed', { taskId })
-  telemetry.track('taskResourceAdded', { taskId, kind: 'link', linkKind: link.kind ?? 'url', addedBy })
+  telemetry?.track('taskResourceAdded', { taskId, kind: 'link', linkKind: link.kind ?? 'url', addedBy })
   return { status: 'attached', link }
 }
 
@@ -146,7 +146,7 @@ export function createLinkAttachments(
       )
       if (detached.length > 0) events.emit('task-resources-changed', { taskId })
       for (const { link } of detached)
-        telemetry.track('taskResourceRemoved', { taskId, kind: 'link', linkKind: link.kind })
+        telemetry?.track('taskResourceRemoved', { taskId, kind: 'link', linkKind: link.kind })
       return detached
     },
 

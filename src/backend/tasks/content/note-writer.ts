@@ -45,13 +45,13 @@ export function createTaskNoteWriter({
     add(taskId, note, source, { ackAuthor = true } = {}) {
       const item = taskContext.addItem(taskId, note, { origin: 'user', provenance: source })
       announce(taskId, ackAuthor ? source.sessionId : null, item.id, item.version)
-      telemetry.track('taskResourceAdded', { taskId, kind: 'note', addedBy: source.addedBy ?? 'user' })
+      telemetry?.track('taskResourceAdded', { taskId, kind: 'note', addedBy: source.addedBy ?? 'user' })
       return item
     },
     remove(taskId, noteId, source) {
       const isDeleted = taskContext.deleteItem(taskId, noteId, source)
       announce(taskId, source.sessionId, noteId, null)
-      if (isDeleted) telemetry.track('taskResourceRemoved', { taskId, kind: 'note' })
+      if (isDeleted) telemetry?.track('taskResourceRemoved', { taskId, kind: 'note' })
     },
     restore: (taskId, { noteId, version, expectedVersion }, source) =>
       edit(taskId, source, ({ addedBy: kind = 'user', sessionId = null }) =>

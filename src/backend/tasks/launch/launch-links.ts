@@ -93,7 +93,7 @@ export function attachLaunchLinks(
     }),
   )
   const addedBy = provenance.addedBy ?? 'user'
-  for (const { kind } of attached) track('taskResourceAdded', { taskId, kind: 'link', linkKind: kind, addedBy })
+  for (const { kind } of attached) track?.('taskResourceAdded', { taskId, kind: 'link', linkKind: kind, addedBy })
   if (attached.length > 0) events.emit('task-resources-changed', { taskId })
 }
 

@@ -15,6 +15,7 @@ export function reportTaskLaunched(
   { repos, adapterId, accountId, overrides, trigger, mode, startedFrom }: LaunchTaskInput,
   launchedBy: string,
 ): void {
+  if (!track) return
   const repoId = worktrees.find(({ worktreeId }) => folderIdOfWorktreeId(worktreeId) === undefined)?.repoId ?? null
   const defaults = adapterId ? db.getAgentDefaults(adapterId, accountId ?? null, repoId) : undefined
   track('taskLaunched', {
@@ -44,7 +45,7 @@ export function reportPreparedTaskLaunched(
   adapterId: string,
   trigger: string,
 ): void {
-  track('taskLaunched', {
+  track?.('taskLaunched', {
     taskId,
     worktreeCount: worktrees.length,
     errorCount: errors.length,

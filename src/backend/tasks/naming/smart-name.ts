@@ -67,7 +67,7 @@ export function smartNameTask(context: NamingContext): SmartNaming {
       if (failure !== lastFailure) news = failure
       lastFailure = failure
       const outcome: Record<string, string> = title ? { outcome: 'ai' } : { outcome: 'fallback', reason }
-      track('taskNamingResolved', { taskId, kind: 'title', ...outcome, durationMs: Date.now() - startedAt })
+      track?.('taskNamingResolved', { taskId, kind: 'title', ...outcome, durationMs: Date.now() - startedAt })
       // Whoever renamed it meanwhile knew better.
       if (title && !db.isClosed() && db.getTaskName(taskId) === nameBefore) await context.renameTask(taskId, title)
     } finally {

@@ -20,7 +20,7 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
   function announce(action: string): void {
     const groups = db.listTaskGroups()
     events.emit('task-groups-changed', groups)
-    track('taskGroupsChanged', { action, groupCount: groups.length })
+    track?.('taskGroupsChanged', { action, groupCount: groups.length })
   }
 
   function requireGroup(id: string): void {
@@ -62,7 +62,7 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
       if (groupId !== null) requireGroup(groupId)
       requireTasks(db, taskIds)
       db.setTaskGroup(taskIds, groupId)
-      track('taskGroupsChanged', { action: groupId === null ? 'leave' : 'join', taskCount: taskIds.length })
+      track?.('taskGroupsChanged', { action: groupId === null ? 'leave' : 'join', taskCount: taskIds.length })
     },
     reorderTaskGroup(groupId, anchor) {
       for (const id of [groupId, anchorIdOf(anchor)]) requireGroup(id)

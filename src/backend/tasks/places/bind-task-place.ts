@@ -59,7 +59,7 @@ export async function bindTaskPlace(
     const isMade = setup && creatingStrategies.has(config.strategy)
     recordWorktreeInRegistry(db, logger, repoId, place, isMade ? createdBy : null, isMade ? sessionId : null)
   })
-  track('taskResourceAdded', { taskId, kind: 'worktree', addedBy })
+  track?.('taskResourceAdded', { taskId, kind: 'worktree', addedBy })
   // Beside the agent: a command may be a server that never ends. At once: the next start knows only of those begun.
   if (repo && setup) {
     context

@@ -47,7 +47,7 @@ export function bindFsResource(
   if (!resource) throw new CodedError('location_not_found', `No fs resource: ${resourceId}`, { kind: 'not-found' })
   const { added } = db.bindTaskFsResource(taskId, resourceId)
   events.emit('task-resources-changed', { taskId })
-  if (added) track('taskResourceAdded', { taskId, kind: resource.kind, addedBy })
+  if (added) track?.('taskResourceAdded', { taskId, kind: resource.kind, addedBy })
 }
 
 /**
@@ -72,7 +72,7 @@ export function createTaskBindings(
     if (entry) await releaseWorktreeLock(parts, { repoPath: repo.path, worktreePath: entry.path, worktreeId, taskId })
     db.removeTaskWorktree(taskId, worktreeId)
     events.emit('task-resources-changed', { taskId })
-    track('taskResourceRemoved', { taskId, kind: 'worktree' })
+    track?.('taskResourceRemoved', { taskId, kind: 'worktree' })
   }
 
   const unbindTaskFsResource: TaskService['unbindTaskFsResource'] = async (taskId, resourceId, options) => {
@@ -88,7 +88,7 @@ export function createTaskBindings(
       })
     }
     events.emit('task-resources-changed', { taskId })
-    track('taskResourceRemoved', { taskId, kind: resource.kind })
+    track?.('taskResourceRemoved', { taskId, kind: resource.kind })
     if (deletesCopy) await recordedRemovals.removeNow(dirname(resource.path))
   }
 
@@ -105,7 +105,7 @@ export function createTaskBindings(
         if (entry) await claimBoundWorktree({ ...parts, logger: logger.child('addTaskWorktree') }, taskId, repo, entry)
         events.emit('task-resources-changed', { taskId })
       })
-      track('taskResourceAdded', { taskId, kind: 'worktree', addedBy: provenance.addedBy ?? 'user' })
+      track?.('taskResourceAdded', { taskId, kind: 'worktree', addedBy: provenance.addedBy ?? 'user' })
     },
     removeTaskWorktree,
     removeTaskPlannedPlace(taskId, repoId) {

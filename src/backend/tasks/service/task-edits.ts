@@ -85,7 +85,7 @@ export function createTaskEdits(parts: EditParts): Pick<TaskService, 'createTask
         for (const { otherId } of db.taskRelationships.listFor(taskId)) {
           events.emit('task-context-pending-changed', { taskId: otherId })
         }
-        track('taskRenamed', { taskId, source })
+        track?.('taskRenamed', { taskId, source })
       }
       return toTaskSummary(requireTask(db, taskId))
     },

@@ -1,6 +1,6 @@
 import type { KeyedQueue } from '#common/async/keyed-queue.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -23,7 +23,7 @@ export interface TaskParts {
   events: BackendEventEmitter
   logger: ScopedLogger
   dataDir: string
-  track: (event: UsageEventName, data: UsageEventData) => void
+  track: TrackUsage | undefined
   agent: Pick<
     AgentSessionManager,
     | 'deleteSession'

@@ -193,7 +193,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
    */
   async function endForDeletion(taskId: string, retiring: readonly string[], cache: DiscoveryCache) {
     const { name, status, links, worktreeEntries, createdAt } = requireTask(db, taskId)
-    const facts = {
+    const facts = track && {
       status,
       worktreeCount: worktreeEntries.length,
       linkCount: links.length,
@@ -243,7 +243,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
             endBegunDeletion(db, taskId)
           })
           deleted.push(gone)
-          track('taskDeleted', { taskId, ...end.value })
+          track?.('taskDeleted', { taskId, ...end.value })
         } catch (err) {
           failures.push(toFailure('deleteTasks', taskId, err))
           // What a shutdown has cut off is not over.

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import { describeStartFailure } from '../orbiter-host/start-failure.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { interpreterArguments } from '#backend/foundation/processes/windows-command-line.ts'
@@ -55,7 +55,7 @@ export interface TerminalStartingOptions {
   orbiters?: OrbiterLifecycle
   logger: ScopedLogger
   places: FolderSources['places']
-  track: (event: UsageEventName, data: UsageEventData) => void
+  track: TrackUsage | undefined
   watch: (terminal: LiveTerminal) => void
   forgetShellOrbiterTerminal: (terminalId: string) => Promise<void>
 }
@@ -122,7 +122,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
         throw err
       }
       live.leave(terminal)
-      if (!terminal.closing) {
+      if (track && !terminal.closing) {
         const { code, orbiter } = describeStartFailure(err)
         const { stage, cause } = recordOf(orbiter) ?? {}
         const fields = { code, stage: textOf(stage) ?? null, cause: textOf(cause) ?? null }

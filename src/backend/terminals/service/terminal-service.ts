@@ -1,5 +1,5 @@
 import { invalidRequest } from '#common/server/coded-error.ts'
-import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { TerminalViewOwner } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -121,7 +121,7 @@ export interface TerminalServiceOptions {
   profileId: string
   places: FolderSources['places']
   localProcesses: LocalTerminalProcesses
-  track: (event: UsageEventName, data: UsageEventData) => void
+  track: TrackUsage | undefined
 }
 
 const protocolVersion = 1

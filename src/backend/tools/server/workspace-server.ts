@@ -8,7 +8,7 @@ import {
 import { AjvJsonSchemaValidator } from '@modelcontextprotocol/sdk/validation/ajv'
 import { z } from 'zod'
 import { errorMessage } from '#common/text/error-message.ts'
-import type { UsageEventData } from '#contract/usage-events.ts'
+import type { Telemetry, UsageEventData } from '#contract/usage-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { ToolError } from '../tool-error.ts'
@@ -25,7 +25,7 @@ export interface WorkspaceServerOptions {
   version: string
   tools: readonly ToolDefinition[]
   restartDrainCoordinator: RestartDrainCoordinator
-  telemetry: { track(event: 'workspaceToolCalled', data: UsageEventData): void }
+  telemetry: Telemetry | undefined
   sessionModelId(sessionId: string): string | null
 }
 
@@ -91,6 +91,7 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
   }
 
   function report({ callerSessionId }: ToolCaller, fields: UsageEventData): void {
+    if (!telemetry) return
     const session = db.getSessionMetadata(callerSessionId)
     telemetry.track('workspaceToolCalled', {
       ...fields,

@@ -6,7 +6,6 @@ import { seenGuidesKey } from '#common/settings/welcome-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { useGuidedOnboardingTrack } from '#ui/shell/onboarding/guided-onboarding-track.ts'
 import { useOnboardingSettings, useSetOnboardingSetting } from '#ui/shell/onboarding/onboarding-settings.ts'
 import { presentAnchors } from '#ui/tasks/guidance/callout-anchors.ts'
 import { chooseCallout } from '#ui/tasks/guidance/choose-callout.ts'
@@ -22,7 +21,6 @@ function Callouts() {
   const view = useRouterState({ select: ({ location }) => windowKindOfHash(location.pathname) ?? null })
   const { data: stored } = useOnboardingSettings()
   const { mutate } = useSetOnboardingSetting()
-  const track = useGuidedOnboardingTrack({ decided: true, mode: 'callouts' })
   const [hasAnswered, setAnswered] = useState(false)
   const [anchorsGivenUp, setGivenUp] = useState<ReadonlySet<string>>(new Set())
   const record = recordOf(parseJson(stored?.get(seenGuidesKey) ?? '')) ?? {}
@@ -42,7 +40,6 @@ function Callouts() {
   const awaited = choice && 'awaitingAnchor' in choice ? choice.awaitingAnchor : null
   const giveUp = useEffectEvent((anchorId: string) => {
     setGivenUp((before) => new Set(before).add(anchorId))
-    track('anchorMissing', { anchorId, view })
   })
   useEffect(() => {
     if (awaited === null) return

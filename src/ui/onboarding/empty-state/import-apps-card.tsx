@@ -22,7 +22,7 @@ export function ImportAppsCard({ sources, className }: ImportAppsCardProps) {
         <h3>{t('importApps.card.title', { apps })}</h3>
         <p>{t('importApps.card.body')}</p>
       </div>
-      <Button size="sm" onClick={() => openImportAppsDialog('empty-state')}>
+      <Button size="sm" onClick={() => openImportAppsDialog()}>
         {t('importApps.card.open')}
       </Button>
     </section>

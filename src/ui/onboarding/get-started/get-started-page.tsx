@@ -12,7 +12,6 @@ import { ReposStep } from './repos-step.tsx'
 import { offeredSteps, type GetStartedStep } from './steps.ts'
 import { ThemeStep } from './theme-step.tsx'
 import { useImportOffer } from './use-import-offer.ts'
-import { useStepReports } from './use-step-reports.ts'
 import styles from './get-started.module.css'
 
 /** What a step gets to lead on with. */
@@ -20,7 +19,6 @@ export interface StepProps {
   onNext: () => void
   /** Missing on the first step. */
   onBack: (() => void) | undefined
-  track: (action: string, properties?: Record<string, unknown>) => void
 }
 
 const bodies = { machines: MachinesStep, agents: AgentsStep, repos: ReposStep, import: ImportStep, theme: ThemeStep }
@@ -41,7 +39,6 @@ export function GetStartedPage({ guide, hasMachines, onLeaving }: GetStartedPage
   // Whoever comes back to the import finds it, as long as it isn't known that there is nothing.
   const steps = offeredSteps({ machines: hasMachines, import: offer ?? wanted === 'import' })
   const step = steps.find((each) => each === wanted) ?? (wanted === 'import' ? 'theme' : steps[0]!)
-  const track = useStepReports(step, guide)
 
   const keep = useEffectEvent(() => {
     // Which computer it is, every window knows by itself.
@@ -70,7 +67,6 @@ export function GetStartedPage({ guide, hasMachines, onLeaving }: GetStartedPage
         <KeptChoices>
           <Body
             key={step}
-            track={track}
             onBack={previous && (() => show(previous))}
             onNext={() => (next ? show(next) : finish('completed'))}
           />

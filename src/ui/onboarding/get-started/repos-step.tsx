@@ -25,7 +25,7 @@ import { Stage } from './stage.tsx'
 import { useCandidates } from './use-candidates.ts'
 import styles from './get-started.module.css'
 
-export function ReposStep({ onNext, onBack, track }: StepProps) {
+export function ReposStep({ onNext, onBack }: StepProps) {
   const t = useTranslation()
   const id = useId()
   const { app } = useBackendClient()
@@ -50,11 +50,6 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
       const result = await app.completeOnboardingRepos({
         add: picksOf(checked, isTrusted),
         ...(folder !== null && { folder, saveFolder: savesFolder }),
-      })
-      track('reposNext', {
-        reposAdded: result.addedRepoIds.length,
-        foldersAdded: result.addedFolderIds.length,
-        reposFolderChanged: folder !== null,
       })
       if (isTrusted) await trustOnboardingAdditions(app, result, trustsFolder ? offered : undefined)
       const newest = await findNewest(app, checked)

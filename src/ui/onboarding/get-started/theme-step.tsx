@@ -19,14 +19,13 @@ const catalog = new Map(themes.map((theme) => [theme.id, theme]))
 const previewOf = (id: string) => toPreviewTheme(catalog.get(id)!)
 
 /** How Orvane looks, and where new tasks work. */
-export function ThemeStep({ onNext, onBack, track }: StepProps) {
+export function ThemeStep({ onNext, onBack }: StepProps) {
   const t = useTranslation()
   const pulse = usePulseMascot()
   const [values, choose] = useThemeValues(catalog)
   const pick = (value: string, choice: Parameters<ChooseThemes>[0]) => {
     choose(choice)
     pulse('found')
-    track('guidePicked', { control: 'theme', value })
   }
   return (
     <Stage
@@ -57,7 +56,7 @@ export function ThemeStep({ onNext, onBack, track }: StepProps) {
           )
         })}
       </div>
-      <WorkingCopyChoice onPick={(value) => track('guidePicked', { control: 'workingCopy', value })} />
+      <WorkingCopyChoice />
     </Stage>
   )
 }
@@ -89,7 +88,7 @@ function ThemeTile({ name, label, preview, isPressed, onPress }: ThemeTileProps)
 
 const { key } = settings['tasks.working-copy']
 
-function WorkingCopyChoice({ onPick }: { onPick: (value: string) => void }) {
+function WorkingCopyChoice() {
   const t = useTranslation()
   const [chosen, choose] = useChoiceSetting(key, workingCopyModes, 'worktree')
   const title = t('onboarding.orv.theme.workingCopy.title')
@@ -106,7 +105,6 @@ function WorkingCopyChoice({ onPick }: { onPick: (value: string) => void }) {
             checked={chosen === value}
             onChange={() => {
               choose(value)
-              onPick(value)
             }}
           />
         ))}

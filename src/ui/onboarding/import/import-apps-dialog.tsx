@@ -12,7 +12,6 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { closeImportAppsDialog } from './import-apps-request.ts'
 import { ImportDialogHeader } from './import-dialog-header.tsx'
 import {
-  useImportDialogOpenedReport,
   useImportSources,
   useImportWorkspaces,
   usePrefetchImportWorkspaces,
@@ -23,16 +22,11 @@ import { canImport } from './import-workspace-picker.tsx'
 import styles from './import.module.css'
 
 /** Lets the person choose what becomes a task. The import itself shows in the top bar. */
-export function ImportAppsDialog({ openedFrom }: { openedFrom: string }) {
+export function ImportAppsDialog() {
   const t = useTranslation()
   const { sources, counts } = useImportSources()
   const { data, error, isFetching, refetch } = sources
   const isCounted = counts.every(({ isPending }) => !isPending)
-  useImportDialogOpenedReport(
-    openedFrom,
-    data?.map(({ id }) => id),
-    isCounted,
-  )
   usePrefetchImportWorkspaces(isCounted)
   const title = t('importApps.appsTitle')
 

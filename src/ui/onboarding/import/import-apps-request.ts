@@ -1,15 +1,9 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 
-/** An opening of the dialog that imports from another app. Each one is new, and so is its dialog. */
-export interface ImportAppsRequest {
-  id: number
-  openedFrom: string
-}
-
-export const importAppsRequest = createPageValue<ImportAppsRequest | undefined>(undefined)
+/** Numbers each opening of the dialog that imports from another app, so that each one begins anew. */
+export const importAppsRequest = createPageValue<number | undefined>(undefined)
 
 let openings = 0
 
-export const openImportAppsDialog = (openedFrom = 'command'): void =>
-  importAppsRequest.set({ id: ++openings, openedFrom })
+export const openImportAppsDialog = (): void => importAppsRequest.set(++openings)
 export const closeImportAppsDialog = (): void => importAppsRequest.set(undefined)

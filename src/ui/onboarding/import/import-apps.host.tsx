@@ -12,7 +12,7 @@ function ImportAppsHost() {
     'import-from-app',
     guarded(() => openImportAppsDialog()),
   )
-  return request && <ImportAppsDialog key={request.id} openedFrom={request.openedFrom} />
+  return request && <ImportAppsDialog key={request} />
 }
 
 export default { windows: ['main'], gates: 'inside', Component: ImportAppsHost } satisfies HostSlot

@@ -4,7 +4,6 @@ import { newerImportRun, type ImportRequest, type ImportRun } from '#common/onbo
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 type Client = Pick<BackendClient, 'app'>
@@ -66,24 +65,4 @@ export function useStartImportRun() {
       void queryClient.setQueryData<ImportRun | null>(queryKeys.importRun(), (known) => newerImportRun(known, run)),
     onError: (cause) => void toast.error({ title: t('importApps.startError'), cause }),
   })
-}
-
-/** Once per mounted dialog, when it knows what it shows. */
-export function useImportDialogOpenedReport(
-  openedFrom: string,
-  sourceIds: readonly string[] | undefined,
-  ready: boolean,
-): void {
-  const { app } = useBackendClient()
-  const report = useEffectEvent(() =>
-    trackQuietly(app, 'importDialogOpened', {
-      openedFrom,
-      appCount: sourceIds?.length ?? 0,
-      sourceIds: sourceIds?.toSorted() ?? [],
-    }),
-  )
-  const isKnown = ready && sourceIds !== undefined
-  useEffect(() => {
-    if (isKnown) report()
-  }, [isKnown])
 }

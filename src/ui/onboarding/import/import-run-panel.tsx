@@ -98,11 +98,7 @@ export function ImportRunPanel({ run }: { run: ImportRun }) {
           </Button>
         ) : (
           <>
-            <ImportActionRow
-              icon={Download}
-              labelKey="importRun.importMore"
-              onClick={() => openImportAppsDialog('run-panel')}
-            />
+            <ImportActionRow icon={Download} labelKey="importRun.importMore" onClick={() => openImportAppsDialog()} />
             <Button size="sm" onClick={() => attempt(app.dismissImportRun(id))}>
               {t('importApps.done')}
             </Button>

@@ -5,7 +5,6 @@ import { closeSetupPanel, openSetupPanel, useSetupPanelState } from '#ui/foundat
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { TopBarShed } from '#ui/shell/frame/top-bar/shed.tsx'
-import { useGuidedOnboardingTrack } from '#ui/shell/onboarding/guided-onboarding-track.ts'
 import { useSetupCompletionEvents } from '#ui/tasks/guidance/completion-events.ts'
 import { useSetupChecklist } from '#ui/tasks/guidance/setup-checklist.ts'
 import { SetupPanel } from './setup-panel.tsx'
@@ -17,9 +16,8 @@ function SetupButton() {
   const checklist = useSetupChecklist()
   const state = useSetupState()
   const { setupPanelOpen: isOpen } = useSetupPanelState()
-  const track = useGuidedOnboardingTrack({ decided: true, mode: 'panel' })
   const isReady = checklist.ready && state.isFetched
-  useSetupCompletionEvents({ ...checklist, ready: isReady }, state, track)
+  useSetupCompletionEvents({ ...checklist, ready: isReady }, state, undefined)
   const { done, total } = checklist.progress
   const isDue = isReady && done < total && !state.isHidden
   if (!isDue && !isOpen) return null

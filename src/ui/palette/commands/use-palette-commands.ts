@@ -4,8 +4,6 @@ import { useMemo, useState } from 'react'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
@@ -120,20 +118,12 @@ function useOtherWindows() {
   return data.filter(({ isCurrent }) => !isCurrent)
 }
 
-/** How the person came to a command. */
-export interface CommandOrigin {
-  /** It stood among those that were used last. */
-  recent: boolean
-  queried: boolean
-}
-
 /** Runs a command once the palette has closed, and the person is back where they were. */
 export function useRunCommand(close: () => void) {
   const router = useRouter()
   const manager = useHotkeyManager()
   const openProfile = useOpenProfile()
   const openHostProfile = useOpenHostProfile()
-  const { app } = useBackendClient()
   const machines = useRemoteSwitch()
   const run = (command: PaletteCommand) => {
     switch (command.kind) {
@@ -143,7 +133,7 @@ export function useRunCommand(close: () => void) {
         return void openSettingsPlace(router, { href: `/settings/${command.firstSectionId}` })
       case 'profile':
         if ('host' in command) return void openHostProfile?.(command.host)
-        return void openProfile(command.profileId, 'palette')
+        return void openProfile(command.profileId)
       case 'window':
         // It may have closed meanwhile.
         return void getHostBridge()
@@ -155,12 +145,8 @@ export function useRunCommand(close: () => void) {
       }
     }
   }
-  return (command: PaletteCommand, { recent, queried }: CommandOrigin) => {
-    const { kind, key } = command
-    // Names of profiles and windows are the person's own.
-    const name = kind === 'hotkey' || kind === 'settings-page' ? key : kind
-    trackQuietly(app, 'paletteCommandRun', { command: name, via: 'palette', recent, queried })
-    if (kind !== 'window') countUse(key)
+  return (command: PaletteCommand) => {
+    if (command.kind !== 'window') countUse(command.key)
     close()
     // The dialog gives the focus back when it has gone.
     requestAnimationFrame(() => setTimeout(() => run(command)))

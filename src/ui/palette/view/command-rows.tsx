@@ -14,7 +14,7 @@ import styles from './palette.module.css'
 import { HighlightContext } from './row-menu.tsx'
 import { PaletteGroup, PaletteRow, rowId } from './row.tsx'
 
-export function CommandRows({ frame: { hasQuery, close, changeShortcut } }: { frame: PaletteFrame }) {
+export function CommandRows({ frame: { close, changeShortcut } }: { frame: PaletteFrame }) {
   const t = useTranslation()
   const query = usePaletteQuery()
   const commands = usePaletteCommands()
@@ -32,15 +32,10 @@ export function CommandRows({ frame: { hasQuery, close, changeShortcut } }: { fr
   if (groups.every((group) => group.commands.length === 0)) {
     return <p className={styles.note}>{t('goToCommand.empty')}</p>
   }
-  return groups.map(({ heading, commands: own, usedKeys }, index) => (
+  return groups.map(({ heading, commands: own }, index) => (
     <PaletteGroup key={heading ?? index} heading={heading}>
       {own.map((command) => (
-        <CommandRow
-          key={command.key}
-          command={command}
-          onRun={() => run(command, { recent: usedKeys !== undefined, queried: hasQuery })}
-          onChangeShortcut={changeShortcut}
-        />
+        <CommandRow key={command.key} command={command} onRun={() => run(command)} onChangeShortcut={changeShortcut} />
       ))}
     </PaletteGroup>
   ))

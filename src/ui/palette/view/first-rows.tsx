@@ -121,7 +121,7 @@ export function FirstRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
             detail={row.current && t('remote.chip.status.connected')}
             onChoose={() => {
               const way = commands.find((command) => command.kind === 'remote' && command.targetId === row.id)
-              if (way) run(way, { recent: false, queried: false })
+              if (way) run(way)
               else close()
             }}
           />

@@ -99,7 +99,7 @@ export function FoundRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
             <CommandRow
               key={keyOf(command.key)}
               command={command}
-              onRun={() => run(command, { recent: false, queried: true })}
+              onRun={() => run(command)}
               onChangeShortcut={changeShortcut}
             />
           ))}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { computeCleanupGating, type CleanupFacts, type CleanupGating } from './removal/cleanup-gating.ts'
 import { describeProbeSessions } from './host/probe-sessions.ts'
-import { describeRun, outcomeOfLeaving } from './wizard/settlement-telemetry.ts'
+import { describeRun, outcomeOfLeaving } from '../uncalled/wizard-settlement.ts'
 import {
   addHostWizardReducer,
   findFormProblem,

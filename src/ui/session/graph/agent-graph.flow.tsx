@@ -6,7 +6,6 @@ export default function AgentGraphPage({ viewOptions }: FlowProps['agent-graph']
   return (
     <AgentGraphView
       toolbarEnd={viewOptions}
-      telemetrySurface="dashboard"
       showRail
       showTitle
       inspector="beside"

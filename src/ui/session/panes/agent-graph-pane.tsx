@@ -7,7 +7,6 @@ import styles from './agent-graph-pane.module.css'
 
 /** How a graph of agents' turns and tool calls is shown. */
 export interface AgentGraphOptions {
-  telemetrySurface: string
   scope: { sessionIds: readonly string[] }
   showRail: boolean
   showTitle: boolean
@@ -37,7 +36,6 @@ export function AgentGraphPane({ sessionId, onHide }: { sessionId: string; onHid
         </IconButton>
       </header>
       {drawGraph({
-        telemetrySurface: 'session-pane',
         scope: { sessionIds: [sessionId] },
         showRail: false,
         showTitle: false,

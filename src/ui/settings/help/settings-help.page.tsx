@@ -1,12 +1,11 @@
 import { useMutation } from '@tanstack/react-query'
 import { useNavigate, useRouter } from '@tanstack/react-router'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { saveBlob } from '#ui/foundation/host/save-blob.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
@@ -20,8 +19,6 @@ import styles from './help.module.css'
 
 export default function HelpSettingsPage() {
   const section = useSettingsSections()
-  const { app } = useBackendClient()
-  useEffect(() => logFailure('reporting a visit', app.track('helpOpened', { source: 'settings-nav' })), [app])
   return (
     <>
       <SettingsSection {...section('onboarding-help')}>

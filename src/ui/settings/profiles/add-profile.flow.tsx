@@ -50,7 +50,7 @@ export default function CreateProfileDialog({ state, onClose }: FlowProps['add-p
         from: source ? { kind: 'copy', profileId: source.id } : { kind: 'empty' },
       })
       onClose()
-      if (created) await open(created.id, 'settings')
+      if (created) await open(created.id)
     } catch (err) {
       setProblem(errorMessage(err))
       setCreating(false)

@@ -62,7 +62,7 @@ function ProfileMenu() {
                   key={profile.id ?? 'default'}
                   aria-label={t('profiles.menu.open', { name: profile.name })}
                   aria-description={profile.running ? t('profiles.menu.running') : undefined}
-                  onSelect={() => void open(profile.id, 'menu')}
+                  onSelect={() => void open(profile.id)}
                 >
                   <ProfileAvatar profile={profile} size="xs" />
                   {profile.name}

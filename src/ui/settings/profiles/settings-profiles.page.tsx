@@ -15,8 +15,6 @@ import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitiv
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
@@ -156,7 +154,7 @@ function ProfileRow({ profile, tint, onMove, onDelete }: ProfileRowProps) {
         </>
       )}
       {!isCurrent && (
-        <IconButton size="xs" label={t('profiles.menu.open', { name })} onClick={() => void open(id, 'settings')}>
+        <IconButton size="xs" label={t('profiles.menu.open', { name })} onClick={() => void open(id)}>
           <ExternalLink aria-hidden />
         </IconButton>
       )}
@@ -254,14 +252,12 @@ interface DeleteProfileDialogProps {
 function DeleteProfileDialog({ profile: { id, name }, hasMachines, onClose }: DeleteProfileDialogProps) {
   const t = useTranslation()
   const foldersId = useId()
-  const { app } = useBackendClient()
   const [deleteFolders, setDeleteFolders] = useState(false)
   const [isDeleting, setDeleting] = useState(false)
   async function remove(): Promise<void> {
     setDeleting(true)
     try {
       await getHostBridge()?.profiles?.delete?.(id!, { deleteFolders })
-      trackQuietly(app, 'profileDeleted', { deleteFolders })
       onClose()
     } catch (err) {
       toast.error({ title: t('profiles.settings.deleteFailed', { name }), cause: err })

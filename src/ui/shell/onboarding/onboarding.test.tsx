@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { useGuidedOnboardingTrack } from './guided-onboarding-track.ts'
+import { useGuidedOnboardingTrack } from '../uncalled/guided-onboarding-track.ts'
 import { useOnboardingSettings, useSetOnboardingSetting } from './onboarding-settings.ts'
 
 test('events wait for the decision and go out with its mode; a setting that the host refuses is taken back', async () => {

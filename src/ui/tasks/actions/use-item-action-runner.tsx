@@ -13,7 +13,6 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { isQuiet } from '#ui/work/agents/error-kinds.ts'
@@ -158,7 +157,6 @@ export function useItemActionRunner(): ItemActionRunner {
     const { taskId, result } = await launchOnce({ app, queryClient }, key, input)
     void maybeShowNotificationIntro(client, queryClient)
     const fired = itemActionFiredEvent(run, pick, isPicked, taskId, item.kind)
-    trackQuietly(app, 'actionFired', fired)
     // The insights count it. A count that fails is no failure of the launch.
     void insights.recordActionFired(fired).catch(() => {})
     if (result && result.errors.length > 0) {

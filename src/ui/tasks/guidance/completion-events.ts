@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { SetupChecklist, SetupItemId } from './setup-checklist.ts'
 
-type Track = (action: string, fields?: Record<string, unknown>) => void
+/** Undefined where nobody collects usage events. */
+type Track = ((action: string, fields?: Record<string, unknown>) => void) | undefined
 
 /** How far the person has come, for all their windows. */
 export interface OnboardingState {
@@ -26,13 +27,13 @@ export function useSetupCompletionEvents(
     const steps = [...items, ...optional].filter(isNew).map(({ id }) => id)
     for (const item of steps) {
       reported.current.add(item)
-      track('setupItemCompleted', { item })
+      track?.('setupItemCompleted', { item })
     }
     if (steps.length > 0) onboarding.completeSteps(steps)
     const isComplete = progress.done === progress.total && onboarding.setupCompletedAt === null
     if (!isComplete || reported.current.has('setup')) return
     reported.current.add('setup')
-    track('setupCompleted', { itemCount: progress.total })
+    track?.('setupCompleted', { itemCount: progress.total })
     onboarding.completeSetup()
   })
   useEffect(() => {
@@ -48,7 +49,7 @@ export function useSignInCompletedEvent(
   track: Track,
 ): void {
   useRunOnceAfterSignIn(isSignedIn && active, () => {
-    if (!signIn.isReported) track('signInCompleted')
+    if (!signIn.isReported) track?.('signInCompleted')
     signIn.runNextStep()
   })
 }

@@ -34,7 +34,6 @@ import { rememberedTaskSession } from './layout/remembered-session.ts'
 import { useReleasedTabKeys } from './layout/use-released-tab-keys.ts'
 import { useReturningFocus } from './layout/use-returning-focus.ts'
 import { useTaskTabs, type TabSettings } from './layout/use-task-tabs.ts'
-import { useViewTelemetry } from './layout/use-view-telemetry.ts'
 import { PhonePage } from './phone/phone-page.tsx'
 import { draftOfTab } from '#ui/work/tasks/preview-ids.ts'
 import { RailContents } from './rail/rail-contents.tsx'
@@ -145,7 +144,6 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
     setCollapsed: railSize.setCollapsed,
     isPhone: isCompact,
   })
-  useViewTelemetry({ slots: used.shownSlots, tabsEnabled, railCollapsed: railSize.collapsed })
 
   function openItem(selection: TaskSelection, mode: OpenMode) {
     claimEntry()

@@ -9,7 +9,6 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { readPendingLaunchInfo, rememberPendingLaunchInfo, type PendingLaunchInfo } from './launch-facts.ts'
 import { putCachedTask } from '../tasks/tasks.ts'
 import type { LaunchDeps } from './launch-deps.ts'
@@ -46,26 +45,20 @@ export async function launchTaskWithRetry(
   return askPatiently(send, retryDelaysMs, sleep)
 }
 
-/** One call, whose duration is logged and counted. */
+/** One call, whose duration is logged. */
 export async function launchTaskTimed(
   app: AppClient,
   queryClient: QueryClient,
   input: LaunchTaskInput,
 ): Promise<LaunchTaskResult> {
   const startedAt = performance.now()
-  const { trigger = 'unknown', repos, startedFrom } = input
+  const { trigger = 'unknown', repos } = input
   const known = {
     trigger,
     mode: trigger === 'pull_request' ? (input.mode ?? null) : null,
     repoCount: repos.length,
   }
-  const origin = {
-    surface: startedFrom?.surface ?? 'unknown',
-    startedIn: startedFrom?.startedIn ?? 'unknown',
-    segment: startedFrom?.segment ?? null,
-  }
   const measure = () => Math.round((performance.now() - startedAt) * 10) / 10
-  const report = (outcome: object) => trackQuietly(app, 'taskLaunchUiTiming', { ...known, ...outcome, ...origin })
 
   let result: LaunchTaskResult
   try {
@@ -73,14 +66,12 @@ export async function launchTaskTimed(
   } catch (err) {
     const durationMs = measure()
     pageLog('task-launch', 'launchTask mutation failed', { ...known, durationMs, error: errorMessage(err) }, 'warn')
-    report({ worktreeCount: 0, errorCount: 1, durationMs, outcome: 'error', taskId: null })
     throw err
   }
 
   const { task, worktrees, errors, timings } = result
   const facts = { ...known, worktreeCount: worktrees.length, errorCount: errors.length, durationMs: measure() }
   pageLog('task-launch', 'launchTask mutation resolved', { ...facts, backendTimings: timings })
-  report({ ...facts, outcome: 'success', timings, taskId: task.id })
   if (!readPendingLaunchInfo(task.id)) {
     const itemRef = input.issueLink && itemRefOf(input.issueLink)
     rememberPendingLaunchInfo(task.id, { ...agentFacts(queryClient, input), itemRef })

@@ -13,7 +13,7 @@ import type { TranscriptSearch } from '#backend/storage/search/transcript-search
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { UsageEventName, UsageEventData } from '#contract/usage-events.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import type { AgentTerminals } from './ports/agent-terminals.ts'
 import type { ObservedConversations } from './ports/observed-conversations.ts'
 import type { SelectableAccounts } from './ports/selectable-accounts.ts'
@@ -69,7 +69,7 @@ export interface ManagerPorts {
   awaitingApprovalOf: (sessionId: string) => string | undefined
   /** Learns that the user has looked at news of a session that doesn't run. */
   noteSeen: (sessionId: string) => void
-  track: (event: UsageEventName, data: UsageEventData) => void
+  track: TrackUsage | undefined
   /** Sees every update of a chat before it is stored. */
   observeUpdate: (sessionId: string, update: SessionUpdate, at: string) => void
   /** Keeps the links of a task to the pages that its agents publish; answers what an update changed. */

@@ -65,7 +65,7 @@ export function failInitialPromptDelivery(session: TerminalSession): void {
   const { id: agentSessionId, adapterId, adapterName, retainedPrompt, services } = session
   services.logger.warn('terminal fresh-launch prompt delivery failed', { sessionId: agentSessionId, adapterId })
   const taskId = session.taskId ?? null
-  services.track('terminalPromptDeliveryFailed', { agentSessionId, adapterId, taskId, reason: 'no-confirm' })
+  services.track?.('terminalPromptDeliveryFailed', { agentSessionId, adapterId, taskId, reason: 'no-confirm' })
   const advice = retainedPrompt
     ? 'The prompt remains available to copy or restore.'
     : 'Check the terminal before sending it again.'

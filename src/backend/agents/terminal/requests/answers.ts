@@ -41,7 +41,7 @@ export function answerRequest(
   if (held.kind === 'permission') {
     const outcome = held.allow ? 'allowed' : 'rejected'
     const taskId = session.taskId ?? null
-    services.track('agentPermissionDecision', { agentSessionId, adapterId, taskId, outcome, cacheForSession: false })
+    services.track?.('agentPermissionDecision', { agentSessionId, adapterId, taskId, outcome, cacheForSession: false })
   }
   return 'answered'
 }

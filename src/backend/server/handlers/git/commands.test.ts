@@ -2,7 +2,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { RepoCommandFields } from '#common/repositories/commands.ts'
+import type { TrackUsage } from '#contract/usage-events.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { createCommandRunTelemetry } from '../../watchers/command-runs.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
 async function openWithCommands(trigger: RepoCommandFields['trigger'], ...lines: string[]) {
@@ -19,7 +21,8 @@ test('setup commands run in a new worktree until one fails, whatever its folder 
     'exit 3',
     'touch never',
   )
-  const track = vi.spyOn(root.telemetry, 'track')
+  const track = vi.fn<TrackUsage>()
+  const dispose = createCommandRunTelemetry({ events: root.events, db: root.db, telemetry: { track } })
   const at = join(folder, 'a; touch $(echo owned)')
   await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
   await vi.waitFor(() => expect(executed).toHaveLength(1))
@@ -30,7 +33,7 @@ test('setup commands run in a new worktree until one fails, whatever its folder 
     { outcome: 'ok', usesPlaceholders: true, skipped: 0, taskId: null },
     { outcome: 'failed', usesPlaceholders: false, skipped: 1 },
   ])
-  track.mockRestore()
+  dispose()
 })
 
 test('deleting a worktree stops its setup', async () => {

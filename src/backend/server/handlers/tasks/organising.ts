@@ -23,7 +23,7 @@ export const createOrganisingHandlers = ({
 }: Pick<BackendServices, 'dashboardViews' | 'db' | 'taskGroups' | 'taskOrder' | 'telemetry'>) => {
   function updated(projectId: string, project: Project | undefined): Project {
     if (!project) throw new CodedError('project_not_found', `Project not found: ${projectId}`, { kind: 'not-found' })
-    telemetry.track('projectUpdated', { projectId, repoCount: project.repos.length })
+    telemetry?.track('projectUpdated', { projectId, repoCount: project.repos.length })
     return project
   }
 
@@ -46,7 +46,7 @@ export const createOrganisingHandlers = ({
     listProjects: () => db.listProjects(),
     createProject: checked([projectName, ids], (name, repoIds) => {
       const project = db.createProject(name, repoIds)
-      telemetry.track('projectCreated', { projectId: project.id, repoCount: repoIds.length })
+      telemetry?.track('projectCreated', { projectId: project.id, repoCount: repoIds.length })
       return project
     }),
     updateProject: checked([id, z.object({ name: projectName.optional() })], (projectId, patch) =>
@@ -57,7 +57,7 @@ export const createOrganisingHandlers = ({
     ),
     deleteProject: checked([id], (projectId) => {
       db.deleteProject(projectId)
-      telemetry.track('projectDeleted', { projectId })
+      telemetry?.track('projectDeleted', { projectId })
     }),
   } satisfies HandlerSet<'app'>
 }

@@ -15,9 +15,7 @@ import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useFileOpenedTracker } from '#ui/shell/marks/use-file-opened-tracker.ts'
 import { useLocatePath } from '../disk/use-locate-path.ts'
-import { viewerFormatOf } from '../disk/viewer-format.ts'
 import type { FileCodeView } from '../viewer/file-code-view.ts'
 import { FileViewer, type FileViewerHandle } from '../viewer/file-viewer.tsx'
 import { PaneHeader } from '../viewer/pane-header.tsx'
@@ -60,9 +58,6 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
   const { location } = useLocatePath(path)
   const review = useFileReview(location, origin, onClose)
   const home = useHomeFolder()
-  const track = useFileOpenedTracker(source, 'overlay')
-  const trackPath = useEffectEvent(() => track(viewerFormatOf(path) ?? 'text'))
-  useEffect(() => trackPath(), [path])
 
   // A folder is shown as what stands in it.
   const isFolder = location?.kind === 'directory'

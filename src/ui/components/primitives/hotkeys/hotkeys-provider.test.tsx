@@ -19,7 +19,6 @@ import { ShortcutLabel } from './keycaps.tsx'
 import { useZoneCommand, type ZoneCommandOptions } from './use-zone-command.ts'
 
 const ran: string[] = []
-const track = vi.fn<(event: string, data: unknown) => Promise<void>>(async () => {})
 const close = vi.fn<() => void>()
 const reportAvailableCommands = vi.fn<(commands: readonly string[]) => void>()
 
@@ -51,7 +50,6 @@ function Command({ id, zone, answer, ...options }: CommandProps) {
 
 async function renderPage(children: ReactNode, overrides = {}) {
   const app = {
-    track,
     getSettings: async () => [{ key: hotkeyOverridesKey, value: JSON.stringify(overrides) }],
   }
   const screen = await render(
@@ -87,12 +85,6 @@ test('a key that several commands share runs the one where the person is', async
     await userEvent.keyboard('{Control>}f{/Control}')
   }
   expect(ran).toEqual(['dashboard-find in dashboard', 'dashboard-find in dashboard', 'chat-search in chat'])
-  expect(track).toHaveBeenLastCalledWith('paletteCommandRun', {
-    command: 'chat-search',
-    via: 'key',
-    recent: null,
-    queried: null,
-  })
 })
 
 test('letters stay in a text field, and a declined key goes on', async () => {
@@ -122,7 +114,10 @@ test.each([
   manager.bus.on('switch-tab-2', () => {})
   const press = new KeyboardEvent('keydown', { key, code: 'Digit2', altKey: true, bubbles: true })
   page.getByRole('textbox').element().dispatchEvent(press)
+  const byKey = vi.fn<(command: string) => void>()
+  manager.subscribeCommandKeys(byKey)
   expect(manager.handleKeyDown(press)).toBe(runs)
+  expect(byKey).toHaveBeenCalledTimes(Number(runs))
 })
 
 test('Escape reaches the topmost layer of the page, after what floats above it', async () => {

@@ -1,7 +1,5 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { hotkeyOverridesKey, isHotkeyOverrides } from '#contract/hotkeys/overrides.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { pageLayers } from '../layers/layer-stack.ts'
 import { commandOf, mergeOverrides, type HotkeyBindings } from './bindings.ts'
@@ -13,7 +11,6 @@ import { isMacPlatform, matchesCombo } from './key-combo.ts'
 
 /** Runs the page's commands from keys and from the application's menu. Stands once around everything. */
 export function HotkeysProvider({ children }: { children: ReactNode }) {
-  const client = useBackendClient()
   const [manager] = useState(() => createHotkeyManager({ isMac: isMacPlatform(), isDesktop: isDesktopPage() }))
   const { value: overrides } = useSettingWithLocal(hotkeyOverridesKey)
   const definitions = useMemo(() => mergeOverrides(isHotkeyOverrides(overrides) ? overrides : {}), [overrides])
@@ -26,21 +23,8 @@ export function HotkeysProvider({ children }: { children: ReactNode }) {
   )
 
   useEffect(() => {
-    const record = (command: string, via: string) =>
-      logFailure(
-        'recording a command',
-        client.app.track('paletteCommandRun', { command, via, recent: null, queried: null }),
-      )
-    const host = getHostHotkeys()
-    const disposers = [
-      manager.subscribeCommandKeys((command) => record(command, 'key')),
-      host.onExecute?.((command, via) => {
-        if (manager.executeById(command)) record(command, via)
-      }),
-      host.onRan?.(record),
-    ]
-    return () => disposers.forEach((dispose) => dispose?.())
-  }, [manager, client])
+    return getHostHotkeys().onExecute?.((command) => void manager.executeById(command))
+  }, [manager])
 
   useEffect(() => {
     const handleKeyDown = (event: KeyboardEvent) => {

@@ -2,21 +2,8 @@ import { useQueryClient } from '@tanstack/react-query'
 import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useReorderTaskGroup, useSetTaskGroup as useSendTaskGroup } from '#ui/work/tasks/task-groups.ts'
-
-function useGroupReport() {
-  const { app } = useBackendClient()
-  const queryClient = useQueryClient()
-  const groups = () => queryClient.getQueryData<readonly TaskGroup[]>(queryKeys.taskGroups()) ?? []
-  return {
-    groups,
-    report: (operation: 'add' | 'remove' | 'reorder', taskCount: number) =>
-      trackQuietly(app, 'taskGroupsChanged', { operation, groupCount: groups().length, taskCount }),
-  }
-}
 
 interface GroupAssignment {
   taskIds: readonly string[]
@@ -34,7 +21,7 @@ const speakAloud = (text: string | null) => text !== null && announceText(text)
 export function useSetTaskGroup(): (change: GroupAssignment) => Promise<boolean> {
   const t = useTranslation()
   const { mutateAsync: send } = useSendTaskGroup({ failed: 'dashboard.group.setFailed' })
-  const { groups, report } = useGroupReport()
+  const queryClient = useQueryClient()
   return async ({ taskIds, titles, groupId, speak = speakAloud }) => {
     try {
       await send({ taskIds: [...taskIds], groupId })
@@ -45,8 +32,8 @@ export function useSetTaskGroup(): (change: GroupAssignment) => Promise<boolean>
     }
     const { length: count } = taskIds
     const [title = ''] = titles
-    report(groupId === null ? 'remove' : 'add', count)
-    const group = groups().find(({ id }) => id === groupId)?.name
+    const groups = queryClient.getQueryData<readonly TaskGroup[]>(queryKeys.taskGroups())
+    const group = groups?.find(({ id }) => id === groupId)?.name
     if (groupId === null) {
       speak(
         count === 1
@@ -78,7 +65,6 @@ interface GroupMove {
 export function useMoveTaskGroup(): (move: GroupMove) => Promise<boolean> {
   const t = useTranslation()
   const { mutateAsync: send } = useReorderTaskGroup({ failed: 'taskGroup.menu.updateFailed' })
-  const { report } = useGroupReport()
   return async ({ groupId, name, anchor, position, count }) => {
     try {
       await send({ groupId, anchor })
@@ -86,7 +72,6 @@ export function useMoveTaskGroup(): (move: GroupMove) => Promise<boolean> {
       return false
     }
     announceText(t('taskGroup.menu.announceMoved', { name, position, count }))
-    report('reorder', 0)
     return true
   }
 }

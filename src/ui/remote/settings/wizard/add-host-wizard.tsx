@@ -17,7 +17,6 @@ import styles from '../remote-settings.module.css'
 import { useOpenHostWindow } from '../use-open-host-window.ts'
 import { AuthFields, isAuthComplete } from './auth-step.tsx'
 import { CopyDiagnostic, DiagnosticErrorBox } from './diagnostics.tsx'
-import { useWizardSettlementTelemetry } from './settlement-telemetry.ts'
 import { WizardTestingStep } from './testing-step.tsx'
 import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
@@ -45,7 +44,6 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   useEffect(() => {
     if (tools) dispatch({ type: 'set-toolchain', toolchain: tools })
   }, [tools])
-  const reportSettlement = useWizardSettlementTelemetry(current, current.form.host !== '')
   const { save, isSaving } = useWizardSave(ports)
   /** Since the save was sent, unless it has failed. */
   const [isFinished, setFinished] = useState(false)
@@ -76,9 +74,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
     installedKey.current = undefined
     setFinished(true)
     // One that was refused is asked for again.
-    const settlement = save(config, current.step === 'error' ? undefined : auth.password)
-    reportSettlement(settlement)
-    const isSaved = await settlement
+    const isSaved = await save(config, current.step === 'error' ? undefined : auth.password)
     if (!isSaved) {
       installedKey.current = install
       setFinished(false)

@@ -1,32 +1,20 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/components/settings/subpage.tsx'
 import { useRemoteTargets } from '#ui/work/machines/reads.ts'
 import styles from '../remote-settings.module.css'
-import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
-
-/** How the distribution was chosen: as the only one, or by the person. */
-type DistroSource = 'only' | 'chosen'
-
-interface Settlement {
-  saved: Promise<boolean>
-  distroSource: DistroSource
-}
 
 export function AddWslDistribution({ onClose, saved: _saved, ...ports }: WizardPorts) {
   const t = useTranslation()
   const { data: found, isPending } = useRemoteTargets('wsl')
   const [chosen, setChosen] = useState<string>()
   const { save, isSaving } = useWizardSave(ports)
-  const reportSettlement = useWslTelemetry()
   const machine =
     found?.find(({ configFragment }) => configFragment.wslDistro === chosen) ??
     (found?.length === 1 ? found[0] : undefined)
@@ -42,9 +30,7 @@ export function AddWslDistribution({ onClose, saved: _saved, ...ports }: WizardP
           onSubmit={(event) => {
             event.preventDefault()
             if (!machine) return
-            const settlement = save({ ...machine.configFragment, id: crypto.randomUUID() })
-            reportSettlement({ saved: settlement, distroSource: chosen === undefined ? 'only' : 'chosen' })
-            logFailure('saving a distribution', settlement)
+            logFailure('saving a distribution', save({ ...machine.configFragment, id: crypto.randomUUID() }))
           }}
         >
           {isPending && <LoadingStatus label={t('common.loading')} />}
@@ -71,25 +57,4 @@ export function AddWslDistribution({ onClose, saved: _saved, ...ports }: WizardP
       </SettingsSection>
     </Subpage>
   )
-}
-
-/** Reports how it went once the view has gone. */
-function useWslTelemetry() {
-  const { app } = useBackendClient()
-  const settlement = useRef<Settlement>(undefined)
-  useWhenGone(() => {
-    const { saved, distroSource } = settlement.current ?? {}
-    const report = (outcome: string) =>
-      trackQuietly(app, 'remoteEnvironmentWizardSettled', {
-        kind: 'wsl',
-        outcome,
-        ...(distroSource && { distroSource }),
-      })
-    if (!saved) return report('abandoned')
-    void saved.then(
-      (isSaved) => report(isSaved ? 'saved' : 'not-saved'),
-      () => report('not-saved'),
-    )
-  })
-  return (settled: Settlement) => void (settlement.current = settled)
 }

@@ -43,7 +43,6 @@ async function openGraph(client: {
       dashboard: () => (
         <div style={{ height: 700 }}>
           <AgentGraphView
-            telemetrySurface="test"
             showRail={false}
             showTitle={false}
             inspector="beside"

@@ -1,10 +1,8 @@
 import { History } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AgentGraphScope } from '../model/graph.ts'
 import { scopeKey } from '../model/graph.ts'
@@ -22,8 +20,6 @@ import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { useKeptSelection } from './use-kept-selection.ts'
 
 export interface AgentGraphViewProps {
-  /** Names the place in usage events. */
-  telemetrySurface: string
   scope?: AgentGraphScope
   showRail: boolean
   showTitle: boolean
@@ -42,9 +38,8 @@ const toggled = (ids: ReadonlySet<string>, id: string): ReadonlySet<string> =>
 
 /** What agents do, as a live tree that can be moved, enlarged, folded and looked back into. */
 export function AgentGraphView(props: AgentGraphViewProps) {
-  const { telemetrySurface, scope, showRail, showTitle, inspector, persist, collapsePastTurns } = props
+  const { scope, showRail, showTitle, inspector, persist, collapsePastTurns } = props
   const t = useTranslation()
-  const { app } = useBackendClient()
   const { choices, change } = useGraphChoices(
     { liveOnly: props.defaultLiveOnly, orientation: props.defaultOrientation, depth: props.defaultDepth },
     persist,
@@ -66,18 +61,10 @@ export function AgentGraphView(props: AgentGraphViewProps) {
   const { selectedId, select } = useKeptSelection(graph)
   const frames = useReplayFrames(isReplaying, turns)
   const selected = selectedId === null ? undefined : graph.byId.get(selectedId)
-  useGraphTelemetry(telemetrySurface, { depth, orientation, isReplaying, filters })
 
   const activate = (id: string) => {
     const node = graph.byId.get(id)
     if (!node) return
-    trackQuietly(app, 'agentGraphInteraction', {
-      surface: telemetrySurface,
-      interaction: 'toggle',
-      nodeKind: node.kind,
-      from: 'canvas',
-      target: null,
-    })
     if (node.expandable) setExpanded(toggled(expanded, id))
     else setFlipped(toggled(flipped, id))
   }
@@ -211,32 +198,4 @@ function GraphEmptyState({ loading, error, filtered, onClear }: EmptyStateProps)
       )}
     </div>
   )
-}
-
-interface GraphSettings {
-  depth: number
-  orientation: GraphOrientation
-  isReplaying: boolean
-  filters: Parameters<typeof useAgentGraph>[0]['filters']
-}
-
-const settledMs = 1000
-
-/** Tells once of settings that the person has come to, and never of those that the view began with. */
-function useGraphTelemetry(surface: string, { depth, orientation, isReplaying, filters }: GraphSettings): void {
-  const { app } = useBackendClient()
-  const { groupTools, liveOnly, endedOnly, adapterIds, repoIds, query } = filters
-  const filterFacets = [adapterIds.size > 0 && 'agents', repoIds.size > 0 && 'repos', query && 'query'].filter(Boolean)
-  const settings = { depth, orientation, replaying: isReplaying, groupTools, liveOnly, endedOnly }
-  const key = [...Object.values(settings), filterFacets.join()].join('|')
-  const reported = useRef(key)
-  const report = useEffectEvent(() => {
-    reported.current = key
-    trackQuietly(app, 'agentGraphViewChanged', { surface, ...settings, filterFacets: filterFacets.join() })
-  })
-  useEffect(() => {
-    if (reported.current === key) return
-    const timer = setTimeout(() => report(), settledMs)
-    return () => clearTimeout(timer)
-  }, [key])
 }

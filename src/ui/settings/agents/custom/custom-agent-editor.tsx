@@ -17,7 +17,6 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
 import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
@@ -71,16 +70,13 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
     const { agent } = read
     let unknown: readonly string[] = []
     try {
-      await store.run(
-        (servers) => {
-          const stored = servers.find((server) => server.id === agentId)
-          const restored = restoreHiddenValues(opened && stored ? mergeAgents(opened, stored, agent) : agent, stored)
-          if ('agent' in restored) return putCustomAgent(servers, restored.agent)
-          unknown = restored.unknown
-          return servers
-        },
-        before ? 'updated' : 'created',
-      )
+      await store.run((servers) => {
+        const stored = servers.find((server) => server.id === agentId)
+        const restored = restoreHiddenValues(opened && stored ? mergeAgents(opened, stored, agent) : agent, stored)
+        if ('agent' in restored) return putCustomAgent(servers, restored.agent)
+        unknown = restored.unknown
+        return servers
+      })
       if (unknown.length > 0) setEnvError(t('settings.customAgents.retypeValues', { names: unknown.join(', ') }))
       return unknown.length === 0
     } catch (err) {
@@ -90,7 +86,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
   }
   async function remove() {
     try {
-      await store.run((servers) => servers.filter((server) => server.id !== before?.id), 'deleted')
+      await store.run((servers) => servers.filter((server) => server.id !== before?.id))
       finish()
     } catch (err) {
       setRemoving(false)
@@ -157,29 +153,19 @@ function mergeAgents(opened: CustomAgentServer, stored: CustomAgentServer, edite
 }
 
 function useStoreCustomAgents() {
-  const { app } = useBackendClient()
   const { isPending, mutateAsync } = useChangeSharedSetting()
   return {
     isPending,
     /** Nothing is stored when `change` answers the agents that it was given. */
-    async run(
-      change: (servers: readonly CustomAgentServer[]) => readonly CustomAgentServer[],
-      operation: 'created' | 'updated' | 'deleted',
-    ) {
-      let count: number | undefined
+    async run(change: (servers: readonly CustomAgentServer[]) => readonly CustomAgentServer[]) {
       await mutateAsync({
         key: customAgentsKey,
         change(stored) {
           const before = readCustomAgents(JSON.stringify(stored ?? []))
           const after = change(before)
-          if (after === before) return stored
-          count = after.length
-          return after
+          return after === before ? stored : after
         },
       })
-      if (count === undefined) return
-      // Neither commands nor arguments nor variables leave the machine.
-      logFailure('reporting a change of agents', app.track('customAgentServerChanged', { operation, count }))
     },
   }
 }

@@ -14,8 +14,7 @@ const deniedKeys = {
   open: 'taskSharing.error.openDenied',
 } as const
 
-/** In usage events. */
-export const shareFailureReason = (error: unknown): string =>
+const shareFailureReason = (error: unknown): string =>
   error instanceof CodedError && error.code ? error.code : 'unknown'
 
 /** What went wrong, and what the person can do about it. */

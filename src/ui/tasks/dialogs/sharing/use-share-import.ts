@@ -3,14 +3,13 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { parseTaskShareUrl, type TaskShareReference } from '#common/sharing/share-link.ts'
 import type { TaskShareImportProgress, TaskSharePreview } from '#common/sharing/task-share.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { putCachedTask } from '#ui/work/tasks/tasks.ts'
 import { waitForCatalogRemotes } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { cloneChoice, initialRepoChoices, unmapped } from './repo-choices.ts'
-import { shareErrorText, shareFailureReason } from './share-error-text.ts'
+import { shareErrorText } from './share-error-text.ts'
 
 export type ImportStep = { step: 'clone'; repo: string } | TaskShareImportProgress
 
@@ -55,20 +54,17 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
     link: initialUrl ?? '',
   }))
   const change = (next: Partial<ImportState>) => setState((before) => ({ ...before, ...next }))
-  const track = (facts: object) => trackQuietly(app, 'taskSharingUsed', facts)
 
-  async function readPreview(link: string, via: 'link' | 'paste'): Promise<void> {
+  async function readPreview(link: string): Promise<void> {
     const operation = (latest.current += 1)
     const isLatest = () => latest.current === operation
     const reference = readShareLink(link)
-    if (!reference) return track({ operation: 'open', via, outcome: 'failed', reason: 'invalid-link' })
+    if (!reference) return
     try {
       const preview = await app.previewTaskShare(reference)
-      track({ operation: 'open', via, outcome: 'previewed' })
       const choices = await suggestChoices(preview).catch(() => ({}))
       if (isLatest()) change({ ...idle, preview, choices })
     } catch (err) {
-      track({ operation: 'open', via, outcome: 'failed', reason: shareFailureReason(err) })
       if (isLatest()) change({ ...idle, error: shareErrorText(t, 'open', err) })
     }
   }
@@ -108,16 +104,12 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
         }
       }
       change({ pending: 'import' })
-      const { task, alreadyImported } = await app.importTaskShare({ reference: preview.reference, repoMappings })
-      const outcome = alreadyImported ? 'alreadyImported' : 'imported'
-      track({ operation: 'import', outcome, repositories: repoMappings.length })
+      const { task } = await app.importTaskShare({ reference: preview.reference, repoMappings })
       if (!isLatest()) return
       putCachedTask(queryClient, task)
       onClose()
       showTask({ taskId: task.id })
     } catch (err) {
-      const reason = shareFailureReason(err)
-      track({ operation: 'import', outcome: 'failed', repositories: repoMappings.length, reason })
       if (isLatest()) change({ ...idle, error: shareErrorText(t, 'open', err) })
     }
   }
@@ -133,7 +125,7 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
   // Whoever closes the dialog is not led elsewhere later, and gets no task for which a repository is still cloned.
   useEffect(() => () => void (latest.current += 1), [])
 
-  const previewInitial = useEffectEvent(() => initialUrl && void readPreview(initialUrl, 'link'))
+  const previewInitial = useEffectEvent(() => initialUrl && void readPreview(initialUrl))
   // oxlint-disable-next-line react/set-state-in-effect -- only the answer sets something
   useEffect(() => void previewInitial(), [])
 
@@ -147,7 +139,7 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
     choose: (key: string, choice: string) => change({ choices: { ...state.choices, [key]: choice } }),
     async previewShareLink(link: string): Promise<void> {
       change(openingOf(link))
-      await readPreview(link, 'paste')
+      await readPreview(link)
     },
     runShareImport,
   }

@@ -4,9 +4,8 @@ import type { TaskShareReference } from '#common/sharing/share-link.ts'
 import type { CreatedTaskShare, CreateTaskShareRequest } from '#common/sharing/task-share.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { shareErrorText, shareFailureReason } from './share-error-text.ts'
+import { shareErrorText } from './share-error-text.ts'
 
 /** The links that lead to snapshots of a task. */
 export function useTaskShareLinks(taskId: string) {
@@ -28,7 +27,6 @@ export function useShareOperations() {
   const [error, setError] = useState('')
   const [created, setCreated] = useState<CreatedTaskShare | null>(null)
   const [stopped, setStopped] = useState<ReadonlySet<string>>(new Set())
-  const track = (facts: object) => trackQuietly(app, 'taskSharingUsed', facts)
 
   function begin(operation: 'create' | 'revoke'): () => boolean {
     const own = (latest.current += 1)
@@ -45,16 +43,13 @@ export function useShareOperations() {
     create: async (request: CreateTaskShareRequest): Promise<boolean> => {
       if (pending) return false
       const isLatest = begin('create')
-      const { access } = request
       try {
         const share = await app.createTaskShare(request)
-        track({ operation: 'create', outcome: 'succeeded', access, ...share.snapshot })
         if (!isLatest()) return false
         setCreated(share)
         setPending(null)
         return true
       } catch (err) {
-        track({ operation: 'create', outcome: 'failed', access, reason: shareFailureReason(err) })
         if (isLatest()) {
           setError(shareErrorText(t, 'share', err))
           setPending(null)
@@ -67,12 +62,10 @@ export function useShareOperations() {
       const isLatest = begin('revoke')
       try {
         await app.revokeTaskShare(reference)
-        track({ operation: 'stop', outcome: 'succeeded', surface: 'dialog' })
         if (!isLatest()) return
         setStopped((before) => before.union(new Set([reference.draftId])))
         setCreated((shown) => (shown?.reference.draftId === reference.draftId ? null : shown))
       } catch (err) {
-        track({ operation: 'stop', outcome: 'failed', surface: 'dialog', reason: shareFailureReason(err) })
         if (isLatest()) setError(shareErrorText(t, 'stop', err))
       }
       if (isLatest()) setPending(null)

@@ -41,8 +41,13 @@ async function answer(
   if (!session.resolvePermission(requestId, optionId, { forSession: cacheForSession })) return 'already-decided'
   if (approvesPlan) await recordApprovedMode(room, session, optionId)
   const outcome = isApproval(kind) ? 'allowed' : 'rejected'
-  const decision = { agentSessionId, adapterId, taskId: taskId ?? null, outcome, cacheForSession }
-  room.track('agentPermissionDecision', decision)
+  room.track?.('agentPermissionDecision', {
+    agentSessionId,
+    adapterId,
+    taskId: taskId ?? null,
+    outcome,
+    cacheForSession,
+  })
   return 'answered'
 }
 

@@ -103,7 +103,7 @@ export async function moveSession(
     if (releasedHeldPrompts > 0) await launching.quotaHolds.releaseSession(id, 'account_moved')
     const mayResume = resumeWork && cutoff !== undefined && !stops.stopped()
     const resumedWork = carriesWork || (mayResume && (await resumeCutOffWork(room, row, cutoff)))
-    track('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
+    track?.('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
     operations.drop(id, 'account-move')

@@ -138,7 +138,7 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   agentVersions.forget(id)
   if (operations.has(id, 'sleep')) return true
   if (terminal) terminals.reportEnd(terminal)
-  else track('sessionTerminated', { agentSessionId: id })
+  else track?.('sessionTerminated', { agentSessionId: id })
   return true
 }
 

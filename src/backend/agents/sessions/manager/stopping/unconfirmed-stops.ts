@@ -150,7 +150,7 @@ export function confirmEnd(
     lastState: 'terminated',
     stoppedAt: new Date().toISOString(),
   })
-  if (countEnd) track('sessionTerminated', { agentSessionId: id })
+  if (countEnd) track?.('sessionTerminated', { agentSessionId: id })
   events.emit('session-history-changed', { sessionId: id })
 }
 

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
-import type { HostAuthMode, WizardStep } from './wizard-state.ts'
+import type { HostAuthMode, WizardStep } from '../settings/wizard/wizard-state.ts'
 
 type StepName = WizardStep['step']
 

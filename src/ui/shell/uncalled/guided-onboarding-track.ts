@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { welcomedAtKey } from '#common/settings/welcome-state.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useOnboardingSettings } from './onboarding-settings.ts'
+import { useOnboardingSettings } from '../onboarding/onboarding-settings.ts'
 
 interface GuidedOnboarding {
   decided: boolean
