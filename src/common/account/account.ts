@@ -13,7 +13,7 @@ export interface Organisation {
   id: string
   name: string
   role?: string
-  /** What it allows its members' agents; absent when it has no rules. */
+  /** What the organisation allows its members' agents; absent when it has no rules. */
   agentPolicy?: OrgAgentPolicy
 }
 

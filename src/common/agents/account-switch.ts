@@ -56,7 +56,7 @@ export function accountSwitchChoices<A extends AgentAccount>({
   return choices.filter(canChooseAccount).length < 2 ? null : choices
 }
 
-/** In the user's order; others follow as they are listed. */
+/** Accounts in the user's order; those that it doesn't name follow as they are listed. */
 export function inAccountOrder<A extends AgentAccount>(accounts: readonly A[], order: readonly (string | null)[]): A[] {
   const place = (account: A) => {
     const index = order.indexOf(accountIdOf(account))

@@ -13,7 +13,9 @@ export type LoginState = Pick<AgentAccount, 'login' | 'signedOut' | 'refused' | 
 
 export interface ListedAgentAccount extends AgentAccount {
   color?: string
-  /** Without the entries that the user chose to keep. */
+  /**
+   * How the account's configuration differs from the program's own, without the entries that the user chose to keep.
+   */
   configDrift?: ConfigDrift[]
 }
 

@@ -7,15 +7,15 @@ export interface AgentListEntry {
   id: string
   name: string
   enabled: boolean
-  /** Its program was found on this computer. */
+  /** The agent's program was found on this computer. */
   installed: boolean
   /** The login shell hasn't told yet where programs are: this one may well be there. */
   isSought?: true
-  /** Its program is being installed now, whoever asked for that. */
+  /** The agent's program is being installed now, whoever asked for that. */
   installing?: true
   /** The ways to install it that can run on this computer, the best first. Absent when it has none on this system. */
   installers?: { id: string; command: string }[]
-  /** None can run, for want of Node.js and its `npm`. */
+  /** No program of this agent can run, for want of Node.js and its `npm`. */
   needsNode?: true
   /** Absent for agents that only chat. */
   terminal?: TerminalSupport
@@ -26,14 +26,14 @@ export interface AgentListEntry {
   /** The folder of its settings and conversations can be another one. */
   hasMovableHome?: boolean
   supportsUsage: boolean
-  /** It can go back to an earlier prompt of a conversation. */
+  /** The agent can go back to an earlier prompt of a conversation. */
   supportsRewind: boolean
-  /** It passes on what a person writes to one of its subagents. */
+  /** The agent passes on what a person writes to one of its subagents. */
   supportsSubagentMessages?: boolean
   planReview?: unknown
   /** How free it is in each of its modes, by mode id. Absent where nobody knows. */
   modeLevels?: Record<SessionStrategy, Record<string, PermissionLevel>>
-  /** Where its modes don't tell. */
+  /** The level of permission of an agent whose modes don't tell it. */
   fixedLevel?: PermissionLevel
 }
 
@@ -49,7 +49,7 @@ export interface TerminalSupport {
   statusSource: 'hooks' | 'quiescence'
   reportsWaiting?: false
   liveTranscript?: true
-  /** What changes while the program runs and is followed. */
+  /** What can be changed while the program runs and is followed. */
   livePicks: { mode: boolean }
   pickers: { model: boolean; mode: boolean; config: boolean }
   freshLaunchPickers?: { model?: boolean; mode?: boolean }

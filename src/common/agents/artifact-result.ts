@@ -22,7 +22,7 @@ export type ArtifactResult =
 const artifactTools: readonly unknown[] = ['Artifact', 'ArtifactComments']
 const watchingWords: readonly unknown[] = [true, 'connected', 'arming', 'armed', 'active']
 
-/** From the metadata of a tool call. Undefined for every other tool; without a result as long as there is none. */
+/** Reads the metadata of a tool call. Undefined for every other tool; `result` is absent until there is one. */
 export function readArtifactCall(meta: unknown): { toolName: string; result?: ArtifactResult } | undefined {
   const claude = recordOf(recordOf(meta)?.claudeCode)
   const toolName = textOf(claude?.toolName)
@@ -31,7 +31,7 @@ export function readArtifactCall(meta: unknown): { toolName: string; result?: Ar
   return { toolName, ...(result && { result }) }
 }
 
-/** It becomes a link of the task, which a person can open. */
+/** The address of a published page, which becomes a link of the task that a person can open. */
 const artifactAddressOf = (value: unknown) =>
   /^https?:\/\/\S+$/i.test(textOf(value) ?? '') ? textOf(value) : undefined
 

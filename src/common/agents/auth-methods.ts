@@ -15,9 +15,9 @@ interface AuthMethodTexts {
 
 /** What an adapter knows of a method beyond what the agent says. */
 interface AuthMethodFlags {
-  /** It has a form whose values the back end stores and tells again. */
+  /** The method has a form whose values the back end stores and tells again. */
   editable?: boolean
-  /** It signs in the program's own login, never a named account. */
+  /** The method signs in the program's own login, never a named account. */
   defaultAccountOnly?: boolean
   /** What the program printed counts only after `confirmAdapterTerminalAuth`. */
   successRequiresConfirmation?: boolean
@@ -41,7 +41,7 @@ export interface AuthVariable {
   kind?: 'env_block'
 }
 
-/** As an agent advertises it. */
+/** A sign-in method as an agent advertises it. */
 export interface AdvertisedAuthMethod {
   id: string
   name: string

@@ -9,7 +9,10 @@ export const defaultModelKey = '__default__'
 export interface ModelCatalog {
   availableModes: AgentMode[]
   currentModeId: string | null
-  /** By model id, and under `defaultModelKey`. The option of category `model` offers the model ids. */
+  /**
+   * The options of each model, by its id, and under `defaultModelKey`. The option of category `model` offers the model
+   * ids.
+   */
   configOptionsByModel: Record<string, SessionConfigOption[]>
   defaultModelId: string | null
   /** The launch-time options could not be checked against the account's own program and login. */
@@ -36,7 +39,7 @@ export interface WireModelCatalog extends ModelCatalog, Pick<CapabilityView, 'so
 
 /** The capabilities of an agent as pages get them, for all of its accounts. */
 export interface CapabilityWireRecord extends CapabilityView {
-  /** By `catalogKeyOf` the account. */
+  /** The models that each account sees, by its `catalogKeyOf`. */
   modelCatalogs?: Record<string, WireModelCatalog>
   defaultCatalogKey?: string
   /** The catalogue that stands in for accounts without one. */
@@ -72,7 +75,7 @@ export interface RepoCommandsAnswer {
   resolved: boolean
 }
 
-/** With what an agent starts by itself, for one account in one repository. */
+/** What an agent starts with by itself, for one account in one repository. */
 export interface LaunchDefaults {
   defaultModelId: string | null
   defaultModeId: string | null

@@ -23,7 +23,7 @@ export function readCustomAgents(stored: string | null | undefined): CustomAgent
   return readCustomAgentEntries(stored).map(({ agent }) => agent)
 }
 
-/** The same, each with the stored entry that it was read from. */
+/** The custom agents, each with the stored entry that it was read from. */
 export function readCustomAgentEntries(
   stored: string | null | undefined,
 ): { agent: CustomAgentServer; entry: Record<string, unknown> }[] {
@@ -109,7 +109,7 @@ export const toCustomAgentForm = ({ name, command, args, env, kind }: CustomAgen
   kind,
 })
 
-/** The same agent, as its form knows it. */
+/** The agent without the values of its variables, as its form knows it. */
 export const hideValues = (agent: CustomAgentServer): CustomAgentServer => ({
   ...agent,
   env: Object.fromEntries(Object.keys(agent.env).map((variable) => [variable, maskedValue])),

@@ -33,7 +33,7 @@ export interface AdapterUpdateStatus {
 export interface AdapterBinaries {
   candidates: { path: string; version: string | null }[]
   selectedPath: string | null
-  /** Of the program that is started now. */
+  /** The version of the program that is started now. */
   resolvedVersion: string | null
 }
 
@@ -41,7 +41,7 @@ export type BinaryPathVerdict =
   | { valid: true }
   | { valid: false; reason: 'not-found' | 'not-a-file' | 'not-executable' }
 
-/** What is told of newer versions, and dismissed together: updates that have failed come before those that could be made. */
+/** The updates that are told of and dismissed together: those that have failed come before those that could be made. */
 export function noticedUpdates(statuses: readonly AdapterUpdateStatus[]): AdapterUpdateStatus[] {
   const open = statuses.filter(({ noticePending, upgradeSupported }) => noticePending && upgradeSupported)
   const failed = open.filter(({ reason }) => reason === 'upgrade-failed')

@@ -5,7 +5,7 @@ export type LaunchFact = 'account' | 'environment' | 'secrets' | 'program' | 'si
 export interface LaunchObstacle {
   fact: LaunchFact
   reason: string
-  /** It comes by itself, and trying again would not hurry it. */
+  /** The fact becomes known by itself, and trying again would not hurry it. */
   isUnderWay?: true
 }
 

@@ -30,7 +30,7 @@ export interface McpServer {
   auth?: McpServerAuth
   /** The agent's own configuration has it off, and no switch of a session can turn it on. */
   offInAgentConfig?: true
-  /** It comes with something else, such as a plugin, and can't be removed by itself. */
+  /** The server comes with something else, such as a plugin, and can't be removed by itself. */
   readOnly?: true
 }
 
@@ -47,12 +47,12 @@ export interface McpListing {
   appliesLive: boolean
   /** Servers can be switched for Orvane's sessions alone. */
   sessionSwitches: boolean
-  /** So can single tools of a server, or the agent's own configuration has a switch for them. */
+  /** Single tools of a server can be switched, too, or the agent's own configuration has a switch for them. */
   toolSwitches: boolean
   readError?: string
 }
 
-/** Whose servers: `cwd` is null for no project, `accountId` for the program's own login. */
+/** Whose servers are meant: `cwd` is null for no project, `accountId` for the program's own login. */
 export interface McpTarget {
   adapterId: string
   cwd: string | null
@@ -77,7 +77,7 @@ export interface McpToggle extends McpTarget {
 
 export interface McpCopy {
   from: McpServerAddress
-  /** Without a name, the copy keeps the original's. */
+  /** Where the copy goes. Without a name, it keeps the original's. */
   to: McpTarget & { scope: McpScope; name?: string }
 }
 

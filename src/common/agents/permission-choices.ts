@@ -83,7 +83,10 @@ function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined):
   return toolCall?.kind !== 'switch_mode'
 }
 
-/** Not "always", whatever its kind says. What it covers, such as all edits, only the agent's own words tell. */
+/**
+ * Whether an option holds for this session only, although its kind says "always". What it covers, such as all edits,
+ * only the agent's own words tell.
+ */
 export const endsWithSession = ({ kind, name, optionId }: PermissionOption): boolean =>
   kind === 'allow_always' && (/\bthis (session|conversation)\b/i.test(name) || optionId.endsWith('for_session'))
 

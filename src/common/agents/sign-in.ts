@@ -2,7 +2,7 @@
 export interface AgentIdentity {
   /** The login: an e-mail address or a user name. */
   label: string
-  /** Such as the plan or the organisation. */
+  /** More about the account, such as its plan or organisation. */
   detail?: string
 }
 
@@ -31,7 +31,7 @@ export interface StoredFormValues {
 
 export interface StartedAuthentication {
   requestId: string
-  /** For a method that runs in a terminal. */
+  /** The terminal in which the method runs, if it needs one. */
   terminalId?: string
 }
 
@@ -54,7 +54,7 @@ export interface SignInFlowIdentity {
 
 export interface SignInAddress extends SignInFlowIdentity {
   url: string
-  /** To be entered in the browser. */
+  /** The code that the person enters in the browser. */
   userCode?: string
 }
 

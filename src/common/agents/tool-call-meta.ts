@@ -10,10 +10,10 @@ export interface ToolCallMeta {
   subagent?: true
   interrupted?: true
   failure?: string
-  /** Its steps are shown the standard way, under its own card. */
+  /** The sub-agent's steps are shown the standard way, under its own card. */
   standard?: true
   cancellable?: boolean
-  /** It can be sent messages. */
+  /** The sub-agent can be sent messages. */
   addressable?: true
 }
 

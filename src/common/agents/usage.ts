@@ -18,13 +18,13 @@ export interface ResetCredit {
   /** The windows that it sets back. */
   refills?: string[]
   count?: number
-  /** It may only be used at a limit. */
+  /** The credit may only be used at a limit. */
   needsLimit?: boolean
   atLimit?: boolean
   redeemableNow?: boolean
 }
 
-/** What a live session answers, with what it left unsaid: only that is kept of an earlier snapshot. */
+/** The usage that a live session answers, and what it left unsaid: only that is kept of an earlier snapshot. */
 export interface UsageReading {
   snapshot: UsageSnapshot
   modelWindowsKnown: boolean
@@ -33,7 +33,7 @@ export interface UsageReading {
   resetCreditCount?: number | null
 }
 
-/** Whose usage: an agent's account, or with null the program's own login. */
+/** Whose usage is meant: an agent's account, or with null the program's own login. */
 export interface UsageScope {
   adapterId: string
   accountId: string | null
@@ -61,7 +61,7 @@ export interface UsageError {
   /** When the failure was seen. */
   fetchedAt: number
   retryAfterMs?: number
-  /** With `credential-unreadable`: where the credential was looked for. */
+  /** Where the credential was looked for, with the code `credential-unreadable`. */
   credentialSource?: string
 }
 
@@ -74,7 +74,7 @@ export interface UsageResult {
   readFailureStreak?: number
   loginExpiresAt?: number | null
   usageOwner?: string | null
-  /** Of two results with the same `epoch`, that with the higher `revision` is the newer. */
+  /** Only results with the same `epoch` can be compared: the one with the higher `revision` is the newer. */
   epoch?: string
   revision?: number
 }
@@ -102,11 +102,11 @@ export interface UsageWindow {
   /** Milliseconds. */
   resetAt: number | null
   durationMs?: number | null
-  /** When it was read, in a snapshot made of several readings. */
+  /** When the window was read, in a snapshot made of several readings. */
   readAt?: number
 }
 
-/** As agents report windows while a session runs. */
+/** A usage window as agents report it while a session runs. */
 export interface RateLimitReading {
   window: string
   usedPercentage: number

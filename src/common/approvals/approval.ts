@@ -35,7 +35,7 @@ export type ApprovalStatus = (typeof approvalStatuses)[number]
 /** `changed`: approved, and yet not carried out as it was asked. */
 export type SettledApprovalStatus = Exclude<ApprovalStatus, 'pending' | 'running'>
 
-/** From harmless to what cannot be taken back. */
+/** How much a request could do, from harmless to what cannot be taken back. */
 export const approvalSeverities = ['normal', 'destructive'] as const
 export type ApprovalSeverity = (typeof approvalSeverities)[number]
 
@@ -68,7 +68,7 @@ export interface ApprovalChange {
   requesterSessionId: string
   status: ApprovalStatus
   reason?: string
-  /** It was approved in advance. */
+  /** The request was approved in advance, by this grant. */
   grant?: ApprovalGrantScope
 }
 
@@ -82,7 +82,7 @@ export interface AlwaysGrant {
   createdAt: string
   lastUsedAt?: string
   useCount: number
-  /** Where the person gave it, as long as that session is known. */
+  /** The session in which the person gave the grant, as long as it is known. */
   createdFrom?: { sessionLabel: string; taskName?: string }
 }
 

@@ -37,9 +37,9 @@ export interface GitApprovalFacts {
   pushAfterUpdate?: boolean
   workingDirectory?: boolean
   inPlace?: boolean
-  /** One name, or several between commas. */
+  /** One branch name, or several between commas. */
   newBranch?: string
-  /** What the new branch is made from goes. */
+  /** The original branch goes once the new one is made from it. */
   replacesOriginal?: boolean
   baseBranch?: string
   /** Even when it was reported as unsafe. */
@@ -86,7 +86,7 @@ export interface TaskFamilyFacts {
   adopterKind: 'task' | 'session'
   /** True to adopt the task, false to drop it. */
   family: boolean
-  /** What each side gains or loses beside the two themselves. */
+  /** Whom else the adopter gains or loses with the task. */
   adopterSide: NameList
   targetSide: NameList
   staysInFamily?: boolean
@@ -112,7 +112,7 @@ export interface TaskArchiveFacts {
 export interface WorktreeLoss {
   uncommittedFiles?: number | null
   unmergedCommits?: number | null
-  /** On no branch at all. */
+  /** How many commits are on no branch at all. */
   unreachableCommits?: number | null
 }
 
@@ -130,7 +130,7 @@ export interface SessionStartFacts {
   outsideFamily?: boolean
   accountName?: string
   newPlace?: { repoName: string; branchName?: string }
-  /** It can change files even in its plan mode. */
+  /** The agent can change files even in its plan mode. */
   writesInPlan?: boolean
   /** What the agent is told to do, word for word. Older requests lack it. */
   prompt?: string
@@ -138,10 +138,13 @@ export interface SessionStartFacts {
 
 export interface SettingChangeFacts {
   kind: 'setting-change'
-  /** Its id in the catalogue of settings; absent when the prompt of an action changes. */
+  /** The setting's id in the catalogue of settings; absent when the prompt of an action changes. */
   settingId?: string
   actionName?: string
-  /** As the agent wrote it: `on`, `off`, `empty`, `default`, or the value itself; for an action, its new prompt. */
+  /**
+   * The new value as the agent wrote it: `on`, `off`, `empty`, `default`, or the value itself; for an action, its new
+   * prompt.
+   */
   value: string
 }
 

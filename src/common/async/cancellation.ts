@@ -7,7 +7,7 @@ export class CancellationError extends Error {
   readonly original: Error | undefined
   /** `timeout` is worth another try, `aborted` is final. */
   readonly reason: string | undefined
-  /** Both brands outlive a second copy of this module, which `instanceof` does not. */
+  /** Marks the class. Unlike `instanceof`, it also recognises the errors of a second copy of this module. */
   readonly [brand] = true
   readonly _cancellationErrorBrand = true
 
@@ -19,12 +19,12 @@ export class CancellationError extends Error {
   }
 }
 
-/** Also true for the platform's own abort error. */
+/** Recognises a cancellation, also by the platform's own abort error. */
 export function isCancellation(err: unknown): boolean {
   return err instanceof Error && (brand in err || err.name === 'CancellationError' || err.name === 'AbortError')
 }
 
-/** For the `catch` of something that can be done without. */
+/** For the `catch` of something that can be done without: swallows every failure but a cancellation. */
 export const unlessCancelled =
   (signal?: AbortSignal) =>
   (err: unknown): undefined => {

@@ -7,7 +7,7 @@ interface Slot {
 interface SequenceKeys<Args extends unknown[]> {
   /** Calls with different queue keys do not wait for each other. */
   queueKey?: (...args: Args) => string
-  /** All arguments by default. */
+  /** What tells two calls apart: all arguments by default. */
   dedupeKey?: (...args: Args) => string
 }
 

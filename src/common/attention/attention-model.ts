@@ -9,7 +9,7 @@ export interface AttentionReads {
   terminals: readonly ListedTerminal[]
 }
 
-/** Its program waits for the person. An agent's terminal is told of by its session. */
+/** The terminal's program waits for the person. An agent's terminal is left out, because its session tells of it. */
 export const isBlockedTerminal = ({ agentSessionId, exited, programStatus }: ListedTerminal): boolean =>
   !agentSessionId && !exited && programStatus.headline?.state === 'blocked'
 

@@ -14,9 +14,9 @@ export interface AttentionTarget {
 /** One task that waits, as a menu lists it. */
 export interface NeedsYouRow extends AttentionTarget {
   title: string
-  /** What it waits for, in a word or two. */
+  /** What the task waits for, in a word or two. */
   word: string
-  /** The same in a sentence; may be empty. */
+  /** What the task waits for, in a sentence; may be empty. */
   detail: string
 }
 

@@ -31,7 +31,7 @@ export interface WaitingRequest {
   /** `bare`: the session waits, and nobody knows for what. */
   kind: ExposedAttention['kind'] | 'program' | 'bare'
   requestId: string
-  /** Of a program. */
+  /** What a program waits for. */
   reason?: string
   restored?: true
   /** Set while it is among the session's pending requests. */
@@ -50,7 +50,7 @@ export function waitingRequestOf({ pendingRequests, blockedOn, state }: SessionR
 /** What a notice depends on, of one session at one moment. */
 export interface SessionSnapshot {
   state: SessionState
-  /** It rests, but work goes on beside the turn. */
+  /** The agent rests, but work goes on beside its turn. */
   isHeld: boolean
   /** Tells one failure from the next; only while it is errored. */
   failure?: string

@@ -20,7 +20,7 @@ export interface WaitingMachine {
   windowId: string
 }
 
-/** One for each other machine than that of the window `selfId`; none while that window is not listed. */
+/** What waits on each other machine than that of the window `selfId`; nothing while that window is not listed. */
 export function listOtherWaitingWindows(entries: readonly WindowEntry[], selfId: string | null): WaitingMachine[] {
   const self = entries.find(({ id }) => id === selfId)
   if (!self) return []

@@ -15,7 +15,7 @@ export function attentionKindOf(record: SessionRecord): AttentionKind | undefine
   return isUnread(record) ? 'unread' : undefined
 }
 
-/** Its agent goes on without the person. */
+/** The session's agent goes on without the person. */
 export function isSessionWorking(record: SessionRecord): boolean {
   const state = agentStateWord(record)
   return state === 'running' || state === 'starting' || (isRetryPending(record) && state !== 'waiting')
@@ -32,7 +32,10 @@ const bucketOfKind = {
   unread: 'unread',
 } as const satisfies Record<AttentionKind, SessionBucket>
 
-/** Nothing for a session that rests, and for one that somebody else's program runs outside of every task. */
+/**
+ * The session's bucket. Undefined for one that rests, and for one that somebody else's program runs outside of every
+ * task.
+ */
 export function sessionBucket(record: SessionRecord): SessionBucket | undefined {
   if (record.archived || (record.external && !record.taskId)) return undefined
   const kind = attentionKindOf(record)

@@ -16,7 +16,7 @@ export type TaskAttention =
   | 'changes-requested'
   | 'woke'
 
-/** By these errors the agent has ended on its own; any other is one of its turn. */
+/** The errors with which an agent has ended on its own. Any other belongs to its turn. */
 const stopCodes: ReadonlySet<string> = new Set(['process_gone', 'session_link_lost'])
 
 const hasFailed = (session: SessionRecord) =>

@@ -6,7 +6,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { isSessionWorking, sessionBucket } from './session-buckets.ts'
 import { taskAttention } from './task-attention.ts'
 
-/** In the order in which people need them. */
+/** The buckets in the order in which people need them. */
 export const taskBuckets = [
   'needs-attention',
   'unread',
@@ -49,7 +49,7 @@ const noBlockedTerminals: BucketContext = { blockedTerminalTaskIds: new Set() }
 
 type BucketSource = Pick<TaskRow, 'task' | 'sessions' | 'stage' | 'lastActivityAt'> & { stageSettled?: boolean }
 
-/** Its places are being made, or its agent is about to start in them. */
+/** The task's places are being made, or its agent is about to start in them. */
 export const isPreparing = ({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
   task.hasLaunchSession === true && sessions.length === 0 && !findAwaitedSignIn(task)
 
@@ -85,7 +85,7 @@ export interface TrayTaskSource {
   tasks: readonly TaskSummary[]
   repos: readonly { id: string; name: string }[]
   sessionsByTaskId: ReadonlyMap<string, readonly SessionRecord[]>
-  /** What the evidence showed when somebody last looked. */
+  /** The stage that the evidence showed when somebody last looked. */
   lastObservedStages: ReadonlyMap<string, TaskStage | null>
   explicitStages: ReadonlyMap<string, ExplicitStage>
 }

@@ -125,7 +125,7 @@ const wakeReasons = [
 const wakeSentence = (reason: (typeof wakeReasons)[number], link: string | undefined, t: Translator): string =>
   t(`dashboard.wake.sentence.${reason}`, { link: link ?? t('dashboard.wake.anyLink') })
 
-/** As people write it: `#12`. */
+/** An issue or pull request as people write it: `#12`. */
 function linkLabel(url: string): string | undefined {
   const number = /\/(\d+)\/?$/.exec(URL.parse(url)?.pathname ?? '')?.[1]
   return number && `#${number}`

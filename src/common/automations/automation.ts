@@ -20,7 +20,7 @@ export interface AiTrigger {
   scheduleTimezone?: string
   scheduleStartDate?: string
   enabled: boolean
-  /** Of the last check of its query or firing of its schedule: `success` or `failed`. */
+  /** How the last check of the query or firing of the schedule went: `success` or `failed`. */
   lastRunStatus?: string
   /** Why its last check failed. */
   lastRunError?: string

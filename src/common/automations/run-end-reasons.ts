@@ -18,6 +18,6 @@ export const runEndReasons = {
 
 export type RunEndReason = keyof typeof runEndReasons
 
-/** Nothing for a text that is an error's own. */
+/** The reason that a stored text stands for. Undefined for a text that is an error's own. */
 export const findRunEndReason = (text: string): RunEndReason | undefined =>
   (Object.keys(runEndReasons) as RunEndReason[]).find((code) => runEndReasons[code] === text)

@@ -48,7 +48,7 @@ export interface AutomationRun {
   createdAt: string
   onThisMachine: boolean
   failureCode?: RunSkipCode
-  /** It was dismissed unclaimed, because its item fired too often. */
+  /** The run was dismissed unclaimed, because its item fired too often. */
   stoppedByLimit?: true
   expiredCause?: (typeof expiredCauses)[number]
 }
@@ -58,7 +58,7 @@ export interface AutomationRunEntry extends AutomationRun {
   /** The task that it launched or followed up on this machine. */
   taskId?: string
   skippedHere?: RunSkipCode
-  /** What has to come before its agent can start on this machine. */
+  /** What has to come before the run's agent can start on this machine. */
   waitsFor?: readonly LaunchObstacle[]
 }
 

@@ -12,7 +12,7 @@ export const browserLimits = {
   urlMaxChars: 8_192,
   expressionMaxChars: 20_000,
   browserClickCountMax: 3,
-  /** So many windows may a page open within the burst window. */
+  /** How many windows a page may open within the burst window. */
   windowBurst: 5,
   windowBurstMs: 10_000,
   openPopupsMax: 3,
@@ -35,7 +35,7 @@ export type PageAction =
   | { type: 'select'; ref: string; values: string[] }
   | { type: 'scroll'; ref?: string; deltaX?: number; deltaY?: number }
 
-/** All that is given must hold. */
+/** What a tab is waited for. All that is given must hold. */
 export interface WaitCondition {
   text?: string
   ref?: string
@@ -59,7 +59,7 @@ export type PageOperation =
   | { kind: 'navigate'; url: string | null; action: (typeof historyActions)[number] | null }
   | { kind: 'snapshot'; screenshot: boolean }
   | { kind: 'act'; action: PageAction; timeoutMs: number }
-  /** With `origin` it runs only in a page of that origin, or of that address where the page has none. */
+  /** With `origin`, the expression runs only in a page of that origin, or of that address where the page has none. */
   | { kind: 'evaluate'; expression: string; timeoutMs: number; origin?: string }
   | { kind: 'wait-for'; condition: WaitCondition; timeoutMs: number }
   | { kind: 'viewport'; change: ViewportChange }
@@ -82,7 +82,7 @@ export interface BrowserTab {
 
 export interface Screenshot {
   mimeType: 'image/png'
-  /** In base64. */
+  /** The picture, in base64. */
   data: string
   width: number
   height: number
@@ -114,7 +114,7 @@ export type PageOperationResult = { ok: true; result: BrowserResult } | { ok: fa
 
 export interface BrowserCall {
   sessionId: string
-  /** Its agents share the sign-ins of their pages. */
+  /** The task whose agents share the sign-ins of their pages. */
   taskId: string | null
   /** Null for the session's current tab. */
   tabId: string | null
@@ -123,7 +123,7 @@ export interface BrowserCall {
 
 /** A window says that it hosts tabs. One that goes away reports no focus and no tabs. */
 export interface BrowserHostReport {
-  /** When it last gained the focus, in milliseconds. */
+  /** When the window last gained the focus, in milliseconds. */
   focusedAt: number | null
   tabs: { tabId: string; sessionId: string }[]
 }

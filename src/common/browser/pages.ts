@@ -4,9 +4,9 @@
  */
 export interface PageDialog {
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'download' | 'login'
-  /** For a download, the name of the file. */
+  /** The dialog's text; for a download, the name of the file. */
   message: string
-  /** For a prompt. */
+  /** The text that a prompt begins with. */
   defaultText: string
 }
 
@@ -20,7 +20,7 @@ export function hideLogin(address: string): string {
 
 /** A list that its browser would open in a window of its own, which nobody sees. */
 export interface PageChoice {
-  /** In the size of the frames. */
+  /** Where the field lies, in the size of the frames. */
   box: { x: number; y: number; width: number; height: number }
   options: { label: string; group: string; isDisabled: boolean }[]
   selected: number
@@ -34,7 +34,7 @@ export interface PageState {
   url: string
   title: string
   loading: boolean
-  /** So many has its main frame held. */
+  /** How many documents the page's main frame has held. */
   documents: number
   canGoBack: boolean
   canGoForward: boolean
@@ -47,7 +47,7 @@ export interface PageState {
 export interface PageFrame {
   /** A JPEG in base64, with more pixels on a fine screen. */
   data: string
-  /** As large as the page is on the screen. The places of input are in it. */
+  /** The size of the page on the screen. The places of input are in it. */
   width: number
   height: number
 }
@@ -62,7 +62,7 @@ export type PageInput =
       x: number
       y: number
       button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
-      /** Of all buttons that are down, as a mouse event has it. */
+      /** The sum of all buttons that are down, as a mouse event has it. */
       buttons: number
       clickCount: number
       modifiers: Modifiers
@@ -78,7 +78,7 @@ export type PageInput =
       modifiers: Modifiers
       /** What the key types. */
       text?: string
-      /** What it does to the text at the focus, by the browser's names. */
+      /** What the key does to the text at the focus, by the browser's names. */
       commands?: string[]
     }
   | { type: 'text'; text: string }
@@ -97,7 +97,7 @@ export interface PageElement {
   selector: string
   /** The page's own components around it, the outermost first. */
   components: readonly string[]
-  /** Where it stands in the page's source. */
+  /** Where the element stands in the page's source. */
   source: string | null
   text: string
   name: string
@@ -106,7 +106,7 @@ export interface PageElement {
 
 export interface PickedElement {
   element: PageElement
-  /** In the size of the frames. Null for what has no place. */
+  /** Where the element lies, in the size of the frames. Null for what has no place. */
   box: { x: number; y: number; width: number; height: number } | null
   /** A PNG in base64. */
   picture: string | null

@@ -18,7 +18,7 @@ const refuse = (message: string, code: BrowserError['code'] = 'invalid') =>
 const isTextWithin = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.length <= maxLength
 
-/** It goes into a selector, so nothing else may pass. */
+/** A reference goes into a selector, so nothing else may pass. */
 const isReference = (value: unknown): value is string =>
   typeof value === 'string' && /^(f\d{1,6})?e\d{1,9}$/.test(value)
 const invalidReference = 'A ref looks like e12. Pass one that the latest browser_snapshot shows as [ref=…].'

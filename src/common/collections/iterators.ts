@@ -29,7 +29,7 @@ export class StringDelimiterIterator extends Iterator<string> {
   }
 }
 
-/** The same over a stream of chunks, also where a delimiter lies across two of them. Leaving early ends the source. */
+/** Splits a stream of chunks at a delimiter, also where that lies across two of them. Leaving early ends the source. */
 export class AsyncIterableDelimiterIterator implements AsyncIterableIterator<string, undefined> {
   readonly #source: AsyncIterator<string>
   readonly #delimiter: string

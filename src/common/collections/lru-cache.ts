@@ -1,6 +1,6 @@
 export interface LruCacheOptions<K, V> {
   maxEntries: number
-  /** For all entries together. Unbounded by default. */
+  /** What all entries may weigh together. Unbounded by default. */
   maxWeight?: number
   /** 1 for each entry by default. */
   weigh?: (key: K, value: V) => number
@@ -10,7 +10,7 @@ export interface LruCacheOptions<K, V> {
 
 /** Forgets the entries that were not used for longest, once there are too many or they weigh too much. */
 export class LruCache<K, V> {
-  /** From least to most recently used. */
+  /** Entries from least to most recently used. */
   readonly #entries = new Map<K, { value: V; weight: number }>()
   readonly #options: Required<LruCacheOptions<K, V>>
   #weight = 0
@@ -62,7 +62,7 @@ export class LruCache<K, V> {
     return true
   }
 
-  /** From least to most recently used. Does not count as a use. */
+  /** Entries from least to most recently used. Reading them here does not count as a use. */
   *entries(): Generator<[K, V]> {
     for (const [key, { value }] of this.#entries) yield [key, value]
   }

@@ -1,6 +1,6 @@
 export interface ItemTiming<T> {
   item: T
-  /** From the start of the whole call to the item's start. */
+  /** The time from the start of the whole call to the item's start. */
   queuedMs: number
   runMs: number
   outcome: 'fulfilled' | 'rejected'
@@ -48,7 +48,7 @@ async function settle<R>(operation: () => R | Promise<R>): Promise<PromiseSettle
   }
 }
 
-/** For outcomes of which each is of use by itself: only when there is none, the first failure counts. */
+/** Raises the first failure, but only when nothing succeeded: for outcomes of which each is of use by itself. */
 export function throwIfAllFailed(outcomes: readonly PromiseSettledResult<unknown>[]): void {
   const [first] = outcomes
   if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason

@@ -10,7 +10,7 @@ export interface OrderedList {
   /** The nearest key on either side of `key`, passing over the members `skipped`. */
   keyBelow(key: string, skipped: ReadonlySet<string>): string | undefined
   keyAbove(key: string, skipped: ReadonlySet<string>): string | undefined
-  /** In their order. */
+  /** The entries in their order. */
   entries(): { id: string; key: string }[]
   setKey(id: string, key: string): void
 }

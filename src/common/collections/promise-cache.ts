@@ -43,14 +43,14 @@ interface Entry<V> extends EntryLifetime {
   controller: CacheController
   createdAt: number
   readAt: number
-  /** While the load runs. */
+  /** Those who wait, while the load runs. */
   waiters?: AbortAggregate
   loaded?: { value: V }
 }
 
 /** One pending or settled result per key: concurrent callers share a load, later ones reuse it until it expires. */
 export class PromiseCache<K, V> {
-  /** From least to most recently read. */
+  /** Entries from least to most recently read. */
   readonly #entries = new Map<K, Entry<V>>()
   readonly #options: PromiseCacheOptions
 
@@ -242,13 +242,13 @@ export class RepoPromiseCacheMap<K extends string, V> {
     this.#inner(outer).set(key, value, lifetime)
   }
 
-  /** Without a key, everything under the outer key. Answers whether the outer key was there. */
+  /** Deletes one key, or without one everything under the outer key. Answers whether the outer key was there. */
   delete(outer: string, key?: K): boolean {
     if (key === undefined || !this.#cache.has(outer)) return this.#cache.delete(outer)
     return this.#dropEach(outer, [key], 'delete')
   }
 
-  /** Without a key, everything under the outer key. */
+  /** Invalidates one key, or without one everything under the outer key. */
   invalidate(outer: string, key?: K): void {
     this.#dropEach(outer, key === undefined ? this.keys(outer) : [key], 'invalidate')
   }

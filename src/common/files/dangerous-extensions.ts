@@ -1,4 +1,4 @@
-/** Of files that run code, install software or change the system when they are opened. */
+/** The extensions of files that run code, install software or change the system when they are opened. */
 const dangerousExtensions: ReadonlySet<string> = new Set(
   [
     'exe com bat cmd ps1 psm1 psd1 vbs vbe js jse wsf wsh msi msp msix appx scr hta cpl lnk url reg pif application',

@@ -19,7 +19,7 @@ const types: Record<string, string> = {
   '.xml': 'application/xml',
 }
 
-/** In small letters and with its dot; empty for a name without one. */
+/** A name's extension in small letters and with its dot; empty for a name without one. */
 export const extensionOf = (path: string): string => /[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''
 
 export const mimeTypeOf = (path: string): string => types[extensionOf(path)] ?? 'application/octet-stream'

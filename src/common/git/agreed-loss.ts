@@ -9,7 +9,7 @@ export interface AgreedLoss {
 
 export const nothingAgreed: AgreedLoss = { head: null, files: {} }
 
-/** For somebody who was shown nothing in detail, as by an earlier version. */
+/** The agreement of somebody who was shown nothing in detail, as by an earlier version. */
 export const allThatIsThere = (headSha: string | null): AgreedLoss => ({ head: headSha, files: null })
 
 export const losesSomething = ({ head, files }: AgreedLoss): boolean =>
@@ -19,7 +19,7 @@ interface MarkedWork extends GuardedWork {
   fileMarks: FileMarks
 }
 
-/** What somebody agrees to who is shown the guard. */
+/** What somebody agrees to lose when they are shown the guard. */
 export function agreementTo(guard: MarkedWork, options: { deleteBranch: boolean }): AgreedLoss {
   const kinds = listLosses(guard, options).map(({ kind }) => kind)
   return {

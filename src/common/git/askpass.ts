@@ -1,7 +1,7 @@
 /** What our askpass programs write into git's error output when they stop a sign-in. */
 export const unansweredSignInMark = 'orvane-askpass: sign-in stopped without an answer'
 
-/** What they write where they decline the passphrase of a key. The sign-in goes on without that key. */
+/** What our askpass programs write where they decline the passphrase of a key. The sign-in goes on without that key. */
 export const lockedKeyMark = 'orvane-askpass: no answer for the passphrase of a key'
 
 /**

@@ -5,13 +5,13 @@
 export type BaseTier = 'preferred' | 'user' | 'detected' | 'pr' | 'recorded' | 'default' | 'upstream'
 
 export interface MeasuredBase {
-  /** As the base was named: `main`, `origin/main` or a full ref. */
+  /** The base as it was named: `main`, `origin/main` or a full ref. */
   ref: string
   /** Commits of the branch that the base lacks. */
   ahead: number
   /** The base's tip when it was measured. */
   sha?: string
-  /** Where the branch left the base. */
+  /** The commit where the branch left the base. */
   forkPoint?: string
   tier: BaseTier
 }

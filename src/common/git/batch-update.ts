@@ -8,7 +8,7 @@ export interface BatchUpdateOptions {
   push?: boolean
   /** Publishes the items that have none. */
   publish?: boolean
-  /** By item id, where the preview said that each would go. */
+  /** Where the preview said that each branch would go, by item id. */
   pushTargets?: Record<string, PublishTarget>
 }
 

@@ -52,7 +52,7 @@ export interface DeleteLocalBranchOptions {
   requireLanded?: boolean
   /** The tip that the person saw. */
   expected?: string
-  /** Also a forced deletion is refused unless something else is known to have the commits. */
+  /** Refuses also a forced deletion, unless something else is known to have the commits. */
   unlessLost?: boolean
 }
 

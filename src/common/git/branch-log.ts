@@ -25,7 +25,7 @@ export interface LogEntry {
   hash: string
   parents: string[]
   subject: string
-  /** With the subject. */
+  /** The whole message, with its subject. */
   message: string
   author: string
   authorEmail: string

@@ -3,7 +3,7 @@ export interface BranchRecord {
   name: string
   current: boolean
   remote: boolean
-  /** Only of a remote branch. */
+  /** The name of a remote branch without its remote. */
   nameWithoutRemote?: string
   upstream: string | null
   upstreamRemote?: string

@@ -6,7 +6,7 @@ import type { ChangedFileStatus } from './diffs.ts'
 export interface BaseCandidate {
   ref: string
   remote: boolean
-  /** It is the repository's default branch. */
+  /** The branch is the repository's default one. */
   isDefault: boolean
 }
 
@@ -21,7 +21,7 @@ export interface SyncPush {
 
 /** One conflict of a file, and what took its place. */
 export interface ResolvedHunk {
-  /** Of the opening marker in the conflicted file, from 1. */
+  /** The line of the opening marker in the conflicted file, from 1. */
   startLine: number
   /** How many lines it took there, its markers among them. */
   blockLength: number
@@ -119,7 +119,7 @@ export interface SyncStatus extends SyncPush {
 
 /** Whether an update would conflict, and in which files. */
 export interface ConflictForecast {
-  /** For whom only asks whether there are any, an unknown means that there may be some. */
+  /** Whether there are conflicts. An unknown means that there may be some. */
   conflicts: boolean | 'unknown'
   files: string[]
   /** Why that is unknown. */
@@ -155,7 +155,7 @@ export interface BranchLanded {
 
 export interface LandedFile {
   path: string
-  /** Of a renamed or copied file. */
+  /** The earlier path of a renamed or copied file. */
   oldPath?: string
   status: ChangedFileStatus
   /** Unknown for binary files. */
@@ -200,7 +200,7 @@ export interface LandedOnTarget {
 }
 
 export interface ConflictRegion {
-  /** Of the opening marker, from 1. */
+  /** The line of the opening marker, from 1. */
   startLine: number
   ours: string[]
   theirs: string[]

@@ -19,7 +19,7 @@ export type GitChangeScope =
 export interface GitChangedEvent {
   /** A repository or a worktree. */
   repoPath: string
-  /** When present, the paths concerned, in place of `repoPath`. */
+  /** The paths concerned, in place of `repoPath`. */
   repoPaths?: readonly string[]
   scopes: readonly GitChangeScope[]
   /** `core`: the git library announced its own write; `watcher`: files were seen to change. Other writers give none. */

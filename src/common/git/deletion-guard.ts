@@ -10,7 +10,7 @@ export interface WorktreeLock {
 /** A count is null where it could not be measured. */
 export type UnpushedWork =
   | { kind: 'detached'; localCommits: number | null }
-  /** With git's reason, where git was asked. */
+  /** `reason` is git's, where git was asked. */
   | { kind: 'unavailable'; reason?: string }
   | { kind: 'counts'; aheadBy: number | null }
   | { kind: 'no-upstream'; localCommits: number | null; landedOn?: string }
@@ -25,11 +25,11 @@ export interface GuardPullRequest {
 export interface LargeRemains {
   names: string[]
   bytes: number
-  /** There was no time to look at all of them. */
+  /** There was no time to look at all files, so there may be more. */
   isAtLeast?: true
 }
 
-/** By the name of each file that would be lost, a mark of its content. Null where git can't tell what lies there. */
+/** A mark of the content of each file that would be lost, by its name. Null where git can't tell what lies there. */
 export type FileMarks = Record<string, string> | null
 
 /** What deleting a worktree, or its branch too, would lose, and who would mind. */
@@ -38,7 +38,7 @@ export interface WorktreeDeletionGuard {
   worktreeId: string
   worktreePath: string
   isMainWorktree: boolean
-  /** Neither Orvane nor an agent made it. */
+  /** Neither Orvane nor an agent made the worktree. */
   madeByHand?: true
   lock: WorktreeLock | null
   otherTasks: { taskId: string; taskName: string }[]
@@ -46,14 +46,14 @@ export interface WorktreeDeletionGuard {
   headSha: string | null
   uncommittedFiles: number
   fileMarks: FileMarks
-  /** Those of them that git ignores, and shows nowhere. */
+  /** The uncommitted files that git ignores, and shows nowhere. */
   ignoredFiles?: string[]
   largeRemains?: LargeRemains
   unpushed: UnpushedWork
   openPullRequest?: GuardPullRequest
   /** A host has not said whether the branch has any. */
   pullRequestsUnknown?: true
-  /** Only one that covers the unpushed work. */
+  /** A merged pull request that covers the unpushed work. */
   mergedPullRequest?: GuardPullRequest & { baseBranch: string | null; baseRemotes: string[] }
 }
 

@@ -13,7 +13,7 @@ export interface ChangedFileHunk {
 /** One file of a diff, as the views receive it. */
 export interface ChangedFileDiff {
   path: string
-  /** Only for a rename. */
+  /** The earlier path of a renamed file. */
   oldPath?: string
   status: ChangedFileStatus
   additions: number
@@ -25,7 +25,7 @@ export interface ChangedFileDiff {
   oldMode?: string
   /** Git's id of the new content, where the working tree was read. */
   id?: string
-  /** On a placeholder: the file itself was too large, or the diff's budget was spent before it. */
+  /** Set on a placeholder: the file itself was too large, or the diff's budget was spent before it. */
   truncated?: { cause: 'file' | 'diff'; patchBytes: number }
   surround?: DiffSurround
 }
@@ -34,7 +34,7 @@ export interface ChangedFileDiff {
 export interface DiffSurround {
   /** The one to three lines between hunk `at` and the hunk before it, or the top of the file. */
   before: { at: number; lines: string[] }[]
-  /** From the last hunk to the end of the file; absent when that end is not known to be near. */
+  /** The lines from the last hunk to the end of the file; absent when that end is not known to be near. */
   after?: string[]
   /** The last of the `after` lines has no line break. */
   afterUnterminated?: boolean
@@ -57,7 +57,7 @@ export type DiffSource =
 
 export interface DiffFileReference {
   path: string
-  /** Of a rename or copy. */
+  /** The earlier path of a renamed or copied file. */
   oldPath?: string
 }
 
@@ -68,13 +68,13 @@ export interface Diff {
 /** A file without its lines, so `hunks` is empty. An untracked one has no counts. */
 export type DiffSummaryFile = Omit<ChangedFileDiff, 'additions' | 'deletions'> &
   Partial<Pick<ChangedFileDiff, 'additions' | 'deletions'>> & {
-    /** Of an untracked file, whose renames git doesn't tell: it keeps this whatever it is called. */
+    /** Identifies an untracked file, whose renames git doesn't tell: it keeps this id whatever it is called. */
     fileId?: string
   }
 
 export interface DiffSummary {
   files: DiffSummaryFile[]
-  /** Only where the working tree is compared. */
+  /** Untracked folders, only where the working tree is compared. */
   untrackedFolders: UntrackedFolder[]
 }
 
@@ -91,7 +91,7 @@ export interface DiffSearchRequest extends DiffSearchTarget {
 
 export interface DiffSearchAnswer {
   files: DiffSearchMatch[]
-  /** Nothing was searched. */
+  /** The diff was too large to be searched. */
   tooLarge?: true
   /** The whole files were too large, so only the hunks were searched. */
   narrowedToChanges?: true

@@ -54,14 +54,14 @@ export interface UntrustedPlace {
   id: string
 }
 
-/** What the person's answer names of it. */
+/** What the person's answer names of an untrusted location. */
 export type TrustedLocation = UntrustedPlace | Pick<UntrustedFork, 'kind' | 'id' | 'fork'>
 
 export interface UntrustedFork {
   kind: 'fork'
-  /** Of the repository. */
+  /** The repository's id. */
   id: string
-  /** Whose code it is, as far as that is known: `github.com/owner/name`. */
+  /** Whose code the fork has, as far as that is known: `github.com/owner/name`. */
   fork: string
   wouldRun: readonly WouldRun[]
 }
@@ -70,7 +70,7 @@ export type WouldRunKind = 'mcp-servers' | 'agent-settings' | 'plugins' | 'git-h
 
 /** Something that runs in a folder before anybody is asked. */
 export interface WouldRun {
-  /** From the folder's root. Empty for commands that the person has set up for the repository. */
+  /** The file's path from the folder's root. Empty for commands that the person has set up for the repository. */
   file: string
   what: WouldRunKind
   /** The command lines in it, as far as they can be told. */

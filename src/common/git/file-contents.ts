@@ -31,7 +31,7 @@ export interface WriteFileRequest {
   text: string
   /** The `editHash` of the text that the edit started from. */
   expectedHash: string
-  /** That text. With it, what somebody else has changed in other lines since is kept. */
+  /** The text that the edit began from. With it, what somebody else has changed in other lines since is kept. */
   base?: string
 }
 

@@ -10,7 +10,7 @@ export interface LinesRequest extends LineRange {
   at?: string
 }
 
-/** Where they are. `isLeft`: some of them are still there. Otherwise it is what took their place. */
+/** Where the lines are now. `isLeft`: some of them are still there. Otherwise the range is what took their place. */
 export interface FoundLines extends LineRange {
   /** The file may have been renamed. */
   path: string

@@ -1,4 +1,6 @@
-/** All that one page wants watched. It replaces what the lease named before, and ends unless it is sent again. */
+/**
+ * All that one page wants watched. It replaces what the page's lease named before, and ends unless it is sent again.
+ */
 export interface DeclaredInterest {
   leaseId: string
   /** Checkouts whose files and state the page shows. */

@@ -13,7 +13,7 @@ export type MergeTargetState =
       saved: string | null
       /** Recorded from a pull request. */
       detected: string | null
-      /** What would be in force without the person's choice. */
+      /** The target that would be in force without the person's choice. */
       automatic: string | null
       effective: string | null
       /** The saved target no longer exists. */

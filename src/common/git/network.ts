@@ -1,9 +1,9 @@
-/** Only a fetch that the person started may ask them for a password. */
+/** Who wants a fetch. Only one that the person started may ask them for a password. */
 export type FetchIntent = 'user' | 'unattended'
 
 /** A launch waits this long for a branch that it has already, and then starts from what it has. */
 export const refreshBudgetMs = 15_000
-/** And this long for one of which it has nothing. Other launches in the repository may have to wait for that. */
+/** A launch waits this long for a branch that it doesn't have yet. Others in the repository may have to wait for that. */
 export const firstFetchBudgetMs = 5 * 60_000
 
 /** The remote branch is replaced only while it still points at `expectedUpstreamSha`. */

@@ -11,7 +11,7 @@ export interface Known<Value> {
 
 export interface Unknown {
   is: 'unknown'
-  /** For people. */
+  /** Why it couldn't be read, for people. */
   reason: string
 }
 

@@ -1,6 +1,6 @@
 import type { SeenFile, SeenFiles } from './seen-files.ts'
 
-/** By the git command that ends it. `am` applies a series of patches. */
+/** A paused operation, by the git command that ends it. `am` applies a series of patches. */
 export type PausedOperationType = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am'
 
 export type ConflictKind =
@@ -12,7 +12,7 @@ export type ConflictKind =
   | 'deleted-by-us'
   | 'deleted-by-them'
 
-/** By git's two letters for an unmerged file. */
+/** The kind of each conflict, by git's two letters for an unmerged file. */
 export const conflictKinds: Readonly<Record<string, ConflictKind | undefined>> = {
   UU: 'both-modified',
   AA: 'both-added',
@@ -28,9 +28,9 @@ export type StatusFileKind = 'added' | 'modified' | 'deleted' | 'renamed' | 'cop
 export interface StatusFileEntry {
   path: string
   status: StatusFileKind
-  /** Of a renamed or copied file. */
+  /** The earlier path of a renamed or copied file. */
   oldPath?: string
-  /** Of a staged file, as a `SeenFile` has it. */
+  /** A staged file's mode and git's id of its content, as a `SeenFile` has it. */
   staged?: string | null
 }
 
@@ -108,7 +108,7 @@ export interface LastCommit {
 export interface RemovalOptions {
   /** Deletes the present versions instead of moving them to the trash. */
   permanent?: boolean
-  /** What has changed since stays: `CHANGED_SINCE_SEEN`. */
+  /** What the person saw. What has changed since stays, and is answered with `CHANGED_SINCE_SEEN`. */
   seen?: SeenFiles
 }
 

@@ -26,7 +26,7 @@ export interface TrackedLookup {
 }
 
 export interface TrackedRanks extends TrackedLookup {
-  /** Where the path is in tree order, or would be inserted. */
+  /** Where each path is in tree order, or would be inserted. */
   ranks: number[]
 }
 

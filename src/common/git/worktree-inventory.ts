@@ -5,8 +5,8 @@ import type { AgreedLoss } from './agreed-loss.ts'
 import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
 
 /**
- * From the likeliest to be cleaned up to the least: `finished` has evidence that its branch is done, `unclaimed`
- * belongs to no open task, `in-task` does, and in an `active` one an agent runs.
+ * How much a worktree is in use, from the likeliest to be cleaned up to the least: `finished` has evidence that its
+ * branch is done, `unclaimed` belongs to no open task, `in-task` does, and in an `active` one an agent runs.
  */
 export type WorktreeActivity = 'finished' | 'unclaimed' | 'in-task' | 'active'
 
@@ -19,7 +19,7 @@ export interface BaseCheck extends ConflictForecast {
   behind: number
 }
 
-/** What takes a status and a trial merge to find out. Its members replace those of the inventory's entry. */
+/** What takes a status and a trial merge to find out. These members replace those of the inventory's entry. */
 export interface WorktreeInspection {
   worktreeId: string
   /** Until the worktree is inspected, its unpushed work is `unavailable`, so it never looks safe. */
@@ -33,7 +33,7 @@ export interface WorktreeInventoryEntry extends WorktreeInspection {
   repoName: string
   path: string
   branch: string | null
-  /** Its branch is the one that all others are measured against. */
+  /** The worktree has the branch that all others are measured against. */
   isBase: boolean
   activity: WorktreeActivity
   liveSessions: number
@@ -67,7 +67,10 @@ export const innerFirst = (targets: readonly ReclaimTarget[]): ReclaimTarget[] =
 export interface ReclaimOptions {
   /** The person accepted the loss, and that live sessions end. No lock is passed by it. */
   force?: boolean
-  /** By the ids of worktrees, what they were shown, and `force` covers no more. Without it, all that is there. */
+  /**
+   * What the person was shown of each worktree, by its id; `force` covers no more. Without it, `force` covers all that
+   * is there.
+   */
   agreed?: Record<string, AgreedLoss>
   deleteBranches?: boolean
 }

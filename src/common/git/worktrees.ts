@@ -2,7 +2,7 @@ import type { AgreedLoss } from './agreed-loss.ts'
 
 /** One worktree as git lists it. */
 export interface WorktreeEntry {
-  /** The same for one repository and path, for good: rows, tasks and tools key on it. */
+  /** The id of this path in this repository, for good: rows, tasks and tools key on it. */
   id: string
   repoId: string
   path: string
@@ -14,7 +14,7 @@ export interface WorktreeEntry {
   bare: boolean
 }
 
-/** It has another id at its new place. */
+/** A worktree that was moved, and so has another id. */
 export interface MovedWorktree {
   former: Pick<WorktreeEntry, 'id' | 'path'>
   now: Pick<WorktreeEntry, 'id' | 'path'>
@@ -87,7 +87,7 @@ export interface PrLaunchState {
 export interface WorktreeDeleteOptions {
   /** The person confirmed the loss of what is not committed. That also passes the lock of any task. */
   force?: boolean
-  /** What they were shown, and `force` covers no more. Without it, all that is there. */
+  /** What the person was shown; `force` covers no more. Without it, `force` covers all that is there. */
   agreed?: AgreedLoss
   /** The task from which it is deleted; its own lock is passed. */
   taskId?: string

@@ -20,14 +20,14 @@ export interface MetricRequest {
   id: string
   range: TimeRange
   groupBy?: string[]
-  /** By dimension: the values that count. An empty list filters nothing. */
+  /** The values that count, by dimension. An empty list filters nothing. */
   filters?: Record<string, string | string[]>
-  /** Also answer for the time just before the range. */
+  /** Answers also for the time just before the range. */
   compare?: 'previous'
   aggregation?: MetricAggregation
   /** Which values `distinct` counts. */
   distinctOf?: string
-  /** On whose calendar days and hours are cut; that of the back end's machine when absent or unknown there. */
+  /** The time zone whose days and hours are counted; that of the back end's machine when absent or unknown there. */
   timeZone?: string
 }
 
@@ -37,9 +37,9 @@ export type MetricUnit = 'count' | 'ms' | 'tokens' | 'money' | 'chars' | 'percen
 export interface MetricDescriptor {
   id: string
   unit: MetricUnit
-  /** What it may be grouped by and filtered on. */
+  /** The dimensions by which the metric may be grouped and filtered. */
   dims: string[]
-  /** Of those, the ones that take rows apart, so that they can be grouped by but not filtered on. */
+  /** The dimensions that take rows apart, so that they can be grouped by but not filtered on. */
   splitOnly?: string[]
   /** The first one is the default. Absent: only `sum`. */
   aggregations?: MetricAggregation[]
@@ -82,7 +82,7 @@ export interface MetricCoverage {
   approxRows: number
   notes: string[]
   adapters: AdapterCoverage[]
-  /** Where the data begin. */
+  /** When the data begin. */
   since: number | null
 }
 
@@ -118,7 +118,7 @@ export interface MetricAnswer {
   series?: MetricBucket[]
   groups?: MetricGroup[]
   cells?: MetricCell[]
-  /** Of amounts of money: the codes of their currencies, sorted. An agent may leave its currency unnamed (''). */
+  /** The codes of the currencies of amounts of money, sorted. An agent may leave its currency unnamed (''). */
   currencies?: string[]
   previous?: PreviousPeriod
 }

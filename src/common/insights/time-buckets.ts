@@ -4,13 +4,13 @@ import type { TimeDimension, TimeRange } from './metrics.ts'
 export interface TimeBucket {
   /** `YYYY-MM-DD`, for weeks that of their Monday; `YYYY-MM`; or `YYYY-MM-DD HH:00`. */
   key: string
-  /** Where the next one begins, in milliseconds. */
+  /** When the next bucket begins, in milliseconds. */
   end: number
 }
 
 const hourMs = 60 * minuteMs
 
-/** That of this machine. Reading it costs more than using it. */
+/** The time zone of this machine. Reading it costs more than using it. */
 export const ownTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone
 
 /** The bucket of a time (milliseconds) on the calendar of a time zone. */
@@ -40,7 +40,7 @@ export function wallClockKey(unit: TimeDimension, wallClock: Date): string {
   }
 }
 
-/** As much time as the range has, right before it. A range of whole days has whole days before it, too. */
+/** The range of the same length right before this one. Before a range of whole days it has whole days, too. */
 export function previousRange({ from, to }: TimeRange, timeZone = ownTimeZone()): TimeRange {
   const offsetAt = offsetsOf(timeZone)
   const isMidnight = (time: number) => (time + offsetAt(time)) % dayMs === 0
@@ -74,7 +74,7 @@ const known = new Map<string, OffsetAt>()
 /** A year of figures asks for many thousand times, and only on two days of it do clocks change. */
 function offsetsOf(timeZone: string): OffsetAt {
   const read = (time: number) => timeZoneOffsetMinutes(timeZone, time) * minuteMs
-  /** By day of universal time. Null for days on which clocks change. */
+  /** The zone's offset on each day of universal time. Null for days on which clocks change. */
   const ofDays = new Map<number, number | null>()
   const offsetAt =
     known.get(timeZone) ??

@@ -40,7 +40,7 @@ export function toJson(value: unknown): string | undefined {
   }
 }
 
-/** Nothing in anything but a list. */
+/** The value if it is a list, else an empty one. */
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }

@@ -6,7 +6,10 @@ const machineParam = 'host'
 /** The setting in which a back end keeps how the person's desktop names its machine. */
 export const linkMachineKey = 'links.desktopHost'
 
-/** With a machine, in the form of `parseConnectionTarget`, the link leads there from any window of the desktop. */
+/**
+ * The address of a task or the like. With a machine, in the form of `parseConnectionTarget`, the link leads there from
+ * any window of the desktop.
+ */
 export const entityLink = (kind: AppLinkKind, id: string, machine?: string): string =>
   `${appLinkScheme}://${kind}/${encodeURIComponent(id)}${machine ? `?${new URLSearchParams({ [machineParam]: machine })}` : ''}`
 

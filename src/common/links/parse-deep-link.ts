@@ -62,7 +62,7 @@ const asId = (text: string) => (isEntityId(text) ? text.toLowerCase() : undefine
 const asWebUrl = (text: string) => (/^https?:\/\/\S+$/i.test(text) && URL.canParse(text) ? text : undefined)
 const asFlag = (text: string) => (/^(1|true)$/i.test(text) ? true : /^(0|false)$/i.test(text) ? false : undefined)
 
-/** What can't be seen must not be part of a prompt that the person approves by reading it. */
+/** The prompt of a link. What can't be seen must not be part of what the person approves by reading it. */
 const asPrompt = (text: string) => withoutHidden(text).replaceAll('\r', '')
 
 /** No network path: merely looking at one makes Windows sign in to that host. */

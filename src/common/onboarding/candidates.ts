@@ -20,7 +20,7 @@ export interface RepositoriesFolderGuess {
 }
 
 export interface OnboardingCandidates {
-  /** They had repositories or folders here before. */
+  /** The person had repositories or folders here before. */
   existingUser: boolean
   /** The newest first. */
   candidates: readonly OnboardingCandidate[]
@@ -34,9 +34,9 @@ export interface OnboardingPick {
 }
 
 export interface CompleteOnboardingInput {
-  /** In the order in which they were ticked. */
+  /** The picks in the order in which they were ticked. */
   add: readonly OnboardingPick[]
-  /** Whose listing the picks came from. */
+  /** The folder whose listing the picks came from. */
   folder?: string
   /** Makes that folder the default one for repositories. */
   saveFolder?: boolean
@@ -53,12 +53,12 @@ export interface ImportOnboardingResult {
   addedRepoIds: readonly string[]
 }
 
-/** Of the settings that remember them. */
+/** The start of the keys of the settings that remember a tracker project's repositories. */
 export const trackerProjectPrefix = 'trackerProject.repos.'
 
 /** The repositories that were chosen for the items of one tracker project. */
 export interface KeyedRepoMerge {
-  /** Of the setting that remembers them. */
+  /** The key of the setting that remembers them. */
   key: string
   repoIds: readonly string[]
 }

@@ -8,7 +8,7 @@ const onboardingSteps = ['agents', 'repos', 'theme', 'import'] as const
 export interface GuidedOnboardingRecord {
   enteredAt: number
   appVersion: string
-  /** They knew Orvane already. */
+  /** The person knew Orvane already. */
   existingUser?: true
   /** How the guide ended. */
   start?: { outcome: string; at: number }

@@ -11,17 +11,17 @@ import type { ScreenLines, ScreenMark, ScreenModel, ScreenText } from './screens
 export const orbiterProtocol = 1
 
 export const wireLimits = {
-  /** Of one frame that a back end writes, with its line feed. */
+  /** One frame that a back end writes, with its line feed. */
   maxFrameBytes: 8_388_608,
-  /** Of one frame that an Orbiter writes: each character of the largest record may take six in a JSON text. */
+  /** One frame that an Orbiter writes: each character of the largest record may take six in a JSON text. */
   maxReportBytes: 50_003_968,
-  /** Of one JSON-RPC line inside a frame. */
+  /** One JSON-RPC line inside a frame. */
   maxRecordBytes: 8_323_072,
-  /** Of the decoded output in one `pty_snapshot`. */
+  /** The decoded output in one `pty_snapshot`. */
   maxSnapshotBytes: 1_048_576,
-  /** Of the text that a `pty_wait` looks for. */
+  /** The text that a `pty_wait` looks for. */
   maxWaitTextBytes: 4096,
-  /** Of numbered lines in one answer: their count, their characters and their bytes each. */
+  /** The numbered lines in one answer: their count, their characters and their bytes each. */
   maxScreenLines: 1_048_576,
 } as const
 
@@ -84,7 +84,7 @@ export interface HelloCommand {
   t: 'hello'
   proto: typeof orbiterProtocol
   token: string
-  /** Only asks for the welcome; the Orbiter answers it also while another back end is connected. */
+  /** Asks only for the welcome; the Orbiter answers it also while another back end is connected. */
   probe?: true
 }
 
@@ -117,7 +117,7 @@ export interface AttachCommand {
   t: 'attach'
   fromRx: number
   fromTx: number
-  /** Only with `stderr-ack`. */
+  /** The same for the agent's error output. Only with `stderr-ack`. */
   fromStderr?: number
 }
 
@@ -135,7 +135,7 @@ export interface AckCommand {
   t: 'ack'
   rx: number
   tx: number
-  /** Only with `stderr-ack`. */
+  /** The same for the agent's error output. Only with `stderr-ack`. */
   stderr?: number
 }
 
@@ -154,7 +154,7 @@ export interface ProcessListCommand {
 export interface PtyAttachCommand {
   t: 'pty_attach'
   screen?: true
-  /** Only with `screen`: the last output that the back end already holds. */
+  /** The last output that the back end already holds. Only with `screen`. */
   heldThrough?: number
   exitScreen?: true
   resync?: true
@@ -345,7 +345,7 @@ export interface PtySnapshotReport {
   actionHwm: number
   /** The first number that the Orbiter still holds; `outputHwm` + 1 when `output` is empty, but for the lean form. */
   outputStartSeq?: number
-  /** Only when asked for; left out when the model can't be drawn. A live snapshot always has it. */
+  /** What the terminal shows, when it was asked for; left out when it can't be drawn. A live snapshot always has it. */
   screen?: ScreenModel
   /** The newest program status sequences, as written, that `output` doesn't contain. */
   statusReport?: string[]
@@ -355,7 +355,7 @@ export interface PtySnapshotReport {
   altAtBufferStart?: boolean
   /** The lean form: chunks already reflected in `screen`, in rising order, gaps allowed. */
   covered?: OutputChunk[]
-  /** Only in the lean form: the newest output that a producer of input had seen. */
+  /** The newest output that a producer of input had seen. Only in the lean form. */
   inputSeenOutputSeq?: number
 }
 
@@ -392,7 +392,7 @@ export interface PtyActionResult {
   expectedSeq?: number
   /** Position among all actions applied to this terminal. */
   serverOrder?: number
-  /** All input bytes applied so far. */
+  /** How many bytes of input were applied so far. */
   inputBytes?: number
 }
 
@@ -414,7 +414,7 @@ export interface PtyScreenReport {
   declined?: string
 }
 
-/** Neither text nor lines when the screen can't be read. */
+/** The terminal's text. Has neither text nor lines when the screen can't be read. */
 export interface PtyTextReport {
   t: 'pty_text_result'
   id: number

@@ -30,7 +30,7 @@ export interface ScreenMark {
 
 /** first ≤ from ≤ end and first ≤ mutableFrom ≤ end. On the alternate screen `from` is `end`. */
 export interface ScreenLines extends ScreenHeader {
-  /** At least 1; a new epoch means that the numbering started again. */
+  /** The run of the numbering, from 1: a new epoch means that it started again. */
   epoch: number
   /** The oldest line that is still held. */
   first: number

@@ -3,13 +3,13 @@
  * Arguments and environments can be seen by other programs, and the second are inherited: a token belongs in neither.
  */
 export interface OrbiterSettings {
-  /** Where it listens: a socket's path in a private folder, or a named pipe. */
+  /** Where the Orbiter listens: a socket's path in a private folder, or a named pipe. */
   endpoint: string
-  /** What every `hello` must show. */
+  /** The secret that every `hello` must show. */
   token: string
   /** A private folder for what an agent wrote while no back end was there to store it, and for `endedFileName`. */
   folder: string
-  /** It ends itself, with all that it hosts, after so long without a back end. */
+  /** The Orbiter ends itself, with all that it hosts, after so long without a back end. */
   maxDetachedMs?: number
 }
 

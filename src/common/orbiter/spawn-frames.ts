@@ -15,7 +15,7 @@ export const spawnFrameTypes = {
   pause: 5,
   resume: 6,
   closeStream: 7,
-  /** Its id is a counter, which comes back in the `pong`. */
+  /** A ping's id is a counter, which comes back in the `pong`. */
   ping: 8,
   /* From the server; those with members hold them as JSON */
   /** { protocol, pid } */
@@ -35,7 +35,7 @@ export type SpawnFrameType = keyof typeof spawnFrameTypes
 
 export const spawnStreams = { stdout: 1, stderr: 2 } as const
 
-/** Of what follows the length. */
+/** How many bytes may follow the length of a frame. */
 export const maxSpawnFrameBytes = 16_777_216
 const headerBytes = 5
 const lengthBytes = 4

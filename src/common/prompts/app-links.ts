@@ -5,13 +5,13 @@ export interface AppLink {
   kind: AppLinkKind
   id: string
   address: string
-  /** Where it stands in the text. */
+  /** Where the link stands in the text. */
   from: number
   to: number
 }
 
 const appLink = /\borvane:\/\/(task|session|note)\/([\w-]+)\/?(\?[^\s<>"')\]]*[^\s<>"')\].,;:!?])?(?![\w/-])/gi
-/** They ask for something new, and name nothing that is there. */
+/** Words that stand in the place of an id, and ask for something new. */
 const reservedIds = new Set(['new', 'import'])
 
 export function findAppLinks(text: string): AppLink[] {

@@ -38,7 +38,7 @@ export function injectContextBlock(block: string | null | undefined, text: strin
   return { text: [block, injectedContextEnd, text].filter((part) => part !== '').join('\n\n'), injected: true }
 }
 
-/** What the person wrote. Takes off what `injectContextBlock` put in front, and nothing else. */
+/** The prompt as the person wrote it. Takes off what `injectContextBlock` put in front, and nothing else. */
 export function stripInjectedContext(prompt: string): string {
   const text = prompt.trimStart()
   if (!opensOnTag(text)) return prompt

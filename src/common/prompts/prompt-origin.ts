@@ -5,8 +5,8 @@ import { injectedContextTag } from './injected-context.ts'
 const sessionMessage = new RegExp(`^<${injectedContextTag.sessionMessage}\\s([^>]*)>`, 'm')
 
 /**
- * Which session wrote a prompt, told by what stands in front of its own text. Undefined when a person wrote it.
- * A tag inside `ownText` counts for nothing: anybody can type one.
+ * The session that wrote a prompt, told by what stands in front of its own text. Undefined when a person wrote it. A
+ * tag inside `ownText` counts for nothing: anybody can type one.
  */
 export function sessionOriginFromPromptHead(prompt: string, ownText: string): SessionOrigin | undefined {
   const text = prompt.trim()

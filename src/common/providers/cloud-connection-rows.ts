@@ -53,7 +53,7 @@ export function listProviderConnectionGroups(providers: readonly ProviderSummary
   })
 }
 
-/** Nothing when any row can't be read. */
+/** The account's connections; undefined when any row can't be read. */
 export function parseCloudConnectionRows(
   value: unknown,
   parent?: CloudConnectionRow,

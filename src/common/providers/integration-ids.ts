@@ -1,6 +1,9 @@
 import { isSelfHostedProvider, isTrackerProvider, type ProviderId } from './provider-ids.ts'
 
-/** In the order in which account-wide reads visit them: cloud git hosts, cloud trackers, then the self-hosted ones. */
+/**
+ * The providers of each integration, in the order in which account-wide reads visit them: cloud git hosts, cloud
+ * trackers, then the self-hosted ones.
+ */
 const providerIdsByIntegration = {
   azureDevOps: 'azure',
   bitbucket: 'bitbucket',
@@ -26,11 +29,11 @@ export const isIntegrationId = (value: unknown): value is IntegrationId =>
 
 export const providerIdOf = (integrationId: IntegrationId): ProviderId => providerIdsByIntegration[integrationId]
 
-/** Nothing for Asana, which has no integration, and for a text that names no provider. */
+/** The integration of a provider. Undefined for Asana, which has none, and for a text that names no provider. */
 export const integrationIdOf = (providerId: string): IntegrationId | undefined =>
   integrationIds.find((id) => providerIdsByIntegration[id] === providerId)
 
-/** There is one integration object for each of its domains. */
+/** Whether people host it themselves. There is one integration object for each of its domains. */
 export const isSelfHostedIntegration = (id: IntegrationId): boolean => isSelfHostedProvider(providerIdOf(id))
 
 export const isTrackerIntegration = (id: IntegrationId): boolean => isTrackerProvider(providerIdOf(id))

@@ -46,7 +46,7 @@ export interface IssueWriteRefusal {
   mutationDispatched?: false
 }
 
-/** For a deletion, `issue` is the issue as it stood just before. */
+/** What a write came to. For a deletion, `issue` is the issue as it stood just before. */
 export type IssueWriteResult =
   | { ok: true; issue: IssueWriteRecord; deletedFromDifferentRepository?: true }
   | IssueWriteRefusal

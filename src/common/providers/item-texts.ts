@@ -56,10 +56,10 @@ export interface Autolink {
   url: string
 }
 
-/** Each list has one entry for each text. */
+/** The links that were found in several texts. Each list has one entry for each text. */
 export interface AutolinkAnswer {
   links: Autolink[][]
-  /** Too long to be scanned. */
+  /** Marks the texts that were too long to be scanned. */
   unavailable?: boolean[]
   /** The text may hold more links than were answered. */
   limited?: boolean[]

@@ -23,7 +23,10 @@ const oneOf =
   (value: unknown): value is Id =>
     ids.includes(value as Id)
 
-/** Each installation of such a provider has connections of its own; every other provider reads with a single one. */
+/**
+ * Providers that people host themselves. Each installation has connections of its own; every other provider reads with
+ * a single one.
+ */
 export const isSelfHostedProvider = oneOf(
   'azureDevopsServer',
   'bitbucketServer',

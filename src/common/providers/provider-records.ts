@@ -8,7 +8,7 @@ import type { ProviderReadMetadata } from './reads/read-metadata.ts'
 export interface ProviderPageInfo {
   hasNextPage: boolean
   endCursor?: string | null
-  /** For reads by offset, the next offset. */
+  /** The next offset, for reads by offset. */
   nextPage?: number | null
   currentPage?: number
   totalPages?: number
@@ -169,7 +169,7 @@ export interface ProviderPullRequestRepository {
 export interface ProviderReviewRecord {
   reviewer: ProviderAccountRecord
   state: ProviderReviewState
-  /** Where the host tells it, with its time in ISO 8601. */
+  /** The id of a review, where the host tells it, with its time in ISO 8601. */
   reviewId?: string
   submittedAt?: string
   isRequired?: boolean

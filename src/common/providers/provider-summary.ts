@@ -73,7 +73,7 @@ export interface ProviderSummary {
   pendingRegistrations?: PendingRegistrationEntry[]
   /** The connection that reads for the provider, where the person chose one. */
   readTokenId?: string
-  /** For a self-hosted provider: the connection that reads for each installation. */
+  /** The connection that reads for each installation of a self-hosted provider. */
   readTokenIds?: string[]
   /** The connections as which the maker's own tools act. */
   qmMcpActsAs?: { providerId: ProviderId; readTokenId: string }[]

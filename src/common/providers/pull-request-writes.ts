@@ -1,4 +1,4 @@
-/** In the order in which a person is offered them. */
+/** The ways to merge, in the order in which a person is offered them. */
 export const mergeMethods = ['merge', 'squash', 'rebase'] as const
 export type MergeMethod = (typeof mergeMethods)[number]
 

@@ -72,15 +72,15 @@ export interface ListedRepository {
   providerId: ProviderId
   /** `owner/name` in lower case. */
   key: string
-  /** As it is shown. */
+  /** The repository's name as it is shown. */
   repo: string
 }
 
 /** What became of the repositories of a repository list. */
 export interface RepositoryListOutcome {
-  /** Too busy to be listed unless they are asked for by name. */
+  /** Repositories that are too busy to be listed unless they are asked for by name. */
   skippedRepos: (ListedRepository & { openCount: number })[]
-  /** Only their `listed` newest items are in the list. */
+  /** Repositories of which only the `listed` newest items are in the list. */
   cappedRepos: (ListedRepository & { openCount: number; listed: number })[]
   /** How many repositories still wait for their turn. */
   pendingRepos: { providerId: ProviderId; count: number }[]
@@ -138,7 +138,7 @@ export type RepoList = ListAnswer & { repos: ProviderRepo[] }
 
 export interface ResolvedRepository {
   host: string
-  /** On Azure DevOps the organization, a slash and the project. */
+  /** The owner. On Azure DevOps the organization, a slash and the project. */
   owner: string
   repo: string
   renamed: boolean

@@ -3,9 +3,9 @@ import type { ProviderId } from './provider-ids.ts'
 import type { IssueSearchCriteria, IssueStateFilter, PullRequestStateFilter } from './search-criteria.ts'
 
 export interface PagingRequest {
-  /** From 1. */
+  /** The page, from 1. */
   page?: number
-  /** As the answer of the page before gave it. */
+  /** The cursor that came with the page before. */
   cursor?: string
   forceSync?: boolean
 }

@@ -1,6 +1,6 @@
 import { recordOf } from '#common/json/read.ts'
 
-/** With more open ones than these, a repository is left out of the lists, unless it is asked for by name. */
+/** How many open items a repository may have before it is left out of the lists, unless it is asked for by name. */
 export const busyAbove = { pullRequests: 300, issues: 500 } as const
 /** How many of its newest ones are listed then. */
 export const busyRepositoryCap = 200

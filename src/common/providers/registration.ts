@@ -6,12 +6,12 @@ export interface RegistrationRequest {
   providerId: ProviderId
   /** The installation's address. For a public service: its own, the Jira site's or the Azure DevOps organization's. */
   domain: string
-  /** For Bitbucket and Jira `email:token`, for Trello `key:token`. */
+  /** The token; for Bitbucket and Jira `email:token`, for Trello `key:token`. */
   pat: string
   /** The account that the page was showing; `local` without an account service. */
   expectedAccountId: string
   reconnectTokenId?: string
-  /** What the person expects to overwrite. */
+  /** The connection that the person expects to overwrite. */
   expectedExistingTokenId?: string | null
   storage?: 'cloud' | 'local'
 }
@@ -45,7 +45,7 @@ export interface RegistrationRefusal {
     | 'cloud-conflict'
     | 'cloud-copy-replaced'
     | 'cloud-removal-unconfirmed'
-  /** When the connections have changed all the same. */
+  /** Set when the connections have changed all the same. */
   allVisibleDropToken?: unknown
 }
 

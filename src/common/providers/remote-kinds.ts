@@ -47,7 +47,7 @@ export function integrationIdForRemote(
   }
 }
 
-/** Nothing for a tracker. */
+/** The host kind of the remotes that an integration serves. A tracker has none. */
 export const remoteKindsByIntegration: Partial<Record<IntegrationId, GitRemoteProviderKind>> = {
   azureDevOps: 'azure-devops',
   'azure-devops-server': 'azure-devops',

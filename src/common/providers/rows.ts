@@ -68,7 +68,7 @@ export interface PullRequestReview extends ItemPerson {
   state: ReviewerState
   /** The commit that a submitted review was made on. */
   commitOid?: string
-  /** Of a submitted review, where the host tells it, with its time in ISO 8601. */
+  /** The id of a submitted review, where the host tells it, with its time in ISO 8601. */
   reviewId?: string
   submittedAt?: string
 }
@@ -83,7 +83,7 @@ export type MergeQueueStatus =
 export type Mergeability = 'mergeable' | 'conflicts' | 'failing-checks' | 'blocked-by-policy' | 'behind' | 'unknown'
 
 export interface FailedCheck {
-  /** What its log is asked for by. */
+  /** The id by which the check's log is asked for. */
   id: string
   name: string
   url?: string
@@ -112,7 +112,7 @@ export interface ProviderPullRequest extends Captured {
   merged: boolean
   draft: boolean
   repositoryId?: string
-  /** On Azure DevOps the organization, a slash and the project. */
+  /** The repository's owner. On Azure DevOps the organization, a slash and the project. */
   repoOwner?: string
   repoHost?: string
   headBranch?: string
@@ -125,7 +125,7 @@ export interface ProviderPullRequest extends Captured {
   headRepo?: PullRequestHeadRepository
   headRepoUnknown?: true
   milestone?: Milestone | null
-  /** Without the viewer. */
+  /** The reviewers without the viewer. */
   reviewers?: PullRequestReview[]
   reviewDecision?: 'approved' | 'changes_requested' | 'review_required'
   reviewRequestedFromMe?: boolean
@@ -143,7 +143,7 @@ export interface ProviderPullRequest extends Captured {
 
 export interface ProviderRow {
   providerId: ProviderId
-  /** Not read this time: it stands here as an earlier read found it. */
+  /** The row was not read this time: it stands here as an earlier read found it. */
   carried?: true
 }
 

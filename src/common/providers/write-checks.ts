@@ -1,4 +1,7 @@
-/** What a write to GitHub must look like. These take values of any shape, since a write begins on a page or with an agent. */
+/**
+ * What a write to GitHub must look like. The checks take values of any shape, since a write begins on a page or with an
+ * agent.
+ */
 import type { IssueWriteInput } from './issue-writes.ts'
 import {
   mergeMethods,

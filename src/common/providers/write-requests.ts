@@ -12,7 +12,7 @@ import type {
 export interface WriteTarget extends WriteRepository {
   providerId: 'github' | 'githubEnterprise'
   connectionId: string
-  /** For GitHub Enterprise: the host, or the address at which the person saw the item. */
+  /** The host of GitHub Enterprise, or the address at which the person saw the item. */
   domain?: string
   /** The account that the connection must belong to. GitHub Enterprise requires it. */
   expectedLogin?: string
@@ -36,7 +36,7 @@ export type IssueWriteAnswer =
       reason: IssueWriteFailure | 'confirmation-required'
       /** The write may have reached the host. */
       applied?: 'maybe'
-      /** Nothing was sent. */
+      /** Nothing was sent to the host. */
       mutationDispatched?: false
       /** The write succeeded, for an account that is no longer the signed-in one. */
       supersededWrite?: true

@@ -21,7 +21,7 @@ export const fromEntityProvider = (provider: string): string =>
 
 interface Layout {
   providers: [cloud: ProviderId, selfHosted?: ProviderId]
-  /** In the text of a failed decoding. */
+  /** What to call the id in the text of a failed decoding. */
   label: string
   issue: Field[]
   pr?: Field[]

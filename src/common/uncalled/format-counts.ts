@@ -1,10 +1,10 @@
 interface CountFormat {
-  /** In place of everything, when all counts are 0. */
+  /** The text in place of everything, when all counts are 0. */
   empty?: string
   prefix?: string
   separator?: string
   suffix?: string
-  /** In words. */
+  /** Writes the counts in words. */
   expand?: boolean
 }
 

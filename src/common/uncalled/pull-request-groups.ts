@@ -176,7 +176,7 @@ interface KeyedPullRequest {
   }
 }
 
-/** For a record of an API class and for a model alike. */
+/** The key of a pull request, whether it is a record of an API class or a model. */
 export function pullRequestModelKey({ id, url, repository }: KeyedPullRequest): string | undefined {
   const { owner, project = '' } = repository ?? {}
   const name = (repository?.name ?? repository?.repo ?? '').trim()

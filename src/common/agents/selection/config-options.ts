@@ -9,7 +9,7 @@ interface NamedValue {
   name: string
 }
 
-/** What a selection offers, whether or not the agent groups it. */
+/** The values that a selection offers, whether or not the agent groups them. */
 export function valuesOf(option: SessionConfigOption | undefined): NamedValue[] {
   if (option?.type !== 'select') return []
   return option.options.flatMap((entry) => ('options' in entry ? entry.options : [entry]))
@@ -32,7 +32,7 @@ export const findModeOption = (options: readonly SessionConfigOption[]) =>
 export const withValue = (option: SessionConfigOption, currentValue: OptionValue) =>
   ({ ...option, currentValue }) as SessionConfigOption
 
-/** With the names that users know in place of the agent's own. */
+/** Gives options the names that users know in place of the agent's own. */
 export function labelOptions(
   { configOptionLabels: labels = {} }: { configOptionLabels?: Readonly<Record<string, string>> | undefined },
   options: readonly SessionConfigOption[],

@@ -2,7 +2,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 
 const maps = ['configOverrides', 'launchConfigOverrides', 'mcpServers'] as const
 
-/** Without empty members; undefined when nothing is left. */
+/** The overrides without their empty members; undefined when nothing is left. */
 export function compactLaunchOverrides(overrides: LaunchOverrides | undefined): LaunchOverrides | undefined {
   const kept = Object.entries(overrides ?? {}).filter(([, value]) =>
     typeof value === 'object' ? Object.keys(value).length > 0 : Boolean(value),

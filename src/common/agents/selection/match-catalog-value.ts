@@ -1,6 +1,6 @@
 import { agentDefaultValue } from './config-options.ts'
 
-/** Without the provider or address that qualifies it. */
+/** A model's name without the provider or address that qualifies it. */
 const shortForm = (value: string) => value.replace(/^.*[/#]/, '').toLowerCase()
 
 /** Status lines add to a model's name, as in "Opus (1M context)". */

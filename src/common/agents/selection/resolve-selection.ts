@@ -7,13 +7,13 @@ import {
 } from './agent-selection.ts'
 import { defaultPresetId, normalizePresetOptions, type AgentPreset, type LaunchOptions } from './launch-options.ts'
 
-/** With what an agent starts when nothing else is picked. */
+/** What an agent starts with when nothing else is picked. */
 export interface StartingAgentDefaults {
   adapterId: string | null
-  /** It belongs to `adapterId`, and nothing else was picked since. */
+  /** The default preset. It belongs to `adapterId`, and nothing else was picked since. */
   defaultPresetId: string | null
   optionsByAgent: Readonly<Record<string, LaunchOptions>>
-  /** By adapter id; an agent that isn't listed runs under its own login. */
+  /** The account of each agent, by adapter id. An agent that isn't listed runs under its own login. */
   accountByAgent: Readonly<Record<string, string | null>>
 }
 
@@ -21,7 +21,7 @@ export interface SelectionGround {
   defaults: StartingAgentDefaults
   /** The ids of the agents that can be chosen. */
   available: readonly string[]
-  /** For a person who has neither chosen nor used an agent yet. */
+  /** The agent for a person who has neither chosen nor used one yet. */
   firstChoice: string | null
   presets: readonly AgentPreset[]
 }

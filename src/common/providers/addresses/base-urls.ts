@@ -39,11 +39,11 @@ export const installationOf = (providerId: string, connection: ConnectionAddress
 export const connectionKey = (providerId: string, baseUrl: string): string =>
   `${providerId}|${installationKey(providerId, baseUrl) ?? baseUrl}`
 
-/** By the text alone. `base` has no closing slash. */
+/** Compares by the text alone. `base` has no closing slash. */
 export const startsWithPath = (path: string, base: string): boolean =>
   base === '' || path === base || path.startsWith(`${base}/`)
 
-/** Also refuses a path that would leave the base once a server has decoded and resolved it. */
+/** Whether a path lies within the base. Refuses one that would leave it once a server has decoded and resolved it. */
 export function pathIsWithinBase(path: string, basePath: string): boolean {
   const base = trimTrailingSlashes(basePath)
   if (!startsWithPath(path, base)) return false
@@ -58,7 +58,7 @@ function resolvePath(path: string): string {
   return url.pathname
 }
 
-/** Nothing for a text with a broken escape. */
+/** The decoded segment; undefined for a text with a broken escape. */
 export function decodeSegment(segment: string): string | undefined {
   try {
     return decodeURIComponent(segment)

@@ -12,7 +12,7 @@ export interface HostedRepository {
   webUrl: string
 }
 
-/** Of the first remote that lies on a git host we know, `origin` before all others. */
+/** The repository of the first remote that lies on a git host we know, `origin` before all others. */
 export function findHostedRepository(
   remotes: readonly RepoRemote[],
   providers: readonly ProviderWithDomains[],
@@ -58,7 +58,10 @@ const isAzure = (providerId: ProviderId) => providerId === 'azure' || providerId
 
 const isCommit = (ref: string) => /^(?:[\da-f]{40}|[\da-f]{64})$/.test(ref)
 
-/** What `head` has that `base` lacks: commits, or branches of the repository without their remote's name. */
+/**
+ * The page that shows what `head` has and `base` lacks: commits, or branches of the repository without their remote's
+ * name.
+ */
 export function comparePageUrl({ providerId, webUrl }: HostedRepository, base: string, head: string): string {
   if (isGitLabProvider(providerId)) return `${webUrl}/-/compare/${encodeRef(base)}...${encodeRef(head)}`
   if (isAzure(providerId)) {

@@ -8,7 +8,7 @@ export const normalizeHost = (host: string): string =>
     .replace(/\.(?=$|:\d+$)/, '')
     .replace(/^www\.(?=(?:github\.com|gitlab\.com|bitbucket\.org)$)/, '')
 
-/** With the hosts that serve SSH on the HTTPS port. */
+/** The provider of each public host, including those that serve SSH on the HTTPS port. */
 const cloudHosts = new Map<string, ProviderId>([
   ['github.com', 'github'],
   ['ssh.github.com', 'github'],

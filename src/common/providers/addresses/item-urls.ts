@@ -106,7 +106,10 @@ type Placed = (NonNullable<Item> & { ownerAt: number; end: number }) | undefined
 /** Azure DevOps names a project by a GUID or by its name. An owner may stand before either. */
 export const looksLikeProjectId = (text: string): boolean => /(^|\/)[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
-/** For Azure DevOps Server and Bitbucket Data Center. `baseUrl` tells a collection from a project where the path doesn't. */
+/**
+ * Reads an item's address on Azure DevOps Server or Bitbucket Data Center. `baseUrl` tells a collection from a project
+ * where the path doesn't.
+ */
 export function parseInstallationItemUrl(
   link: string,
   providerId: string,

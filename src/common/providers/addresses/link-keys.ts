@@ -41,7 +41,10 @@ export function parseItemAt(
   return parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
 }
 
-/** Their paths differ enough that at most one of them reads a link, except that Jira Server reads what Jira would. */
+/**
+ * The providers that people host themselves. Their paths differ enough that at most one of them reads a link, except
+ * that Jira Server reads what Jira would.
+ */
 const selfHostedKinds = [
   'gitlabSelfHosted',
   'azureDevopsServer',

@@ -3,7 +3,7 @@ import { cloudProviderOfHost, parseWebUrl } from './hosts.ts'
 
 const itemLists = new Set(['issues', 'pull', 'pulls', 'pull-requests', 'merge_requests', 'work_items'])
 
-/** There a repository is `owner/name`, whatever follows. Elsewhere it may lie deeper. */
+/** Whether a repository on this host is always `owner/name`, whatever follows. Elsewhere it may lie deeper. */
 const hasTwoNames = (host: string): boolean => ['github', 'bitbucket'].includes(cloudProviderOfHost(host) ?? '')
 
 /** The repository to which a page of a git host belongs, such as that of an issue. */
@@ -23,13 +23,16 @@ export function repoPathFromWebAddress(text: string): string | undefined {
   return (hasTwoNames(url.host) ? repository.slice(0, 2) : repository).join('/')
 }
 
-/** What stands before such a mark is a repository on any host: `_git` of Azure DevOps, and the files of Forgejo and GitHub. */
+/**
+ * Finds the repository before a mark that stands behind it on any host: `_git` of Azure DevOps, and the files of
+ * Forgejo and GitHub.
+ */
 const markedRepository = /^(?:.*?\/_git\/[^/]+|\/[^/]+\/[^/]+(?=\/(?:src\/(?:branch|commit|tag)|tree|blob)\/))/
 
 /** Bitbucket Data Center shows a repository at one address and lets git clone it from another. */
 const dataCenterPage = /^(.*)\/(?:projects\/([^/]+)|users\/([^/]+))\/repos\/([^/]+)/
 
-/** What git clones, where somebody has copied the address of a page from their browser. */
+/** The address to clone from, for somebody who has copied that of a page from their browser. */
 export function cloneAddressOf(text: string): string {
   const url = /^https?:\/\//i.test(text) && !/\.git\/*$/i.test(text) ? parseWebUrl(text) : undefined
   if (!url) return text

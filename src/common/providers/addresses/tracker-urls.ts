@@ -21,7 +21,7 @@ function otherIssuePath(providerId: string, [first, second, third]: string[]) {
   return providerId === 'trello' && first === 'c' ? [first, second] : undefined
 }
 
-/** Of Atlassian's own addresses, where the issue's page lies without it. */
+/** The prefix `/jira` of Atlassian's own addresses, without which the issue's page lies there, too. */
 const isCloudPrefix = (providerId: string, { hostname }: URL, context: readonly string[]) =>
   providerId === 'jira' && cloudTrackerOfHost(hostname) === 'jira' && context.join('/') === 'jira'
 

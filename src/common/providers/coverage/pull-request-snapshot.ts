@@ -67,7 +67,7 @@ export function readCoverageFingerprint(snapshot: Snapshot<IdentifiedPullRequest
   })
 }
 
-/** One entry for each pull request: the latest of it, in the place of its first. */
+/** Leaves one entry for each pull request: the latest of it, in the place of its first. */
 export function mergePullRequestEntries<Row extends Entry<IdentifiedPullRequest>>(
   existing: readonly Row[],
   incoming: readonly Row[],

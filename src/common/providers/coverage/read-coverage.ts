@@ -13,7 +13,7 @@ export interface InstallationReadCoverage {
 export interface ReadCoverage {
   fetchFailed?: boolean
   failedProviderIds?: ProviderId[]
-  /** They answered something, but not everything. */
+  /** Providers that answered something, but not everything. */
   incompleteProviderIds?: ProviderId[]
   /** A record has both lists of connections, or neither. */
   failedConnectionIds?: string[]
@@ -97,7 +97,7 @@ export function restrictReadCoverage(record: ReadCoverage, providerIds: Readonly
   return { ...kept, ...restricted, ...(!hasDetail && noConnectionDetail) }
 }
 
-/** One record for the several reads of one answer. `answered` are the providers that gave rows in it. */
+/** Joins the coverage of the several reads of one answer. `answered` are the providers that gave rows in it. */
 export function mergeReadCoverage(
   records: readonly ReadCoverage[],
   answered: ReadonlySet<ProviderId> = new Set(),

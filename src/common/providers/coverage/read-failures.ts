@@ -28,7 +28,7 @@ const failureKinds: Partial<Record<ProviderWarningClass, ReadFailureKind>> = {
   other: 'other',
 }
 
-/** Nothing for warnings that only say what was left out. */
+/** The kind of failure that warnings stand for; undefined when they only say what was left out. */
 export function failureKindOf(warnings: readonly ProviderWarning[]): ReadFailureKind | undefined {
   const gravest = gravestClass(warnings)
   return gravest && failureKinds[gravest]

@@ -18,7 +18,7 @@ export interface IssueMapperOptions {
   viewer?: ItemAccount | null
 }
 
-/** Nothing for a record without an update time or an address. */
+/** The issue's model; undefined for a record without an update time or an address. */
 export function toIssueShape(
   raw: ProviderIssueRecord,
   provider: ProviderReference,

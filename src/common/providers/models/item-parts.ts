@@ -18,7 +18,9 @@ export const toProviderReference = ({ id, name, domain, icon }: ProviderReferenc
 
 const sharedReferences = new WeakMap<ProviderReference, ProviderReference>()
 
-/** One for all the rows of a read: a sweep keeps thousands, and what it allocates is most of what it costs. */
+/**
+ * One reference for all the rows of a read: a sweep keeps thousands, and what it allocates is most of what it costs.
+ */
 export const sharedProviderReference = (provider: ProviderReference): ProviderReference =>
   sharedReferences.getOrInsertComputed(provider, toProviderReference)
 

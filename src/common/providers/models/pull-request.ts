@@ -23,7 +23,7 @@ export interface PullRequestReviewer {
   state: ReviewState
   /** The commit that a submitted review was made on. */
   commitOid?: string
-  /** Of a submitted review, where the host tells it, with its time in ISO 8601. */
+  /** The id of a submitted review, where the host tells it, with its time in ISO 8601. */
   reviewId?: string
   submittedAt?: string
   isCodeOwner?: boolean
@@ -61,7 +61,7 @@ export interface MergeQueueEntry {
 
 export interface MergeQueueRemoval {
   removedAt: Date
-  /** In the host's words. */
+  /** Why, in the host's words. */
   reason?: string
 }
 
@@ -98,7 +98,7 @@ export interface PullRequestStack {
   id: string
   number: number
   size: number
-  /** From 1. */
+  /** The place in the queue, from 1. */
   position: number
   baseRef: string
 }

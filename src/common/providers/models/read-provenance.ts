@@ -12,7 +12,7 @@ type Stamped = { [provenanceKey]?: ReadProvenance }
 
 const provenanceOfFrozen = new WeakMap<object, ReadProvenance>()
 
-/** To be taken just before a request is sent. */
+/** Notes when a read was made. To be taken just before its request is sent. */
 export const captureReadProvenance = (): ReadProvenance => ({ capturedAt: Date.now(), captureId: crypto.randomUUID() })
 
 export function readProvenanceOf(value: unknown): ReadProvenance | undefined {

@@ -1,5 +1,5 @@
 const baseDelayMs = 30_000
-/** Also how long after its hold a key still remembers how often it failed. */
+/** The longest hold, and how long after it a key still remembers how often it failed. */
 const maxDelayMs = 600_000
 const maxKeys = 500
 
@@ -12,7 +12,7 @@ const isStale = ({ until }: Hold, now: number) => until + maxDelayMs <= now
 
 /** Holds a failed lookup back, twice as long with each further failure. Times are milliseconds since the epoch. */
 export class FailureBackoff {
-  /** From oldest to newest. */
+  /** The holds from oldest to newest. */
   readonly #holds = new Map<string, Hold>()
 
   backedOffUntil(key: string, now: number): number | undefined {

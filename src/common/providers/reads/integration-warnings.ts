@@ -39,7 +39,7 @@ export interface IntegrationWarning {
 export interface CompletenessWarnings {
   warnings: IntegrationWarning[]
   fetchFailed: boolean
-  /** More failed than the mapping of single items. */
+  /** The request itself failed, and not just the mapping of single items. */
   requestFailed: boolean
   truncated: boolean
 }

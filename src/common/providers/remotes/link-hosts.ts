@@ -15,7 +15,7 @@ export interface LinkRemote {
   host?: string
   owner?: string
   repoName?: string
-  /** Of the self-hosted connection that serves it. */
+  /** The address of the self-hosted connection that serves the remote. */
   baseUrl?: string
 }
 

@@ -31,7 +31,7 @@ export interface RenameEntry {
   issueScope?: { org: string; project?: string; repo?: string }
 }
 
-/** By `remoteRenameKey`. */
+/** What is known of renamed repositories, by `remoteRenameKey`. */
 export type RenameMap = ReadonlyMap<string, RenameEntry>
 
 export const remoteRenameKey = ({ baseUrl, host, owner, repoName }: LinkRemote): string =>
@@ -106,7 +106,10 @@ export function repoListingMatchesRemotes(
   return remotes.some((remote) => namesListing(remote) && cloneHosts.includes(hostnameOf(remote.host)))
 }
 
-/** Where the host has not said what a remote is called now, any repository of the same owner may be it. */
+/**
+ * Whether a link belongs to a repository. Where the host has not said what a remote is called now, any repository of
+ * the same owner may be it.
+ */
 export function linkMatchesRepoIdentity(
   item: LinkedItem,
   remotes: readonly LinkRemote[],

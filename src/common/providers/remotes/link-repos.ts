@@ -5,7 +5,7 @@ import { azureOrganizationOfHost, isAzureCloudHost, isAzureSshHost } from '../ad
 import { isSelfHostedProvider, type ProviderId } from '../provider-ids.ts'
 import { type LinkRemote, parseHttpRemote } from './link-hosts.ts'
 
-/** On Azure DevOps a repository's owner is its organization and its project. */
+/** Joins the organization and the project, which together own a repository on Azure DevOps. */
 export const joinOwnerAndProject = (owner: string, project: string | undefined): string =>
   project ? `${owner}/${project}` : owner
 
@@ -48,8 +48,8 @@ export interface SelfHostedRepository {
 }
 
 /**
- * On an Azure DevOps Server the two segments before `_git` are taken for collection and project. Under a virtual
- * directory that can be wrong, and only the server can tell.
+ * Reads a remote on a self-hosted provider. On an Azure DevOps Server the two segments before `_git` are taken for
+ * collection and project. Under a virtual directory that can be wrong, and only the server can tell.
  */
 export function parseSelfHostedRemote(remote: LinkRemote, providerId: ProviderId): SelfHostedRepository | undefined {
   const segments = readRemotePath(remote.url)?.segments ?? []

@@ -44,7 +44,7 @@ export interface HiddenScopeMatcher {
   hidesProject(project: VisibleProject): boolean
   hidesPullRequest(entry: VisiblePullRequestEntry): boolean
   hidesIssue(entry: VisibleIssueEntry): boolean
-  /** Its project can't be told yet, and may be a hidden one. Such an issue is hidden for the time being. */
+  /** The issue's project can't be told yet, and may be a hidden one. Such an issue is hidden for the time being. */
   holdsIssue(entry: VisibleIssueEntry): boolean
 }
 

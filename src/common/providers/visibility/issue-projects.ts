@@ -21,7 +21,7 @@ export interface KnownProject {
   org: string
   project: string
   id?: string
-  /** Of its installation, at a self-hosted provider. */
+  /** The address of the installation, at a self-hosted provider. */
   baseUrl?: string
 }
 

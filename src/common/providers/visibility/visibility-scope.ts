@@ -3,7 +3,7 @@ import { isRecord } from '#common/json/read.ts'
 import { installationKey, normalizeBaseUrl } from '../addresses/base-urls.ts'
 
 export interface HiddenProject {
-  /** In lower case. On Azure DevOps the organization, a slash and the project. */
+  /** The repository's id, in lower case. On Azure DevOps the organization, a slash and the project. */
   id: string
   name: string
   /** Whether `id` holds the provider's id of the project, or its name. */
@@ -18,7 +18,7 @@ export interface VisibilityLists {
 }
 
 export interface VisibilityScope extends VisibilityLists {
-  /** For a self-hosted provider, by base URL. */
+  /** The lists of each installation of a self-hosted provider, by its base URL. */
   installations?: Record<string, VisibilityLists>
 }
 
@@ -64,7 +64,9 @@ export function normalizeVisibilityLists({ orgs, repos, projects }: VisibilityLi
   }
 }
 
-/** With a provider, two base URLs that it takes for one installation become one entry. */
+/**
+ * Brings a scope into its one form. With a provider, two base URLs that it takes for one installation become one entry.
+ */
 export function normalizeVisibilityScope(scope: VisibilityScope, providerId = ''): VisibilityScope {
   const byKey = new Map<string, VisibilityLists[]>()
   for (const [baseUrl, lists] of Object.entries(scope.installations ?? {})) {

@@ -3,7 +3,7 @@ import type { HiddenScopes } from './visibility-matcher.ts'
 /** Proves that a change was made to the scopes that are in force, and not to those of another run or account. */
 export interface VisibilityHolder {
   instanceId: string
-  /** From 1. Rises when the account changes. */
+  /** Counts the accounts, from 1: rises when the account changes. */
   generation: number
 }
 
