@@ -134,7 +134,10 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     if (delay !== undefined) runLater(sessionId, state, delay, () => void attempt(sessionId, 'retry'))
   }
 
-  /** Of what asked for a wake and has not been told: what the user has decided, or else the newest. */
+  /**
+   * The item for which the session is owed a wake: of those that asked for one and were not told, what the user has
+   * decided, or else the newest.
+   */
   function findOwed(sessionId: string): InboxItem | undefined {
     const toldThrough = db.getSessionMetadata(sessionId)?.inboxToldThrough ?? 0
     const owed = db.listInboxItems(sessionId, { read: false }).filter(({ id, wake }) => wake === 1 && id > toldThrough)
@@ -142,8 +145,8 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
   }
 
   /**
-   * How long the session's wakes still pause. They do so by themselves when it was woken too often, and go on when that is
-   * long enough ago.
+   * How long the session's wakes still pause, in milliseconds. They pause by themselves when it was woken too often,
+   * until that is long enough ago.
    */
   function pauseLeftMs(sessionId: string): number {
     const pausedAt = db.getSessionMetadata(sessionId)?.inboxWakesPausedAt
@@ -273,7 +276,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     }
   }
 
-  /** The agent's queue took the pointer, and no turn came of it. */
+  /** Gives up a pointer that the agent's queue took, but from which no turn came. */
   function expire(sessionId: string, state: WakeState): void {
     if (!state.awaitingTurn) return
     const { throughId, sender } = state.awaitingTurn
@@ -303,7 +306,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     }
   }
 
-  /** An agent that ended the turn that it was woken for without a look at its inbox is told once more. */
+  /** Ends the turn that a wake has begun. An agent that didn't look at its inbox in it is told once more. */
   function endToldTurn(sessionId: string, state: WakeState): void {
     if (!state.told?.running) return
     const { throughId, toldAgain } = state.told

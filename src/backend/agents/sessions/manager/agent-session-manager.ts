@@ -33,7 +33,10 @@ export interface ManagerRooms {
 /** Owns every agent session of the profile. Whatever else wants something of a session asks here. */
 export type AgentSessionManager = Readonly<ReturnType<typeof managerOf>>
 
-/** To add an operation, write it in the room of its subject, list it in that room's `operations`, and name it here. */
+/**
+ * The operations of the manager. To add one, write it in the room of its subject, list it in that room's `operations`,
+ * and name it here.
+ */
 export function managerOf(rooms: ManagerRooms) {
   const {
     records,

@@ -35,7 +35,7 @@ export interface ManagerOptions extends ManagerPorts {
   times?: Partial<ManagerTimes>
 }
 
-/** Built once for each back end. */
+/** Builds the manager, once for each back end. */
 export function createAgentSessionManager(options: ManagerOptions): AgentSessionManager {
   return managerOf(createManagerParts(options).rooms)
 }

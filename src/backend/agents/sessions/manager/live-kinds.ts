@@ -16,7 +16,7 @@ interface LiveKindNeighbours extends Pick<ManagerGround, 'operations' | 'termina
 export function createLiveKinds(neighbours: LiveKindNeighbours): LiveKindTables {
   const { delivery, operations, stopping, stream, terminals, unseen } = neighbours
 
-  /** Reading a session takes the news from it, whatever state it is in. */
+  /** Marks a session as read or unread. Reading it takes the news from it, whatever state it is in. */
   const mark = (id: string, isUnseen: boolean, session: { markRead(): void; markUnread(): void }) => {
     if (isUnseen) unseen.add(id)
     else unseen.delete(id)

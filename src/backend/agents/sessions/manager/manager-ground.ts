@@ -17,12 +17,15 @@ import { createTouchedWorktrees, type TouchedWorktrees } from './stream/touched-
  */
 export interface ManagerGround extends ManagerPorts {
   times: ManagerTimes
-  /** The sessions that have an object now. All others are known by their stored row alone. */
+  /** The sessions that have an object now. All others are known by their stored rows alone. */
   live: LiveSessionRegistry
-  /** After every wait a function asks whether it may go on: `mayGoOn` in `registry/ownership.ts`. */
+  /**
+   * What is under way for each session. After every wait, a function asks whether it may go on: `mayGoOn` in
+   * `registry/ownership.ts`.
+   */
   operations: SessionOperationRegistry
   states: SessionStates
-  /** What has happened in the session is news to the user. */
+  /** The sessions in which something has happened that is news to the user. */
   unseen: SessionFlag
   roster: SessionRosterBroadcaster
   storedLogs: StoredLogs
@@ -30,13 +33,13 @@ export interface ManagerGround extends ManagerPorts {
   hostAgents: HostAgents
   /** What each session was told of its task's items. */
   taskContext: ToldItemsStore
-  /** Ends with the manager: timers, and what listens to events. */
+  /** What ends with the manager: timers, and listeners to events. */
   background: DisposableStack
 }
 
 export type GroundPart<Names extends readonly (keyof ManagerGround)[]> = Pick<ManagerGround, Names[number]>
 
-/** What the ground needs of the rooms. None of it is called before they are built. */
+/** Functions of the rooms that the ground needs. None is called before the rooms are built. */
 interface RoomLookups {
   liveKinds: () => LiveKindTables
   listSessions: () => SessionRecord[]

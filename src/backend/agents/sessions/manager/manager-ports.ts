@@ -31,26 +31,29 @@ export interface ManagerPorts {
   events: BackendEventEmitter
   logger: ScopedLogger
   launching: AgentLaunching
-  /** Handed to every chat session. */
+  /** The services of every chat session. */
   chat: ChatSessionServices
-  /** What other services want to hear of chats themselves. */
+  /** Services that follow chats themselves. */
   observeChats: ChatObservers
   agentVersions: AgentVersions
-  /** Where the attachments of a task's sessions lie, each in a folder of its own. Null: sessions without a task. */
+  /**
+   * The folder for the attachments of a task's sessions, each of which has a folder of its own there. Null stands for
+   * sessions without a task.
+   */
   attachmentRootOf: (taskId: string | null) => string
-  /** Finds out whose a conversation is, where the row doesn't say. */
+  /** Finds out to which account a conversation belongs, where the row doesn't say. */
   proveConversation: (sessionId: string, conversationId: string) => Promise<ConversationProof | undefined>
-  /** Undefined: agents end with the back end. */
+  /** The Orbiters of agents. Undefined: agents end with the back end. */
   orbiters: OrbiterLifecycle | undefined
   places: SessionPlaces
   placeTrust: Pick<PlaceTrust, 'assertMayRun' | 'findUntrusted'>
-  /** Completes, or takes back, what a crash cut off there. Never fails. */
+  /** Completes, or takes back, what a crash has cut off in a checkout. Never fails. */
   finishCheckout: (path: string) => Promise<void>
   catchUpWorktree: CatchUpWorktree
   terminals: TerminalAgents
   agentTerminals: AgentTerminals
   observed: ObservedConversations
-  /** Makes a session of a conversation that an agent program stored; checks what it is given. */
+  /** Makes a session of a conversation that an agent program stored. It checks its argument. */
   resumeDiscoveredSession: (conversation: Record<string, unknown>) => Promise<unknown>
   feeds: TranscriptFeeds
   transcripts: KeptTranscriptFiles
@@ -59,24 +62,27 @@ export interface ManagerPorts {
   submissions: Pick<TerminalSubmissionRecovery, 'clearAllTerminalSubmissions' | 'list' | 'save'>
   /** The accounts that sessions can go over to. */
   accounts: SelectableAccounts
-  /** What lies in a task for its agents. */
+  /** The resources of a task, as its agents are told of them. */
   listTaskResources: (taskId: string) => readonly TaskResource[]
   search: SearchHooks
   insights: InsightsHooks
-  /** Where chats of the docked assistant work, and where what is uploaded for them lies. Undefined: there are none. */
+  /**
+   * The folders in which chats of the docked assistant work, and in which their uploads lie. Undefined: there are no
+   * such chats.
+   */
   panelChats: { workspace: string; stagingRoot: string } | undefined
-  /** How urgently the user's approval is waited for. */
+  /** How urgently a session waits for the user's approval, if it does. */
   awaitingApprovalOf: (sessionId: string) => string | undefined
-  /** Learns that the user has looked at news of a session that doesn't run. */
+  /** Called when the user has looked at news of a session that doesn't run. */
   noteSeen: (sessionId: string) => void
   track: TrackUsage | undefined
-  /** Sees every update of a chat before it is stored. */
+  /** Called with every update of a chat before it is stored. */
   observeUpdate: (sessionId: string, update: SessionUpdate, at: string) => void
-  /** Keeps the links of a task to the pages that its agents publish; answers what an update changed. */
+  /** Keeps the links of a task to the pages that its agents publish. Answers what an update has changed. */
   observeArtifact: (session: ChatSession, update: SessionUpdate) => ArtifactChange | null
-  /** Learns that tasks were archived, once the list without their sessions is due. */
+  /** Called when tasks were archived, so that a list without their sessions is announced. */
   onTasksArchived: (taskIds: string[]) => unknown
-  /** What is known of the prompt cache that the session's account has with its agent. */
+  /** What is known of the prompt cache of the session's account. */
   promptCacheOf: (record: SessionRecord) => SessionRecord['promptCache']
 }
 

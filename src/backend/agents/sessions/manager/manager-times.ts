@@ -2,34 +2,34 @@
 export interface ManagerTimes {
   /** Changes of the roster within this time are announced together. */
   rosterDelayMs: number
-  /** Before each retry of a failed turn. There are as many retries as waits. */
+  /** The wait before each retry of a failed turn. There are as many retries as waits. */
   turnRetryWaitsMs: readonly number[]
-  /** After a turn that was stopped at once, for its agent to write down what it was sent. */
+  /** How long the agent of a turn that was stopped at once gets to write down what it was sent. */
   lateWritesMs: number
-  /** An agent that could not tell its plan usage is not asked again for so long. */
+  /** How long an agent is left alone that could not tell its plan usage. */
   usageBackOffMs: number
-  /** For a turn that is cancelled because the session stops. */
+  /** How long a turn may take to end that is cancelled because the session stops. */
   cancelGraceMs: number
-  /** For an Orbiter to carry out a forced stop, before it is killed. */
+  /** How long an Orbiter may take to carry out a forced stop, before it is killed. */
   forcedStopMs: number
-  /** Between two keys that ask a program in a terminal to quit, and for it to do so. */
+  /** The pause between two keys that ask a program in a terminal to quit. `quitWaitMs` is how long it may then take. */
   quitKeyPauseMs: number
   quitWaitMs: number
-  /** Between two looks for sessions that nobody uses. */
+  /** The pause between two looks for sessions that nobody uses. */
   idleSweepMs: number
-  /** Between two looks for processes that could not be proven gone. */
+  /** The pause between two looks for processes that could not be proven gone. */
   unconfirmedSweepMs: number
-  /** As long as this, sessions whose agents outlived the last back end are shown as being found again. */
+  /** How long at most sessions whose agents outlived the last back end are shown as being found again. */
   reattachWaitMs: number
   /** How long an answer waits for the hook of a terminal agent to repeat its question after a restart. */
   heldRequestWaitMs: number
-  /** For an agent whose Orbiter is gone to end as well. */
+  /** How long an agent may take to end whose Orbiter is gone. */
   agentFollowMs: number
-  /** Before each try to take up an agent whose output could not be stored. The last wait repeats. */
+  /** The waits before each try to take up an agent whose output could not be stored. The last one repeats. */
   unsavedWaitsMs: readonly number[]
-  /** Whoever asks for a start stays so long for an agent that can't start yet. */
+  /** How long whoever asks for a start waits for an agent that can't start yet. */
   launchPatienceMs: number
-  /** Before an Orbiter that could not be identified is looked at again. */
+  /** The wait before an Orbiter that could not be identified is looked at again. */
   identityRecheckMs: number
 }
 

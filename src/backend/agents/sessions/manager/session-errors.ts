@@ -18,7 +18,7 @@ export class SessionNotFoundError extends CodedError {
   }
 }
 
-/** Nobody has answered it as far as is known, and the agent has gone on without an answer. */
+/** Nobody has answered the question as far as is known, and the agent has gone on without an answer. */
 export class QuestionGoneError extends CodedError {
   override name = 'QuestionGoneError'
 
@@ -80,8 +80,8 @@ export class ShuttingDownError extends CodedError {
 }
 
 /**
- * The session is at work, and whoever asked did not say that this may be cut off. `input`: only the person is, who has
- * written something into its terminal.
+ * The session is at work, and whoever asked did not say that this may be cut off. `input`: only the person is at work,
+ * who has written something into its terminal.
  */
 export class SessionBusyError extends CodedError {
   override name = 'SessionBusyError'
@@ -120,7 +120,7 @@ export class AccountMoveRefusedError extends CodedError {
   }
 }
 
-/** What was asked for would restart the session, and something else is doing so already. */
+/** The request would restart the session, and something else is doing so already. */
 export class SessionRestartingError extends CodedError {
   override name = 'SessionRestartingError'
 

@@ -7,24 +7,24 @@ import type { TerminalTurnReports } from './limits/terminal-turns.ts'
 import type { TerminalAgentSession } from './ports/terminal-agents.ts'
 import type { TerminalConversationFacts } from './stream/bind-terminal-conversation.ts'
 
-/** What agents in terminals tell the manager, and ask it. */
+/** The manager, as agents in terminals see it. */
 export interface TerminalSessionReports extends TerminalTurnReports {
-  /** From here on it is the session's live object. */
+  /** Makes this the session's live object. */
   register(session: TerminalAgentSession): void
   owns(session: TerminalAgentSession): boolean
   isStopping(sessionId: string): boolean
-  /** Stores and announces it. `landed`: a turn has just ended. */
+  /** Stores and announces the session. `landed`: a turn has just ended. */
   onStateChanged(session: TerminalAgentSession, landed: boolean): void
-  /** For a session without a live object. */
+  /** Announces a session that has no live object. */
   announceSession(sessionId: string): void
-  /** The person has prompted it in its terminal. */
+  /** Called when the person has prompted the agent in its terminal. */
   onPromptTurn(session: TerminalAgentSession): void
-  /** A stop was not confirmed, and somebody has to look after its process. */
+  /** Called when a stop was not confirmed, and somebody has to look after its process. */
   onRecoveryPending(): void
   relaunchAsBackgroundAttach(session: TerminalAgentSession, conversationId: string): Promise<boolean>
   bindTerminalConversation(facts: TerminalConversationFacts): void
   handleFreshConversation(sessionId: string): void
-  /** Answers the agent as it is set up by the time that it may start; fails when it can't. */
+  /** Waits until the agent may start, and answers it as it is set up by then. Fails when it can't start. */
   admitLaunch(sessionId: string, adapter: AgentAdapter, launch: LaunchAsk): Promise<AgentAdapter>
   promptContextOf(sessionId: string, text: string): PromptContextSources
   noteContextDelivered(sessionId: string, delivered: ContextDelivery): void

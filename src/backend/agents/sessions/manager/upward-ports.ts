@@ -8,7 +8,9 @@ import type { SessionState } from '#common/session/state.ts'
 import type { OutgoingPrompt } from './prompts/outgoing-prompt.ts'
 import type { HeldLimitContinues } from './records/listing.ts'
 
-/** A room calls only the rooms that were built before it. The calls that lead the other way all stand here. */
+/**
+ * Calls that lead from a room to one that is built after it. All other calls go only to rooms that were built before.
+ */
 
 /** How the other rooms report to `limits`, and ask what it has decided. */
 export interface LimitsPort {
@@ -33,7 +35,7 @@ export interface LimitsPort {
   retryDeferredAutomaticMove: (id: string) => void
 }
 
-/** The first prompt of a terminal session takes the road of every other one, through `delivery`. */
+/** Sends the first prompt of a terminal session like every other one, through `delivery`. */
 export interface FirstTurnPort {
   holdFirstTerminalTurn: (started: StartSessionResult, prompt: OutgoingPrompt) => Promise<StartSessionResult>
 }

@@ -1,17 +1,17 @@
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 
-/** What was sent to an agent, as its sender wrote it. */
+/** A prompt as its sender wrote it. */
 export interface AuthoredPrompt {
   text: string
   attachments?: PromptAttachment[]
-  /** Absent when the person wrote it. */
+  /** Who wrote the prompt; absent when it was the person. */
   origin?: SessionOrigin
 }
 
 /**
- * Who wants the prompts to be worked on. Undefined: whoever sends these has seen to it that the agent may go on, as for news, or
- * after a usage limit or a failed turn.
+ * Who wants the prompts to be worked on. Undefined when whoever sends them has seen to it that the agent may go on, as
+ * for news, or after a usage limit or a failed turn.
  */
 export function askedBy(
   prompts: readonly { inboxWake?: boolean; origin?: SessionOrigin }[],
@@ -26,7 +26,7 @@ function askerOf(origin: SessionOrigin | undefined) {
   return origin?.kind === 'orvane' && origin.reason !== 'command_run' ? undefined : 'person'
 }
 
-/** All that came into one turn, to be sent anew: one prompt for each sender, but a command stays alone. */
+/** Joins all that came into one turn, to be sent anew: one prompt for each sender, but a command stays alone. */
 export function joinBySender(prompts: readonly AuthoredPrompt[]): AuthoredPrompt[] {
   const joined: AuthoredPrompt[] = []
   for (const { text, attachments = [], origin } of prompts) {
@@ -44,7 +44,7 @@ export function sameOrigin(a: SessionOrigin | undefined, b: SessionOrigin | unde
   return placeOf(a) === placeOf(b)
 }
 
-/** Leaves out what only describes the place. */
+/** Identifies the place that a prompt comes from, by what distinguishes it and not by what only describes it. */
 function placeOf(origin: SessionOrigin | undefined): string {
   switch (origin?.kind) {
     case undefined:

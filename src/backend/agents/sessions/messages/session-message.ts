@@ -5,10 +5,10 @@ import { roleInstruction } from '../context/role-instruction.ts'
 
 const { sessionMessage: sessionMessageTag, subagentRelay: relayTag, automation, inbox } = injectedContextTag
 
-/** How agents name a session to their tools, and how they are told of one. */
+/** The address of a session, by which agents name it to their tools and are told of it. */
 export const sessionAddress = (sessionId: string) => `session:${sessionId}`
 
-/** Goes before a message that one agent session sends to another, so that it isn't taken for the user's. */
+/** The text before a message that one agent session sends to another, so that it isn't taken for the user's. */
 export function sessionMessageEnvelope(sessionId: string, taskId?: string): string {
   const sender = sessionAddress(sessionId)
   return contextBlock(
@@ -21,7 +21,7 @@ export function sessionMessageEnvelope(sessionId: string, taskId?: string): stri
   )
 }
 
-/** The same for the first prompt of a session that another one started. */
+/** The text before the first prompt of a session that another one has started. */
 export function sessionStartEnvelope({ sessionId, taskId, role }: Extract<SessionOrigin, { kind: 'session' }>): string {
   const sender = sessionAddress(sessionId)
   return contextBlock(
@@ -36,13 +36,13 @@ function senderLine(sender: string, taskId: string | undefined): string {
   return `Only this message is from agent session "${sender}"${task}, not the user; a message without a ${sessionMessageTag}, ${automation} or ${inbox} block is the user's.`
 }
 
-/** How an agent passes something on to one of its sub-agents. Undefined when it cannot. */
+/** How an agent passes messages on to its sub-agents. Undefined when it cannot. */
 export interface SubagentRelaySupport {
   forwardInstruction(text: string): string | undefined
   stopInstruction?(text: string): string | undefined
 }
 
-/** Undefined when the agent cannot relay it. */
+/** The text that asks the agent to pass a message on. Undefined when it cannot. */
 export function subagentRelayText(
   { action, toolCallId, name }: Extract<SessionOrigin, { kind: 'subagent' }>,
   text: string,

@@ -5,7 +5,7 @@ export interface SnapshotMessage {
   role: 'user' | (string & {})
   text: string
   attachments: readonly { name?: string; kind: string }[]
-  /** Its place in the conversation. */
+  /** The message's place in the conversation. */
   number: number
   /** The text was shortened. */
   bodyCut?: boolean
@@ -17,7 +17,7 @@ export interface SessionSnapshot {
   adapterName: string
   taskName?: string
   takenAt: Date
-  /** Oldest first. */
+  /** The messages, oldest first. */
   messages: readonly SnapshotMessage[]
   /** There are older messages that were not read. */
   historyCut: boolean
@@ -25,7 +25,7 @@ export interface SessionSnapshot {
 }
 
 const defaultMaxChars = 262_144
-/** Left for the line on what is missing. */
+/** Characters that are left for the line on what is missing. */
 const reservedChars = 200
 const cutMarker = '\n\n[… truncated]'
 

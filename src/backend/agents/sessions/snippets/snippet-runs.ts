@@ -15,12 +15,12 @@ interface SnippetRunParts {
   events: BackendEventEmitter
   findSession: (sessionId: string) => SessionRecord | undefined
   getEnvironment: () => Promise<NodeJS.ProcessEnv>
-  /** Ends everything that runs. */
+  /** Aborted when everything that runs must end. */
   aborted: AbortSignal
 }
 
 interface KeptRun {
-  /** As pages see it. Each change makes a new one. */
+  /** The run as pages see it. Each change makes a new object. */
   shown: SnippetRun
   cwd: string
   stop: AbortController
@@ -29,7 +29,7 @@ interface KeptRun {
 }
 
 const keptRunsPerSession = 50
-/** Output that flows is told this often. */
+/** How often output is announced while it flows. */
 const outputPaceMs = 200
 
 /** Runs the commands that people take out of a conversation. They are known as long as the back end lives. */
@@ -86,7 +86,7 @@ export function createSnippetRuns({ events, findSession, getEnvironment, aborted
   })
 
   return {
-    /** Begins it in the session's folder. One that already runs there is not begun a second time. */
+    /** Runs a command in the session's folder. One that already runs there is not started a second time. */
     run: (sessionId: string, command: string): SnippetRun => {
       const session = findSession(sessionId)
       if (!session) throw new CodedError('session_not_found', 'This session no longer exists.', { kind: 'not-found' })
@@ -104,13 +104,13 @@ export function createSnippetRuns({ events, findSession, getEnvironment, aborted
       return shown
     },
 
-    /** One that has ended, or that nobody knows any more, needs no stopping. */
+    /** Stops a run. Nothing happens for one that has ended, or that nobody knows any more. */
     stop: (runId: string): void => runs.get(runId)?.stop.abort(),
 
-    /** The oldest comes first. */
+    /** The runs of a session, the oldest first. */
     list: (sessionId: string): SnippetRun[] => listRuns(sessionId).map(({ shown }) => shown),
 
-    /** Before a worktree is deleted. */
+    /** Stops the runs in a folder, before a worktree is deleted. */
     async stopRunsIn(folder: string): Promise<void> {
       const there = [...runs.values()].filter(({ cwd, shown }) => !shown.end && isAtOrBelow(cwd, folder))
       for (const { stop } of there) stop.abort()

@@ -1,14 +1,14 @@
 import { resolve } from 'node:path'
 
 export interface FolderTrustQuestion {
-  /** Only Orvane writes there, so nobody is asked about it. */
+  /** The folder of attachments. Only Orvane writes there, so nobody is asked about it. */
   attachmentsDir: string
   dirs: readonly string[]
   /** The folders that Orvane itself has set up or that the user trusts in it. */
   orvaneMarked: readonly string[]
-  /** The agent's own answer. */
+  /** Whether the agent itself trusts the folder. */
   isTrusted: (dir: string) => boolean
-  /** A trusted folder above it already speaks for it. */
+  /** Whether a trusted folder above it already covers this one. */
   isCovered: (dir: string) => boolean
 }
 
@@ -29,7 +29,10 @@ export function classifyFoldersForPreTrust({
   return classes
 }
 
-/** Trust is never invented: Orvane passes on what was given to itself or to the agent. */
+/**
+ * Whether the agent can be told to trust a folder. Orvane passes on only trust that was given to itself or to the
+ * agent.
+ */
 export function mayPreTrust(
   dir: string,
   orvaneMarked: readonly string[],

@@ -14,7 +14,7 @@ export type InitialPromptRoute<Route> =
   | { route: Route; declaredRoute: Route; fallback?: Route; unqualifiedReason?: undefined }
   | { declaredRoute: Route; unqualifiedReason: 'readiness_unverified' | 'version_unreadable'; route?: undefined }
 
-/** Chooses the road on which the first prompt goes. `isOpen` tells whether a route can be taken for this launch. */
+/** Chooses the route of the first prompt. `isOpen` tells whether a route can be taken for this launch. */
 export function terminalInitialPromptRoute<Route>(
   { terminalInitialPrompt }: { terminalInitialPrompt: TerminalInitialPrompt<Route> },
   isOpen: (route: Route) => boolean,

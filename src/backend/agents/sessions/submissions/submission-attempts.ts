@@ -20,7 +20,7 @@ export interface SubmissionAttempt {
   state: SubmissionState
   payload: SubmissionPayload
   rejectionReason?: string
-  /** The prompt had been staged, and was taken back. */
+  /** `staged_prompt`: the prompt had been staged, and was taken back. */
   origin?: 'staged_prompt'
   /** The user has it in the composer again. */
   restored?: true
@@ -34,7 +34,10 @@ export interface SubmissionPayload {
 
 export const isAttemptId = isSessionId
 
-/** Fails with the first thing that is wrong. Pages send attempts, and files of them may be of any age. */
+/**
+ * Checks an attempt, and fails with the first thing that is wrong. Pages send attempts, and files of them may be of any
+ * age.
+ */
 export function validateSubmissionAttempt(attempt: unknown): asserts attempt is SubmissionAttempt {
   if (!isRecord(attempt) || !isSessionId(attempt.sessionId)) throw new TypeError('Invalid session id')
   if (!isAttemptId(attempt.attemptId)) throw new TypeError('Invalid attempt id')
@@ -91,7 +94,10 @@ export function readSubmissionAttempt(
   return [...(attachments.length > 0 ? [whole] : []), withoutAttachments].find(isValid)
 }
 
-/** Undefined for what was never an attachment. Older records become files; if one cannot, none is kept. */
+/**
+ * Reads the attachments of an attempt; undefined for a value that never was any. Older records become files; if one
+ * cannot, none is kept.
+ */
 function readAttachments(stored: unknown, sessionId: string, root: string): PromptAttachment[] | undefined {
   if (stored === undefined) return []
   if (!Array.isArray(stored)) return undefined

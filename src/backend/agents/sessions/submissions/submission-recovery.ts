@@ -39,7 +39,7 @@ export interface TerminalSubmissionRecovery {
   save(sessionId: string, attempt: NewSubmissionAttempt, options?: { replacesAttemptId?: string }): void
   clear(sessionId: string, attemptId: string): void
   clearAllTerminalSubmissions(sessionId: string): void
-  /** The fate of an attempt is known, or at least known better. Never fails. */
+  /** Notes what is now known of the fate of an attempt. Never fails. */
   settle(sessionId: string, attemptId: string, outcome: 'delivered' | SubmissionState): void
 }
 
@@ -54,7 +54,7 @@ export function createTerminalSubmissionRecovery({
   events: BackendEventEmitter
   log: ScopedLogger
   dataDir: string
-  /** Holds a folder of attachments for each session. */
+  /** The folder that holds one folder of attachments for each session. */
   attachmentRoot?: string
 }): TerminalSubmissionRecovery {
   const folder = join(dataDir, 'terminal-submissions')

@@ -112,7 +112,10 @@ function controlSequenceAt(data: string, at: number): Input {
   return [isReport(parameters, final) ? null : keyOf(parameters, final), sequence.length]
 }
 
-/** What a terminal sends by itself: answers to a program's questions, the mouse, and whether its window has the focus. */
+/**
+ * Whether a sequence is one that a terminal sends by itself: answers to a program's questions, the mouse, and whether
+ * its window has the focus.
+ */
 function isReport(parameters: string, final: string): boolean {
   if (/^[?<>=]/.test(parameters)) return true
   if (parameters === '') return final === 'I' || final === 'O'
@@ -120,7 +123,10 @@ function isReport(parameters: string, final: string): boolean {
   return (final === 'R' && parameters.includes(';')) || final === 't' || final === 'n'
 }
 
-/** Terminals that tell keys apart send them as "code;modifiers:event u", with modifiers counted from 1. */
+/**
+ * Reads a key of a terminal that tells more keys apart. It is sent as "code;modifiers:event u", with modifiers counted
+ * from 1.
+ */
 function keyOf(parameters: string, final: string): InputEvent | null {
   const [, code, modifiers = '1', event] = (final === 'u' && /^(\d+)[\d:]*(?:;(\d+)(?::(\d))?)?/.exec(parameters)) || []
   if (event === '3') return null

@@ -19,9 +19,9 @@ export function lastAgentReply(log: readonly { update: SessionUpdate }[], endInd
 /** Keeps what each agent is saying in its current turn, or said in the last one. */
 export interface ReplyTracker {
   note(key: string, entry: SessionUpdate): void
-  /** For turns that begin without an entry of their own. */
+  /** Begins a new reply, for turns that begin without an entry of their own. */
   turnStarted(key: string): void
-  /** Empty when the agent said nothing. */
+  /** The agent's reply; empty when it said nothing. */
   replyOf(key: string): string
   forget(key: string): void
   clear(): void
@@ -75,7 +75,7 @@ function closesTurn(entry: SessionUpdate): boolean {
   return entry.type === 'turn_complete' || entry.type === 'turn_closed'
 }
 
-/** What a sub-agent does and says is no part of the agent's own reply. */
+/** Whether an update comes from a sub-agent, whose words are no part of the agent's own reply. */
 export const isOfSubagent = ({ _meta: meta }: AcpSessionUpdate): boolean => parentToolCallOf(meta) !== undefined
 
 function messageTextOf(update: AcpSessionUpdate): string {

@@ -7,13 +7,13 @@ export interface BackgroundToolCall {
   backgroundTaskId: string
   /** The file that the work writes to; null while unknown. */
   outputPath: string | null
-  /** Milliseconds; silence counts from here. */
+  /** Since when silence counts, in milliseconds. */
   backstopSince: number
-  /** The agent's host has listed it. */
+  /** The agent's host has listed the work. */
   hostObserved: boolean
 }
 
-/** By tool call id. */
+/** The work by the id of its tool call. */
 export type BackgroundToolCalls = Map<string, BackgroundToolCall>
 
 /** Notes a tool call that started work in the background, and where that work writes as soon as the agent says so. */
@@ -38,7 +38,10 @@ export function backgroundTaskIdOf(meta: unknown): string | undefined {
 }
 
 const outputFileSuffix = '.output'
-/** Claude Code writes below a folder of its own in the system's temporary one, named after the user. */
+/**
+ * The folder below which Claude Code writes the output of tasks. It lies in the system's temporary folder, and is named
+ * after the user.
+ */
 const outputFolder = /^claude(-\d+)?$/
 const trailingPunctuation = /[.,;:)\]}'"]+$/
 const maxCollectedTexts = 200

@@ -9,8 +9,8 @@ import {
 } from './native-hook-runs.ts'
 
 /**
- * `holding`: a finished turn isn't over before this work is. `detached`: it goes on while the session rests.
- * `teammate`: holds like `holding`, except while the teammate is idle.
+ * `holding`: a finished turn isn't over before this work is. `detached`: the work goes on while the session rests.
+ * `teammate`: like `holding`, except while the teammate is idle.
  */
 export type BackgroundWorkRole = 'holding' | 'detached' | 'teammate'
 
@@ -18,14 +18,14 @@ export type BackgroundWorkRole = 'holding' | 'detached' | 'teammate'
 export interface BackgroundWorkEntry {
   taskId: string
   role: BackgroundWorkRole
-  /** An agent does it. */
+  /** Whether an agent does the work. */
   agent: boolean
-  /** It belongs to the host's own household, so it neither holds a turn nor counts as work. */
+  /** Whether the work belongs to the host's own household, so that it neither holds a turn nor counts as work. */
   ambient: boolean
   description: string
 }
 
-/** What survives a restart of the back end. */
+/** The background work as it is stored for the next back end. */
 export interface BackgroundWorkSnapshot {
   backgroundTasks: BackgroundTask[]
   holdingIds: string[]
@@ -44,10 +44,10 @@ const noIdleTeammates: IdleTeammates = { size: 0, settle: () => {}, clear: () =>
 export interface BackgroundWorkOptions {
   /** How long it stays known that a task has left the census. */
   endedRetentionMs?: number
-  /** Child agent programs that report nothing for this long are let go. */
+  /** After this time without a report, a child agent program counts as gone. */
   childSilenceMs?: number
   idleTeammates?: IdleTeammates
-  /** What `backgroundTasks`, `heldCount` or `hasChildRuns` answer has changed. */
+  /** Called when the answers of `backgroundTasks`, `heldCount` or `hasChildRuns` have changed. */
   onChange: () => void
 }
 
@@ -61,7 +61,7 @@ export class BackgroundWorkTracker {
   /** Tasks that have ended for certain. A census that was taken before may still list them. */
   readonly #tombstones = new Set<string>()
   readonly #censusEndedAt = new Map<string, number>()
-  /** Descriptions by task id. */
+  /** The descriptions of shells, by task id. */
   #shells = new Map<string, string>()
   readonly #childRuns: NativeHookRuns = new Map()
   #unreadHeld = false
@@ -77,12 +77,12 @@ export class BackgroundWorkTracker {
     return this.#census
   }
 
-  /** Milliseconds, by task id. */
+  /** When tasks left the census, in milliseconds, by task id. */
   get censusEndedAt(): ReadonlyMap<string, number> {
     return this.#censusEndedAt
   }
 
-  /** Answers whether the news of a finished turn was held back. */
+  /** Restores stored work. Answers whether the news of a finished turn was held back. */
   restore(
     { backgroundTasks, holdingIds, unreadHeld }: BackgroundWorkSnapshot,
     { processExited = false } = {},
@@ -129,7 +129,7 @@ export class BackgroundWorkTracker {
     return this.#census.has(taskId)
   }
 
-  /** Tells which shells the session's tool calls left running. Those that it names no longer are forgotten. */
+  /** Sets which shells the session's tool calls left running. Those that are no longer named are forgotten. */
   claimShells(tasks: readonly BackgroundTask[]): void {
     this.#shells = new Map(
       tasks
@@ -139,20 +139,20 @@ export class BackgroundWorkTracker {
     this.#publish()
   }
 
-  /** The task has ended for certain; it doesn't come back, whatever the host still lists. */
+  /** Notes that the task has ended for certain. It doesn't come back, whatever the host still lists. */
   taskEnded(taskId: string, now = Date.now()): void {
     this.#tombstones.add(taskId)
     if (this.#census.delete(taskId)) this.#censusEndedAt.set(taskId, now)
     this.reapShell(taskId)
   }
 
-  /** Nothing was heard of the shell for too long. Should the host list it again, it is back. */
+  /** Forgets a shell of which nothing was heard for too long. If the host lists it again, it is back. */
   reapShell(taskId: string): void {
     this.#shells.delete(taskId)
     this.#publish()
   }
 
-  /** A new host process knows nothing of what the one before it ran. */
+  /** Forgets the census, because a new host process knows nothing of what the one before it ran. */
   hostProcessStarted(): void {
     this.#census.clear()
     this.#tombstones.clear()
@@ -161,7 +161,7 @@ export class BackgroundWorkTracker {
     this.#publish()
   }
 
-  /** Work that goes on while the session rests, for its record. */
+  /** The work that goes on while the session rests, for its record. */
   backgroundTasks(): BackgroundTask[] {
     const tasks = new Map(this.#shells)
     for (const { taskId, role, ambient, description } of this.#census.values()) {
@@ -176,7 +176,7 @@ export class BackgroundWorkTracker {
     return this.backgroundTasks().length > 0
   }
 
-  /** How much work keeps a finished turn from landing. */
+  /** How much work keeps a finished turn from ending. */
   heldCount(): number {
     const holding = this.#census.values().filter(holdsTurn).toArray()
     const teammates = holding.filter(({ role }) => role === 'teammate').length
@@ -206,7 +206,7 @@ export class BackgroundWorkTracker {
     return this.#childRuns.size > 0
   }
 
-  /** By `nativeHookRunKey`. */
+  /** The run of a child program, by its `nativeHookRunKey`. */
   childRun(key: string): NativeHookRun | undefined {
     return this.#childRuns.get(key)
   }
@@ -218,7 +218,7 @@ export class BackgroundWorkTracker {
     return run
   }
 
-  /** Lets go of the child programs that went silent, and answers them. */
+  /** Removes the child programs that went silent, and answers them. */
   reapSilentChildRuns(now: number, awakeSince = 0): NativeHookRun[] {
     const silenceMs = this.#options.childSilenceMs ?? defaultChildSilenceMs
     const silent = [...this.#childRuns.values()].filter(
@@ -231,7 +231,10 @@ export class BackgroundWorkTracker {
     return silent
   }
 
-  /** The session has news, but work of the same turn still goes on: it is told as unread once that has ended. */
+  /**
+   * Holds back that the session has news, because work of the same turn still goes on. It is marked as unread once that
+   * has ended.
+   */
   holdUnread(): void {
     this.#unreadHeld = true
   }
@@ -240,14 +243,14 @@ export class BackgroundWorkTracker {
     return this.#unreadHeld
   }
 
-  /** Answers whether there was a hold. */
+  /** Ends that hold. Answers whether there was one. */
   endUnreadHold(): boolean {
     const wasHeld = this.#unreadHeld
     this.#unreadHeld = false
     return wasHeld
   }
 
-  /** The agent is gone, and all of its work with it. */
+  /** Forgets all work, because the agent is gone. */
   reset(): void {
     this.#shells.clear()
     this.#childRuns.clear()

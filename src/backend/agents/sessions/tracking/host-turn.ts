@@ -12,7 +12,7 @@ export class HostTurnHold {
   #heldEndedInTurn = false
   #handOff: NodeJS.Timeout | undefined
 
-  /** A turn of the host's own goes on, or may begin at any moment. */
+  /** Whether a turn of the host's own goes on, or may begin at any moment. */
   holds(): boolean {
     return this.#busySinceMs !== null || this.#handOff !== undefined
   }
@@ -21,7 +21,7 @@ export class HostTurnHold {
     return this.#busySinceMs
   }
 
-  /** A prompt was sent. */
+  /** Notes that a prompt was sent. */
   noteDispatch(): void {
     if (this.#follow === 'off') this.#follow = 'pending'
     this.#busyInTurn = false
@@ -29,12 +29,12 @@ export class HostTurnHold {
     this.disarm()
   }
 
-  /** Work that held the running turn has ended, so the agent will want to go on. */
+  /** Notes that work which held the running turn has ended, so that the agent will want to go on. */
   noteHeldWorkEndedInTurn(): void {
     this.#heldEndedInTurn = true
   }
 
-  /** At the end of a turn: whether the host goes on at once with one of its own. */
+  /** Ends a turn. Answers whether the host goes on at once with one of its own. */
   holdThroughTurnEnd(now: number): boolean {
     const goesOn = this.#follow === 'on' && this.#heldEndedInTurn && this.#busyInTurn
     this.#busyInTurn = false
@@ -43,7 +43,7 @@ export class HostTurnHold {
     return goesOn
   }
 
-  /** Answers whether the session has to follow. `outsideTurn`: no prompt is in flight. */
+  /** Notes that the host is busy. Answers whether the session has to follow. `outsideTurn`: no prompt is in flight. */
   noteBusy(outsideTurn: boolean, now: number): boolean {
     this.#noteReport()
     if (!outsideTurn) {
@@ -55,7 +55,7 @@ export class HostTurnHold {
     return true
   }
 
-  /** Answers whether a turn that the session followed has ended. */
+  /** Notes that the host is idle. Answers whether a turn that the session followed has ended. */
   noteIdle(): boolean {
     this.#noteReport()
     this.#busyInTurn = false
@@ -64,7 +64,7 @@ export class HostTurnHold {
     return wasHeld
   }
 
-  /** Holds for a moment, in which the host may begin a turn. False when it isn't followed. */
+  /** Holds the session for a moment, in which the host may begin a turn. False when the host isn't followed. */
   arm(onExpired: () => void): boolean {
     if (this.#follow !== 'on') return false
     this.disarm()

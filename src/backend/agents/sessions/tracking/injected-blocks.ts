@@ -4,23 +4,26 @@ import { isRecord, type JsonRecord } from '#common/json/read.ts'
 export const injectedBlockKeys = ['sharedContext', 'taskResources', 'sourceSession', 'panelLocation', 'inbox'] as const
 export type InjectedBlockKey = (typeof injectedBlockKeys)[number]
 
-/** By key, what each source needs to know again once the prompt was handed over. Stored with the prompt, as JSON. */
+/**
+ * What each source needs to know again once the prompt was handed over, by the key of its block. Stored with the
+ * prompt, as JSON.
+ */
 export type InjectedReceipts = Partial<Record<InjectedBlockKey, unknown>>
 
 export interface CommitOptions {
-  /** Remember what the agent was told. */
+  /** Whether to remember what the agent was told. */
   mark?: boolean
-  /** Announce it. */
+  /** Whether to announce it. */
   report?: boolean
-  /** Completes with false when the agent never got it; absent when it has it already. */
+  /** Resolves with false when the agent never got the prompt; absent when it has it already. */
   written?: Promise<boolean>
 }
 
-/** Offers one kind of block. `Prompt` is what it looks at to decide whether one is due. */
+/** Offers one kind of block. `Prompt` is what the source looks at to decide whether one is due. */
 export interface InjectedBlockSource<Prompt, Receipt = unknown> {
   key: InjectedBlockKey
   offer(prompt: Prompt): { block: string; receipt: Receipt } | null | undefined
-  /** The prompt was handed to the agent. What comes back runs after all sources have committed. */
+  /** Called when the prompt was handed to the agent. The result runs after all sources have committed. */
   commit(receipt: Receipt, options: CommitOptions): (() => void) | void
 }
 
@@ -48,7 +51,7 @@ export class InjectedBlockRegistry<Prompt> {
     return offered
   }
 
-  /** Answers what is left to do after the delivery. */
+  /** Commits what a prompt has carried. The result runs what is left to do after the delivery. */
   commit(receipts: InjectedReceipts | undefined, options: CommitOptions = {}): () => void {
     const followUps = this.#sources.flatMap((source) => {
       const receipt = receipts?.[source.key]

@@ -13,10 +13,10 @@ export interface NativeHookRun {
   transcriptPath?: string
 }
 
-/** By `nativeHookRunKey`. */
+/** The runs by their `nativeHookRunKey`. */
 export type NativeHookRuns = Map<string, NativeHookRun>
 
-/** What a run's state is read from. Events of other types only show that the program lives. */
+/** The event from which a run's state is read. Events of other types only show that the program lives. */
 export interface NativeHookRunEvent {
   type: 'session_end' | 'prompt_submitted' | 'activity' | 'idle' | 'turn_interrupted' | (string & {})
   /** The agent program's id of its conversation. */

@@ -24,7 +24,7 @@ export class PendingAttention {
     this.#requests.set(item.requestId, item)
   }
 
-  /** False when there was no such request. */
+  /** Removes a request. False when there is none of this id. */
   remove(requestId: string): boolean {
     if (this.#restored === requestId) this.#restored = null
     return this.#requests.delete(requestId)
@@ -44,7 +44,7 @@ export class PendingAttention {
     if (this.#restored !== null && !openIds.has(this.#restored)) this.#restored = null
   }
 
-  /** As many as a session's record carries, and how many there are beyond them. */
+  /** The requests for the session's record: as many as it carries, and how many there are beyond them. */
   exposed(): { listed: ExposedAttention[]; more: number } {
     const listed = [...this.#requests.values().take(maxExposed)].map((item) => ({
       ...item,
@@ -80,14 +80,20 @@ export function toPermissionAttention(
   }
 }
 
-/** A command in two lines is two commands, and many blanks would push its end out of sight. */
+/**
+ * The command in one line, with marks for its line breaks and long blanks: a command in two lines is two commands, and
+ * many blanks would push its end out of sight.
+ */
 const inOneLine = (command: string) =>
   command
     .trim()
     .replaceAll(/\s*\n\s*/g, ' ↵ ')
     .replaceAll(/\s+/g, ' ')
 
-/** An agent can call its tool whatever it likes, and where there is room for one line, people decide by that. */
+/**
+ * A title that says what the call really does. An agent can name it as it likes, and where there is room for one line,
+ * people decide by that.
+ */
 function honestTitle({ title, kind, content, locations }: Partial<ToolCallUpdate>, input: string): string {
   const given = toolDisplayTitle(title, kind)
   if (kind === 'execute') return given.includes(inOneLine(input)) ? given : inOneLine(input)

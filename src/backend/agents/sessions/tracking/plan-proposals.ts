@@ -7,7 +7,7 @@ export class PlanProposalTracker {
   readonly #planCarryingToolCallIds = new Set<string>()
   #latestSourceId: string | null = null
 
-  /** The tool call or the plan of its own that holds the current plan. */
+  /** The id of the tool call that holds the current plan, or of the plan itself. */
   get sourceId(): string | null {
     return this.#latestSourceId
   }
@@ -16,12 +16,12 @@ export class PlanProposalTracker {
     return this.#declaredToolCallIds.has(toolCallId)
   }
 
-  /** The call is about a plan, and the agent has not sent the plan yet. */
+  /** Whether the call is about a plan that the agent has not sent yet. */
   awaitsPlan(toolCallId: string): boolean {
     return this.#declaredToolCallIds.has(toolCallId) && !this.#planCarryingToolCallIds.has(toolCallId)
   }
 
-  /** Answers whether another plan became the current one. */
+  /** Follows an update. Answers whether another plan became the current one. */
   observe(update: AcpSessionUpdate): boolean {
     if (update.sessionUpdate === 'plan_update') {
       return update.plan.type === 'markdown' && this.#adopt(update.plan.planId)

@@ -5,9 +5,9 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 /** What an update does to a request of the agent. */
 export interface RequestMark {
   requestId: string
-  /** Null: the request is settled. */
+  /** The kind of request that the update opens; null when it settles one. */
   opens: 'permission' | 'elicitation' | 'plan' | null
-  /** Of a plan under review. */
+  /** The tool call of a plan under review. */
   toolCallId?: string
 }
 

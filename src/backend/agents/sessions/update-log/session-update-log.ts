@@ -13,13 +13,13 @@ export const maxGatheredLength = 8192
 export interface UpdateStamp {
   epoch: string
   seq: number
-  /** ISO time. */
+  /** When the update came, as an ISO time. */
   at: string
 }
 
 export interface SessionUpdateLogSnapshot {
   epoch: string
-  /** 0 when nothing was logged. */
+  /** The last number; 0 when nothing was logged. */
   lastSeq: number
   log: SequencedUpdate[]
 }
@@ -27,16 +27,21 @@ export interface SessionUpdateLogSnapshot {
 /** The updates of one live session, numbered as they come. Bursts of streamed text become one entry. */
 export interface SessionUpdateLog {
   emit(update: SessionUpdate, at: string): void
-  /** For text that was joined before, so that what is stored and what is numbered stay the same. */
+  /**
+   * Adds an update as it is, for text that was joined before: what is stored and what is numbered must stay the same.
+   */
   emitVerbatim(update: SessionUpdate, at: string): void
-  /** Takes over what is stored already, without telling anyone. */
+  /** Fills the log with what is stored already, without telling anyone. */
   seed(entries: readonly Omit<SequencedUpdate, 'seq'>[]): void
   /** Emits the text that is still gathered. */
   flush(): void
   currentEpoch(): string
   /** Whether the epoch continues a stored log. */
   isDurable(): boolean
-  /** What is stored no longer matches the numbering: readers have to start over. False when nothing was promised. */
+  /**
+   * Ends the numbering, because what is stored no longer matches it: readers have to start over. False when the
+   * numbering continued no stored log.
+   */
   breakDurableEpoch(): boolean
   snapshot(): SessionUpdateLogSnapshot
   /** Empties the log and ends it for good. */
@@ -54,7 +59,7 @@ export function createSessionUpdateLog(
   let stopped = false
   let pending: { chunk: CoalescibleChunk; at: string; text: string } | null = null
   let flushTimer: NodeJS.Timeout | undefined
-  /** Milliseconds of the monotonic clock. */
+  /** When the last text came, in milliseconds of a clock that never goes back. */
   let lastChunkAt = -Infinity
 
   function append(update: SessionUpdate, at: string | null): SequencedUpdate {
@@ -78,7 +83,7 @@ export function createSessionUpdateLog(
     publish(withChunkText(chunk, text), at)
   }
 
-  /** What comes next is shown at once. */
+  /** Ends a burst of text: the next text is shown at once. */
   function endBurst() {
     flush()
     lastChunkAt = -Infinity

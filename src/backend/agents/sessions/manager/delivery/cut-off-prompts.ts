@@ -5,8 +5,8 @@ import { sendPrompt } from './send-prompt.ts'
 import { holdUnattendedTerminalSend, reportDropToSender } from './terminal-delivery.ts'
 
 /**
- * Goes on with the prompts for sessions whose agents the last back end was still starting when it ended, and
- * with those that terminals held back.
+ * Goes on with prompts that the last back end was cut off in: those for sessions whose agents it was still starting,
+ * and those that terminals held back.
  */
 export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
   const { db, logger, operations } = room
@@ -28,7 +28,10 @@ export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
   await Promise.all(begun.filter(({ isHeld }) => !isHeld).map(resume))
 }
 
-/** The program that it waited for may have ended with the last back end. */
+/**
+ * Has a terminal hold the prompt back again. If its program has ended with the last back end, the sender is told that
+ * the prompt was dropped.
+ */
 function holdAgain(room: DeliveryRoom, { sessionId, prompt }: BegunPrompt): void {
   const { db, launching, live } = room
   const terminal = live.terminal.get(sessionId)
@@ -38,7 +41,10 @@ function holdAgain(room: DeliveryRoom, { sessionId, prompt }: BegunPrompt): void
   reportDropToSender(room, sessionId, launching.getAdapterMap().get(adapterId)?.name ?? adapterId, prompt)
 }
 
-/** One that was not stored yet is still with its sender, and one that an agent may have had is not sent again. */
+/**
+ * Whether the prompt still waits to be sent. One that was not stored yet is still with its sender, and one that an
+ * agent may have had is not sent again.
+ */
 function isWaiting(room: DeliveryRoom, { sessionId, prompt: { promptId } }: BegunPrompt): boolean {
   const { db, live, terminals } = room
   const row = db.getSessionMetadata(sessionId)

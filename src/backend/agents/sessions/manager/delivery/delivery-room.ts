@@ -25,9 +25,9 @@ export interface DeliveryNeighbours extends GroundPart<typeof deliveryGround> {
 }
 
 export const createDeliveryMemory = () => ({
-  /** By request id: answers to one permission request come one after the other. */
+  /** Answers to permission requests, by the request's id: those to one request come one after the other. */
   permissionAnswers: createKeyedRunQueue<'answer'>(),
-  /** By session id: so do pastes into one terminal. */
+  /** Pastes into terminals, by the session's id: those into one terminal come one after the other. */
   terminalInputs: createKeyedRunQueue<'paste'>(),
 })
 

@@ -6,7 +6,7 @@ import { later, mayGoOn } from '../registry/ownership.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
 
-/** An empty prompt that makes the agent look at its inbox. */
+/** Sends an empty prompt that makes the agent look at its inbox. */
 export async function deliverInboxPointer(room: DeliveryRoom, id: string): Promise<string> {
   const { live, operations, reconnecting } = room
   await reconnecting.replaceOutdatedAgent(id)
@@ -52,7 +52,10 @@ async function wakeLiveChat(room: DeliveryRoom, session: AcpAgentSession): Promi
   return (await delivery).dispatched ? 'dispatched' : 'skipped'
 }
 
-/** A session that was stopped on purpose is not started for its inbox, and neither is one of an archived task. */
+/**
+ * Whether a resting session may be started for its inbox: not when it was stopped on purpose, nor when its task is
+ * archived.
+ */
 export function canWakeStored(room: DeliveryRoom, id: string): boolean {
   const row = room.db.getSessionMetadata(id)
   return row !== undefined && row.lastState !== 'terminated' && mayStartByItself(room, row) && readsInbox(room, id)
@@ -79,7 +82,7 @@ function readsInbox({ db, inbox, launching }: DeliveryRoom, id: string): boolean
   )
 }
 
-/** The person wants the agent to look into its inbox now. Answers what became of that. */
+/** Has the agent look into its inbox now, because the person wants it. Answers what became of that. */
 export async function readInboxNow(room: DeliveryRoom, id: string): Promise<string> {
   const { db, inbox, live, operations } = room
   if (inbox.unreadCount(id) === 0) return 'nothing-unread'

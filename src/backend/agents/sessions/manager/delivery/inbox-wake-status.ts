@@ -25,7 +25,7 @@ export function inboxWakeStatus(room: DeliveryRoom, id: string): InboxWakeStatus
   return afterFailure === 'closed' ? 'dormant' : restOr(afterFailure !== 'busy')
 }
 
-/** One that sleeps is started again for its inbox. */
+/** The wake status of a session without a live object: one that sleeps is started again for its inbox. */
 function storedStatus(room: DeliveryRoom, id: string): InboxWakeStatus {
   const { chat, operations } = room
   if (!chat.workspaceMcp) return 'external'

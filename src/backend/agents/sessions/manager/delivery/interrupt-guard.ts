@@ -3,7 +3,10 @@ import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { SessionClosedError, TerminalPromptRejectedError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
-/** Fails when the interrupt key could do harm in the session's terminal. False: there is no need for it. */
+/**
+ * Fails when the interrupt key could do harm in the session's terminal. False when nothing has to make room, because
+ * the new prompt waits behind a staged one anyway.
+ */
 export function assertMayInterrupt(
   { operations, terminals }: Pick<DeliveryRoom, 'operations' | 'terminals'>,
   session: TerminalAgentSession,

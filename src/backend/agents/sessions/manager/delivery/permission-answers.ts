@@ -6,7 +6,7 @@ import { raiseToImplementMode, recordApprovedMode } from './plan-modes.ts'
 
 export type PermissionAnswer = 'answered' | 'already-decided'
 
-/** Fails for an option that the request doesn't offer. */
+/** Answers a request for permission. Fails for an option that the request doesn't offer. */
 export async function answerPermission(
   room: DeliveryRoom,
   id: string,

@@ -18,7 +18,7 @@ export async function raiseToImplementMode(room: DeliveryRoom, session: AcpAgent
   storeMode(room.db, id, modeId)
 }
 
-/** Each way to approve a plan leads to a mode, to which some agents go by themselves. */
+/** Notes the mode to which this way of approving a plan leads. Some agents go there by themselves. */
 export async function recordApprovedMode(
   room: DeliveryRoom,
   session: AcpAgentSession,

@@ -32,5 +32,5 @@ export async function answerPlanReview(
   return outcomeOf(chat.resolvePlanReview(requestId, decision))
 }
 
-/** Another window was faster. */
+/** The answer to the page; when there was nothing left to decide, another window was faster. */
 const outcomeOf = (isAnswered: boolean): PermissionAnswer => (isAnswered ? 'answered' : 'already-decided')

@@ -8,17 +8,20 @@ import type { DeliveryRoom } from './delivery-room.ts'
 import { assertMayInterrupt } from './interrupt-guard.ts'
 import { sendToTerminal } from './terminal-delivery.ts'
 
-/** The agent of a session is about to be another one, or none. */
+/** Operations after which the session has another agent, or none. */
 const handovers = ['stop', 'restart', 'reconnect', 'reconnect-request'] as const satisfies OperationKind[]
 
-/** A program in a terminal has no object before it runs; what is sent meanwhile must not start another one. */
+/**
+ * Operations that a prompt waits for. A program in a terminal has no object before it runs, so its start is among them:
+ * what is sent meanwhile must not start another one.
+ */
 const awaitedFor = ({ live }: DeliveryRoom, id: string): readonly OperationKind[] =>
   live.has(id) ? handovers : [...handovers, 'spawn']
 
 /**
- * Whether somebody is about to take the session's object away, or to bring it. Ask again after the wait, and act in the same
- * step: a reconnect that is asked for twice is one, with the prompt of the first. An agent that can't start for long has its
- * place already.
+ * Whether the session's object is about to be taken away or replaced. Ask again after each wait, and act in the same
+ * step: a reconnect that is asked for twice is one, with the prompt of the first. An agent that can't start for long
+ * counts as in its place already.
  */
 export function changesHands(room: DeliveryRoom, id: string): boolean {
   const { operations } = room
@@ -36,8 +39,8 @@ const isFromPerson = ({ composer, inboxOnly, origin }: OutgoingPrompt) =>
   inboxOnly ? composer === true : askedBy([{ origin }]) === 'person'
 
 /**
- * The road that every prompt takes. A session that sleeps is started for it. Where its agent can't start yet, the prompt is kept
- * with the session, and nobody waits any longer.
+ * Sends a prompt; every one goes through here. A session that sleeps is started for it. Where its agent can't start
+ * yet, the prompt is kept with the session, and nobody waits any longer.
  */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
   const { db, limits, live, operations, prompts, reconnecting, terminals } = room

@@ -5,7 +5,7 @@ import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
 
-/** What the user writes to a sub-agent goes through the agent that started it. */
+/** Sends the user's message to a sub-agent, through the agent that started it. */
 export async function sendToSubagent(
   room: DeliveryRoom,
   id: string,
@@ -33,7 +33,10 @@ export async function stopSubagent(
   })
 }
 
-/** False when the agent did not stop it. A program in a terminal has its own keys for that. */
+/**
+ * Stops a task that runs in the background. False when the agent did not stop it: a program in a terminal has its own
+ * keys for that.
+ */
 export async function stopBackgroundTask({ db, live }: DeliveryRoom, id: string, taskId: string): Promise<boolean> {
   if (!db.getSessionMetadata(id)) throw new SessionNotFoundError(id)
   const session = live.acp.get(id)

@@ -5,7 +5,7 @@ import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { assertNoStagedPromptAhead } from './terminal-delivery.ts'
 
-/** An agent in a terminal, of which the test says what it answers. */
+/** A session in a terminal, of which the test says what it answers. */
 function openTerminal(answers: Partial<TerminalAgents> = {}, facts: Partial<TerminalAgentSession> = {}) {
   const send = vi.fn<TerminalAgents['send']>(async () => {})
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})

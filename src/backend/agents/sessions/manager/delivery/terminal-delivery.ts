@@ -7,7 +7,7 @@ import { TerminalPromptRejectedError } from '../session-errors.ts'
 import { notePrompt } from '../prompts/begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
-/** As much of a message as its sender is reminded of. */
+/** How much of a message its sender is reminded of. */
 const maxQuotedChars = 200
 
 /** Sends a prompt that was held back down the whole road again: the session may have another agent by then. */
@@ -39,7 +39,10 @@ export async function sendToTerminal(
   onAccepted?.()
 }
 
-/** A person may pass a prompt that doesn't block the terminal; what nobody waits for never does. */
+/**
+ * Fails when a staged prompt is in the way. A person may pass one that doesn't block the terminal; what nobody waits
+ * for never does.
+ */
 export function assertNoStagedPromptAhead(
   { terminals }: Pick<DeliveryRoom, 'terminals'>,
   session: TerminalAgentSession,
@@ -87,7 +90,7 @@ export function holdUnattendedTerminalSend(
   onHeld?.()
 }
 
-/** Only an agent that sent the message with its own tool expects an answer. */
+/** Tells the sender that its message was dropped. Only an agent that sent it with its own tool expects an answer. */
 export function reportDropToSender(
   room: DeliveryRoom,
   id: string,

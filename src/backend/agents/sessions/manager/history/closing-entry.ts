@@ -5,7 +5,10 @@ import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { HistoryRoom } from './history-room.ts'
 
-/** What ends the transcript of a session that can't end its turn any more. It is made up at each read, never stored. */
+/**
+ * The entry that ends the transcript of a session which can't end its turn any more. It is made up at each read, never
+ * stored.
+ */
 export function closingEntryFor(
   { db, live, observed, operations, orbiters }: HistoryRoom,
   id: string,
@@ -32,7 +35,10 @@ export function endsLike(last: SessionUpdate, { scope, outcome }: TurnClosedUpda
   return last.type === 'turn_closed' && (last.scope === 'process' || (last.scope === scope && last.outcome === outcome))
 }
 
-/** What closes a history goes behind its epoch: once the session goes on, its readers have to start over. */
+/**
+ * The epoch of a history with a closing entry. It differs from the log's own, so that readers start over once the
+ * session goes on.
+ */
 export const closedEpoch = (epoch: string, { scope, outcome }: TurnClosedUpdate) =>
   `${epoch}~closed:${scope}:${outcome}`
 

@@ -1,12 +1,12 @@
 import { LruCache, type LruCacheOptions } from '#common/collections/lru-cache.ts'
 
-/** Forgets, beside the entries that were not used for longest, those that nobody has used for a while. */
+/** A cache that forgets the entries that were not used for longest, and also those that nobody has used for a while. */
 export interface ExpiringCache<K, V> {
   get(key: K): V | undefined
   set(key: K, value: V): void
 }
 
-/** With an infinite `idleMs` entries go only when there are too many. */
+/** Makes the cache. With an infinite `idleMs`, entries go only when there are too many. */
 export function createExpiringCache<K, V>(options: LruCacheOptions<K, V> & { idleMs: number }): ExpiringCache<K, V> {
   const { idleMs } = options
   const cache = new LruCache(options)

@@ -6,9 +6,9 @@ import { promptFromUpdates, userContentOf, type RebuiltPrompt } from './prompt-f
 
 export type ForkCutPoint =
   | { kind: 'not-user-message' }
-  /** There is nothing before it that a fork could keep. */
+  /** There is nothing before the message that a fork could keep. */
   | { kind: 'first' }
-  /** The agent has given nothing before it a name by which it could cut there. */
+  /** The agent has named nothing before the message by which it could cut there. */
   | { kind: 'no-cut' }
   | {
       kind: 'fork'
@@ -16,7 +16,7 @@ export type ForkCutPoint =
       messageId: string
       kept: SequencedUpdate[]
       message: RebuiltPrompt
-      /** Milliseconds. */
+      /** When that message was sent, in milliseconds. */
       cutAt: number | null
     }
 
@@ -56,7 +56,9 @@ const isUserMessage = (update: SessionUpdate) => update.type === 'user_prompt' |
 const isChunkAt = (entries: readonly SequencedUpdate[], place: number) =>
   entries[place] !== undefined && userContentOf(entries[place].update) !== undefined
 
-/** Only of the conversation itself: a subagent's messages are in one of their own. */
+/**
+ * The agent's id of a message. Messages of subagents have none here, because they are in conversations of their own.
+ */
 function messageIdOf(entry: SessionUpdate): string | undefined {
   if (entry.type !== 'session_update') return undefined
   const { update } = entry

@@ -8,7 +8,7 @@ import { mimeTypeOf } from '#common/files/mime-types.ts'
 export interface RebuiltAttachment {
   name: string
   mimeType: string
-  /** Of a file on this machine. */
+  /** The path of a file on this machine. */
   path?: string
   /** The bytes as Base64, where the prompt held them. */
   data?: string

@@ -23,7 +23,10 @@ import {
 
 const defaultBudgetBytes = 1_048_576
 
-/** With a budget, the answer is a page of at most that size. Without one it is everything, or everything since. */
+/**
+ * Reads the history. With a budget, the answer is a page of at most that size; without one it is everything, or
+ * everything since.
+ */
 export function getSessionHistory(
   room: HistoryRoom,
   id: string,
@@ -34,7 +37,7 @@ export function getSessionHistory(
   return readHistory(room, id, request, validBudget(options.budgetBytes))
 }
 
-/** The page that ends with a row. */
+/** Reads the page that ends with a row. */
 export function getSessionHistoryEarlier(
   room: HistoryRoom,
   id: string,
@@ -44,7 +47,7 @@ export function getSessionHistoryEarlier(
   return readHistory(room, id, request, validBudget(before.budgetBytes) ?? defaultBudgetBytes)
 }
 
-/** The page around a stored row, or the one behind a row. Anything else is answered with the latest page. */
+/** Reads the page around a stored row, or the one after a row. Any other request is answered with the latest page. */
 export function getSessionHistoryAround(
   room: HistoryRoom,
   id: string,
@@ -59,7 +62,7 @@ export function getSessionHistoryAround(
   return readHistory(room, id, request, validBudget(budget) ?? defaultBudgetBytes)
 }
 
-/** What the subagent of a tool call did, as much of its end as the budget allows. */
+/** Reads what the subagent of a tool call did, as much of the end as the budget allows. */
 export async function getSubagentHistory(
   room: HistoryRoom,
   id: string,
@@ -77,7 +80,7 @@ export async function getSubagentHistory(
   return readSubagentPage(log, toolCallId, cursor, pageOptions(room, id, budgetBytes))
 }
 
-/** Where the usual read gives only the end of a transcript. */
+/** Reads all of a transcript, of which the usual read gives only the end. */
 export async function readWholeTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage> {
   const usual = await getSessionHistory(room, id)
   if (!usual.transcriptTruncated) return usual
@@ -153,7 +156,10 @@ function pageOptions({ logger }: HistoryRoom, sessionId: string, budgetBytes = I
   }
 }
 
-/** Undefined when the live updates differ from the stored rows, so that the stored index doesn't describe them. */
+/**
+ * Opens the log of a live session. Undefined when its updates differ from the stored rows, so that the stored index
+ * doesn't describe them.
+ */
 function openLiveLog({ storedLogs }: HistoryRoom, chat: AcpAgentSession): PagedLog | undefined {
   const { epoch, lastSeq, log } = chat.updates.snapshot()
   const stored = storedLogs.open(chat.id)
@@ -161,7 +167,7 @@ function openLiveLog({ storedLogs }: HistoryRoom, chat: AcpAgentSession): PagedL
   return { ...stored, epoch, read: (rows) => rows.map((row) => log[row - 1]!) }
 }
 
-/** Undefined when nothing is stored. */
+/** Opens the stored log of a session; undefined when nothing is stored. */
 function openStoredLog(room: HistoryRoom, id: string): PagedLog | undefined {
   const stored = room.storedLogs.open(id)
   if (stored.index.rows.length === 0) return undefined

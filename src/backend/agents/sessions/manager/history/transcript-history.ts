@@ -8,7 +8,7 @@ import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
 import type { HistoryRoom } from './history-room.ts'
 import { captureSourceIdentity, isPlatformSessionId, transcriptSourceOf } from './transcript-source.ts'
 
-/** A conversation that runs outside of Orvane. */
+/** Reads a conversation that runs outside of Orvane. */
 export async function readOutsideTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
   const { db, launching, observed, transcripts } = room
   const outside = observed.getSessionByOrvaneId(id)
@@ -29,7 +29,10 @@ export async function readOutsideTranscript(room: HistoryRoom, id: string): Prom
   return toPage(room, id, read)
 }
 
-/** A session that was taken over from an agent program, or runs in a terminal, and has no log of its own. */
+/**
+ * Reads the transcript of a session that has no log of its own: one that was taken over from an agent program, or runs
+ * in a terminal.
+ */
 export async function readStoredTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
   const { db, launching, live, logger, transcripts } = room
   const row = db.getSessionMetadata(id)
@@ -53,7 +56,10 @@ export async function readStoredTranscript(room: HistoryRoom, id: string): Promi
   return toPage(room, id, read)
 }
 
-/** Undefined when no more can be read than the usual page holds, or when the session went on to another conversation. */
+/**
+ * Reads a transcript to its beginning. Undefined when that gives no more than the usual page, or when the session went
+ * on to another conversation.
+ */
 export async function readTranscriptToItsBeginning(
   room: HistoryRoom,
   id: string,
@@ -97,7 +103,10 @@ async function readWhole(
 
 type Check = () => void
 
-/** A conversation in an account's store is read only while it is known whose it is. */
+/**
+ * Proves the account of a conversation that runs outside. One in an account's store is read only while it is known
+ * whose it is.
+ */
 async function proveOutside(
   { observed, proveConversation }: HistoryRoom,
   id: string,
@@ -120,7 +129,10 @@ async function proveStored(room: HistoryRoom, row: SessionMetadata | undefined):
   }
 }
 
-/** Nothing is lost when it can't be proven: the history says then that it can't be read. */
+/**
+ * Tries to find out the account of a conversation. If that fails, nothing is lost: the history then says that it can't
+ * be read.
+ */
 export async function tryToProveAccount(room: HistoryRoom, row: SessionMetadata): Promise<void> {
   const { db, logger } = room
   if (!row.accountUnknown || db.hasSessionUpdates(row.id)) return

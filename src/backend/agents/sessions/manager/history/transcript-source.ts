@@ -42,11 +42,11 @@ export function transcriptSourceOf(
   }
 }
 
-/** Programs name their files after it, so it must not lead anywhere else. */
+/** Whether an id is safe: programs name their files after it, so it must not lead anywhere else. */
 export const isPlatformSessionId = (id: string | undefined): id is string =>
   id !== undefined && /^[\w-][\w.:-]*$/.test(id)
 
-/** To be asked after a wait: whether the session's transcript is still the one that it was. */
+/** Remembers where a session's transcript lies. The result tells after a wait whether it is still there. */
 export function captureSourceIdentity(
   room: Pick<HistoryRoom, 'db' | 'feeds' | 'live' | 'observed'>,
   id: string,

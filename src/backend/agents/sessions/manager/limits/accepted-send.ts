@@ -4,7 +4,7 @@ import { clearLimitDecision } from './limit-decisions.ts'
 import type { LimitsRoom } from './limits-room.ts'
 import { endTurnRetry } from './turn-retries.ts'
 
-/** A session has taken a prompt: what waited to get it going again is done with. */
+/** Drops what waited to get the session going again, because it has taken a prompt. */
 export function noteAcceptedSend(
   room: LimitsRoom,
   id: string,

@@ -19,7 +19,7 @@ export function moveOptionsOf(
     .filter(({ id, isReady }) => isReady && id !== from && logins.conversationScope(adapterId, id) === scope)
 }
 
-/** The account that a request for `accountId` means, once it is ready to take the conversation; otherwise fails. */
+/** Answers the account that a request for `accountId` means. Fails unless it is ready to take the conversation. */
 export async function checkAccountMove(
   room: LimitsRoom,
   conversation: Conversation,

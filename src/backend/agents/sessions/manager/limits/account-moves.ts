@@ -17,9 +17,9 @@ import type { LimitsRoom } from './limits-room.ts'
 export interface AccountMoveOptions {
   /** `automatic` after a usage limit; everything else is somebody's decision. */
   trigger?: string
-  /** Picks the cut-off work up after the move. */
+  /** After the move, the agent takes up the work that was cut off. */
   resumeWork?: boolean
-  /** Otherwise a session that is at work is not moved. */
+  /** Stops a session that is at work; without it, such a session is not moved. */
   stopLiveWork?: boolean
   /** A session that is busy only with prompts that wait for a usage limit counts as idle. */
   holdParkedIsIdle?: boolean
@@ -73,7 +73,7 @@ export async function resumeAccountMoves(room: LimitsRoom): Promise<void> {
   await Promise.all(db.listCutOffWork<BegunMove>('account-move').map(({ id, details }) => resume(details, id)))
 }
 
-/** The move itself, to an account that was found fit. */
+/** Moves a session to an account that was found fit. */
 export async function moveSession(
   room: LimitsRoom,
   id: string,
@@ -116,13 +116,16 @@ interface TakenOver {
   row: SessionMetadata
   /** How many prompts no longer wait for a usage limit. */
   releasedHeldPrompts: number
-  /** What the agent may still have to take up again. */
+  /** The work that the agent may still have to take up again. */
   cutoff?: LimitCutoff
-  /** Its new agent went on with that at once. */
+  /** The new agent has gone on with that work at once. */
   carriesWork?: boolean
 }
 
-/** Ends the agent and starts it again under the other account, with the queue that it had. Undefined: it stayed. */
+/**
+ * Ends the agent and starts it again under the other account, with the queue that it had. Undefined when the session
+ * stayed.
+ */
 async function takeOver(
   room: LimitsRoom,
   id: string,
@@ -176,7 +179,7 @@ async function takeOver(
   return { row, releasedHeldPrompts: held.length, carriesWork: true }
 }
 
-/** The other account could not take the session: its prompts wait for the limit of its own again. */
+/** Returns a session that the other account could not take. Its prompts wait for the limit of its own account again. */
 function putBack(room: LimitsRoom, row: SessionMetadata, queue: readonly StoredPendingPrompt[]): void {
   const { db, live } = room
   const { id, accountId, lastAccountMove = null } = row
@@ -202,7 +205,7 @@ function isAtWork({ live }: LimitsRoom, id: string, holdParkedIsIdle: boolean): 
   return state !== undefined && isBusy(state) && !(holdParkedIsIdle && isOnlyHeld)
 }
 
-/** What was taken up once must not be taken up again by the next move. */
+/** Has the new agent take up the work that was cut off, and notes that, so that the next move doesn't do so again. */
 async function resumeCutOffWork(room: LimitsRoom, row: SessionMetadata, cutoff: LimitCutoff): Promise<boolean> {
   const { db, delivery, logger } = room
   const { id } = row
@@ -221,7 +224,7 @@ async function resumeCutOffWork(room: LimitsRoom, row: SessionMetadata, cutoff: 
 
 type AccountMoveNotice = Extract<SessionNotice, { kind: 'account_moved' }>
 
-/** Tells of the move in the session's transcript, if it has one. */
+/** Adds the move to the session's transcript, if it has one. */
 export function recordAccountMoveRow(room: LimitsRoom, adapterId: string, id: string, notice: AccountMoveNotice): void {
   const { db, live, logger, stream } = room
   if (!live.acp.has(id) && !db.hasSessionUpdates(id)) return

@@ -38,7 +38,7 @@ export function resumeDeferredMoves(room: LimitsRoom): void {
   }
 }
 
-/** Another account of the user's takes over the work that a usage limit cut off. */
+/** Moves a session to another of the user's accounts, which takes over the work that a usage limit has cut off. */
 export function startAutomaticMove(room: LimitsRoom, { id }: Pick<LimitedSession, 'id'>, limitAt: number): void {
   later(room, id, () => moveOn(room, id, limitAt))
 }
@@ -86,7 +86,7 @@ async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<vo
   }
 }
 
-/** Called after every change of a session's state. */
+/** Tries again to make a move that had to wait. Called after every change of a session's state. */
 export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
   const { db, live, logger, memory, operations } = room
   const deferred = memory.deferredMoves.get(id)

@@ -6,7 +6,10 @@ import type { LimitsRoom } from './limits-room.ts'
 
 const origin: SessionOrigin = { kind: 'orvane', reason: 'limit_continue' }
 
-/** Lets a chat go on with what a usage limit cut off. Undefined when that waits in its queue already. */
+/**
+ * The prompt that lets a chat go on with what a usage limit has cut off. Undefined when that waits in its queue
+ * already.
+ */
 export function cutOffPromptOf(cutoff: LimitCutoff): OutgoingPrompt | undefined {
   const { producedOutput, requeued, continuation, resent, promptText, attachments = [], limitResends = 0 } = cutoff
   if (requeued) return undefined
@@ -23,7 +26,10 @@ export function cutOffPromptOf(cutoff: LimitCutoff): OutgoingPrompt | undefined 
       }
 }
 
-/** `staged`: it is typed once the program takes input. `resetWait`: the limit has reset, and the session waited for it. */
+/**
+ * Hands the continuation to an agent in a terminal. `staged`: it is typed once the program takes input. `resetWait`:
+ * the limit has reset, and the session waited for that.
+ */
 export async function handContinuationToTerminal(
   { delivery, live, logger, terminals }: LimitsRoom,
   id: string,

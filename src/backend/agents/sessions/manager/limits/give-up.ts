@@ -3,7 +3,7 @@ import type { LimitsRoom } from './limits-room.ts'
 import { forgetResetWait } from './reset-waits.ts'
 import { endTurnRetry } from './turn-retries.ts'
 
-/** Nothing that Orvane would do for the session by itself outlives a wish to end it. */
+/** Drops everything that Orvane would do for the session by itself, because somebody wants it to end. */
 export function giveUpFollowUps(room: LimitsRoom, id: string): void {
   room.operations.requestStop(id)
   endTurnRetry(room, id, 'stopped')

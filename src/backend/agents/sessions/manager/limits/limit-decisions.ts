@@ -7,7 +7,7 @@ import { later } from '../registry/ownership.ts'
 import { accountHoldOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
-/** What becomes of a session whose turn was cut off by a usage limit: from `deciding` to one outcome. */
+/** A session whose turn a usage limit has cut off. What becomes of it goes from `deciding` to one outcome. */
 
 export interface LimitedSession {
   id: string
@@ -16,10 +16,13 @@ export interface LimitedSession {
 }
 
 type OutcomeKind = Exclude<LimitOutcome['kind'], 'deciding'>
-/** An outcome, without what stands in the decision already. */
+/** An outcome, without the facts that are in the decision already. */
 export type LimitVerdict = { kind: OutcomeKind } & Omit<LimitOutcome, 'kind' | 'limitAt' | 'at' | 'fromAccountId'>
 
-/** Nothing happens when the decision is about another cut-off by now, or was made already. */
+/**
+ * Stores what becomes of the session. Does nothing when the decision is about another cut-off by now, or was made
+ * already.
+ */
 export function settleLimitDecision(
   room: LimitsRoom,
   id: string,
@@ -56,7 +59,7 @@ export function isOwedAtReset({ memory }: LimitsRoom, id: string, cutoff: LimitC
   return cutoff.continueAtReset !== undefined || cutoff.requeued
 }
 
-/** Under which the next back end finds a move that still waits. */
+/** The key under which the next back end finds a move that still waits. */
 export const deferredMoveKey = (id: string) => `deferred-move ${id}`
 
 export function forgetDeferredMove({ db, memory, operations }: LimitsRoom, id: string): void {
@@ -72,7 +75,7 @@ export function clearLimitDecision(room: LimitsRoom, id: string): void {
   if (db.getSessionMetadata(id)?.limitOutcome) db.updateSessionMetadata(id, { limitOutcome: null })
 }
 
-/** True when nobody may hear of the state before the decision is made. It is told with the outcome then. */
+/** Whether a state is held back until the decision is made. It is then reported with the outcome. */
 export function holdsStateChange({ live, memory }: LimitsRoom, id: string, state: SessionState): boolean {
   const decision = memory.limitDecisions.get(id)
   const kind = decision?.kind
@@ -108,7 +111,10 @@ function flushHeldLimitStateChange(room: LimitsRoom, id: string, { kind, release
   }
 }
 
-/** Delegates and reviewers work for their starter. A session that took over its starter’s work answers to the user. */
+/**
+ * The roles of sessions that work for their starter, which decides for them. A session that took over its starter’s
+ * work answers to the user.
+ */
 const decidingRoles = new Set<string | null | undefined>(['delegate', 'reviewer'])
 
 /** The session that started this one, when it can be asked what to do now. */

@@ -43,7 +43,9 @@ async function openLimited(policy: string, { prompts = {}, toldStarter = true } 
     hold([])
     manager.createQuotaHoldPort().getSession(id)!.releaseQuotaHold('reset')
   }
-  /** Prompts go out in order, so a last one shows what was queued before it. */
+  /**
+   * Counts the continuations that were queued. Prompts go out in order, so a last one shows what was queued before it.
+   */
   const countContinuations = async () => {
     const chat = context.live.acp.get(id)!
     await chat.sendPrompt('say Last.', { afterTurn: true }).delivery

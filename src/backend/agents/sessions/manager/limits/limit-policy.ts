@@ -8,7 +8,7 @@ import type { LimitsRoom } from './limits-room.ts'
 /** Whether a chat queues its own continuation when a usage limit cuts its turn off. */
 export const continuesAfterLimit = ({ db }: LimitsRoom): boolean => limitFallbackOf(db) !== 'ask'
 
-/** A usage limit cut a turn off: what now? */
+/** Decides what to do after a usage limit has cut a turn off. */
 export function decideAfterLimitCutoff(
   room: LimitsRoom,
   session: LimitedSession,

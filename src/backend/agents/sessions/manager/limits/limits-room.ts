@@ -36,7 +36,7 @@ export interface LimitsNeighbours extends GroundPart<typeof limitsGround> {
 }
 
 export const createLimitsMemory = (states: SessionStates) => ({
-  /** A failed turn is tried again, until one of the retries ends well. */
+  /** The retries of a failed turn, until one of them ends well. */
   turnRetries: states.field<TurnRetrySeries>('turnRetries'),
   /** What becomes of the work that a usage limit cut off. */
   limitDecisions: states.field<LimitOutcome>('limitDecisions'),

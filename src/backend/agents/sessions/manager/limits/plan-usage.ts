@@ -4,12 +4,12 @@ import type { UsageReading } from '#common/agents/usage.ts'
 import { slotOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
-/** One of them answers as well as all. */
+/** How many agents of an account are asked: each answers as well as all. */
 const maxAsked = 3
 
 export interface AccountUsageReading {
   reading: UsageReading | null
-  /** Some agent gave an answer that makes no sense. */
+  /** Some agent has given an answer that makes no sense. */
   unreadable: boolean
 }
 

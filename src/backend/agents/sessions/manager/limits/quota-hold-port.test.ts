@@ -46,7 +46,7 @@ test.each(['child', 'Orbiter'] as const)(
   },
 )
 
-/** After the reset the prompt waits, since others are at work. `goOn` makes room for it. */
+/** A chat whose prompt must wait even after the reset, since others are at work. `goOn` makes room for it. */
 async function openInLine() {
   const turns: (() => unknown)[] = []
   let hasRoom = false

@@ -2,7 +2,7 @@ import { joinBySender, type AuthoredPrompt } from '#backend/agents/sessions/mess
 import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
-/** Sent to an agent that was at work when its turn failed. */
+/** The prompt that repeats a turn whose agent was already at work when it failed. */
 export const turnRetryPrompt = 'The last request failed for a reason that has passed. Continue where you stopped.'
 
 const agentWork: ReadonlySet<string> = new Set([
@@ -12,13 +12,13 @@ const agentWork: ReadonlySet<string> = new Set([
   'tool_call_update',
 ])
 
-/** Turns that no words of the user began. */
+/** Kinds of prompts that the user has not written. */
 const ownTurns: ReadonlySet<string | undefined> = new Set(['inbox_wake', 'limit_continue'])
 
 /**
- * What takes a failed turn up again. Where the agent had not begun to work, that is all that it was told, once more: not
- * every agent keeps a prompt to which its model gave no answer. The same holds for turns before it that failed while its
- * prompt waited.
+ * The prompts that take a failed turn up again. Where the agent had not begun to work, these are all that it was told:
+ * not every agent keeps a prompt to which its model gave no answer. The same holds for turns before it that failed
+ * while its prompt waited.
  */
 export function repeatedTurn(log: readonly { update: SessionUpdate }[]): AuthoredPrompt[] {
   const told: AuthoredPrompt[] = []

@@ -15,7 +15,7 @@ import { endTurnRetry } from './turn-retries.ts'
 
 /** Work that a usage limit cut off, and that goes on by itself when the account's usage resets. */
 
-/** Lets the session go on at the reset, and not on another account. Not without a limit that it could wait for. */
+/** Has the session go on at the reset, and not on another account. Fails without a limit that it could wait for. */
 export async function continueSessionAfterReset(room: LimitsRoom, id: string): Promise<{ queued: boolean }> {
   const { db, memory } = room
   const row = db.getSessionMetadata(id)
@@ -68,7 +68,7 @@ export async function cancelContinueAfterReset(room: LimitsRoom, id: string): Pr
   return { cancelled: forgetResetWait(room, id) }
 }
 
-/** The session does not go on by itself when its account's usage resets. False when it would not have. */
+/** Keeps the session from going on by itself when its account's usage resets. False when it would not have. */
 export function forgetResetWait(room: LimitsRoom, id: string): boolean {
   const { db, operations, records } = room
   const row = db.getSessionMetadata(id)
@@ -82,7 +82,7 @@ export function forgetResetWait(room: LimitsRoom, id: string): boolean {
   return true
 }
 
-/** Takes the continuation out of the session's queue. False when none waits there. */
+/** Takes the continuation out of the session's queue. False when there is none. */
 function dropContinuation({ db, live, prompts }: LimitsRoom, id: string): boolean {
   const chat = live.acp.get(id)
   if (chat) return chat.cancelLimitContinuation()
@@ -91,7 +91,10 @@ function dropContinuation({ db, live, prompts }: LimitsRoom, id: string): boolea
   return waiting !== undefined
 }
 
-/** The usage of an account has reset. `failed`: some session still waits, and is to be tried again. */
+/**
+ * Lets the sessions of an account go on, because its usage has reset. `failed`: some session still waits, and is to be
+ * tried again.
+ */
 export async function deliverContinuationsAfterReset(
   room: LimitsRoom,
   adapterId: string,

@@ -11,25 +11,25 @@ import { isReadyForTurnRetry } from './retry-readiness.ts'
 
 /** The retries of one failed turn, until one of them ends well or nobody wants them any more. */
 export interface TurnRetrySeries {
-  /** The one that waits, or was sent last; from 1. */
+  /** The number of the retry that waits, or was sent last; from 1. */
   attempt: number
   maxAttempts: number
-  /** The family of the last failure. */
+  /** The kind of the last failure. */
   kind?: string
   /** Absent while a retry is on its way. */
   wait?: { timer: NodeJS.Timeout; until: string }
-  /** The retry on its way was due while the machine slept. It may sleep on soon, or have no network yet. */
+  /** The retry on its way was due while the machine slept. The machine may soon sleep again, or have no network yet. */
   isBelated?: boolean
 }
 
-/** Failures that pass by themselves. An account that has used up its plan is another matter. */
+/** Failures that pass by themselves. That an account has used up its plan is another matter. */
 const passingKinds = new Set<string | undefined>(['rate_limited', 'overloaded', 'server_error'])
 export const isPassingFailure = (code: string | undefined): boolean => passingKinds.has(code)
 
-/** A retry that comes so much later than planned was held up by a sleep of the machine. */
+/** By how much a retry must be late to have been held up by a sleep of the machine. */
 const belatedMs = 10_000
 
-/** From this retry on, the user is told. */
+/** The number of the retry from which on the user is told. */
 const firstNoticedAttempt = 4
 
 export function turnRetryOf({ memory }: LimitsRoom, id: string): PendingTurnRetry | undefined {
@@ -48,7 +48,7 @@ export function turnRetryOf({ memory }: LimitsRoom, id: string): PendingTurnRetr
 export const endedTurnRetryOf = ({ turnRetryStore }: LimitsRoom, id: string): EndedTurnRetry | undefined =>
   turnRetryStore.endedFor(id)
 
-/** A turn failed; a passing cause is tried again after a while. */
+/** Handles a failed turn, which is tried again after a while if its cause may pass. */
 export function noteTurnFailed(room: LimitsRoom, { id }: { id: string }, { error, resting }: FailedTurn): void {
   const { db, memory, times } = room
   if (!resting) return
@@ -108,7 +108,7 @@ async function sendRetry(room: LimitsRoom, id: string, { manual = false } = {}):
   }
 }
 
-/** The session no longer rests on its failed turn. */
+/** Ends the retries of a failed turn on which the session no longer rests. */
 export function noteFailureLeft(room: LimitsRoom, id: string): void {
   const { live, memory } = room
   const series = memory.turnRetries.get(id)
@@ -163,7 +163,7 @@ export async function retryTurnNow(room: LimitsRoom, id: string): Promise<void> 
   await retryAtOnce(room, id, 1)
 }
 
-/** The same, and goes on as often as before when it fails again. */
+/** Sends the failed turn again without a wait, and as many times more as a new series has when it fails again. */
 export async function keepRetryingTurn(room: LimitsRoom, id: string): Promise<void> {
   await retryAtOnce(room, id, room.times.turnRetryWaitsMs.length)
 }
@@ -188,7 +188,7 @@ export async function stopTurnRetry(room: LimitsRoom, id: string): Promise<void>
   else if (turnRetryStore.clearEnded(id)) records.broadcastSession(id)
 }
 
-/** What waited when the last back end ended isn't tried again by itself. */
+/** Ends the retries that waited when the last back end ended: they aren't made by themselves. */
 export function endRetriesOfLastRun(room: LimitsRoom): void {
   const { db, logger, stream, turnRetryStore } = room
   for (const { sessionId, ended } of turnRetryStore.endWaitingAfterRestart(new Date().toISOString())) {

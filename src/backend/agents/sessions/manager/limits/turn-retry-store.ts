@@ -12,10 +12,10 @@ export interface TurnRetryStore {
   storePending(sessionId: string, waiting: WaitingTurnRetry): void
   storeEnded(sessionId: string, ended: EndedTurnRetry): void
   clearPending(sessionId: string): void
-  /** False when there was nothing to forget. */
+  /** Forgets how the last retries ended. False when there was nothing to forget. */
   clearEnded(sessionId: string): boolean
   forget(sessionId: string): void
-  /** No wait survives the back end that was waiting. `at` is an ISO time. */
+  /** Ends the retries that waited: no wait survives its back end. `at` is an ISO time. */
   endWaitingAfterRestart(at: string): { sessionId: string; ended: EndedTurnRetry }[]
 }
 

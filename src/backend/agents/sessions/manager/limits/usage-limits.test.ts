@@ -22,7 +22,7 @@ const usedUp = {
   message: "You've hit your limit · resets 4:34pm (UTC)",
   data: { errorKind: 'rate_limit' },
 } as const
-/** Long enough for the account to run out while the agent works. */
+/** Work that lasts long enough for the account to run out meanwhile. */
 const work = { do: 'wait', ms: 150 } as const
 const releaseAt = Date.parse('2030-01-01')
 

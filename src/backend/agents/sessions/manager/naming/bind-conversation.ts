@@ -4,7 +4,7 @@ import { isRecord, textOf } from '#common/json/read.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import type { NamingRoom } from './naming-room.ts'
 
-/** Goes on with a conversation that was begun in an agent program: one that runs there now, or a stored one. */
+/** Goes on with a conversation that was begun in an agent program, whether it still runs there or is only stored. */
 export async function continueConversation(
   { db, launching, observed, resumeDiscoveredSession }: NamingRoom,
   input: unknown,

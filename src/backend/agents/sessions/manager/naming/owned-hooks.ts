@@ -11,7 +11,7 @@ export const drives = ({ live, operations }: NamingRoom, id: string): boolean =>
   operations.has(id, 'reconnect') ||
   operations.has(id, 'reconnect-request')
 
-/** For those who change the rows of sessions that the manager doesn't run. */
+/** Announces the list of sessions, for those who change the rows of sessions that the manager doesn't run. */
 export const announceSessions = ({ roster }: NamingRoom): void => roster.requestSessionsChanged()
 
 /** Tells the hook server which events are those of the manager's chats. */

@@ -15,7 +15,10 @@ export const withArtifacts = (overrides: LaunchOverrides | undefined, isOn: bool
   configOverrides: { ...overrides?.configOverrides, [artifactsOptionId]: isOn },
 })
 
-/** Whether an agent may publish artifacts is settled when it starts, so a running one is started anew. */
+/**
+ * Switches artifacts for a session. Whether an agent may publish them is settled when it starts, so a running one is
+ * started anew.
+ */
 export async function setArtifactsEnabled(
   room: OptionsRoom,
   id: string,

@@ -45,7 +45,10 @@ export async function applyLiveOverrides(
   db.updateSessionMetadata(id, { overrides: wanted })
 }
 
-/** An agent may take the model of its own configuration back only as it starts. */
+/**
+ * Sets an option of a running agent. It may take the model of its own configuration back only as it starts; then it is
+ * started anew.
+ */
 async function sendOption(
   { db, reconnecting }: OptionsRoom,
   session: AcpAgentSession,
@@ -63,7 +66,10 @@ async function sendOption(
   }
 }
 
-/** What is no longer set aside returns to the agent's own choice. The model comes first: the options depend on it. */
+/**
+ * Sends the changes between two sets of picks. What is no longer picked returns to the agent's own choice. The model
+ * comes first, because the options depend on it.
+ */
 async function sendChanges(
   room: OptionsRoom,
   session: AcpAgentSession,
@@ -99,7 +105,7 @@ async function sendChanges(
   }
 }
 
-/** All that is set aside from the agent's own choices, such as by a preset. */
+/** Replaces all picks of a session, such as by a preset. */
 export async function setSessionOverrides(room: OptionsRoom, id: string, overrides: LaunchOverrides): Promise<void> {
   const { db, live, operations, terminals } = room
   await operations.whenSettled(id, ['reattach'])
@@ -140,7 +146,10 @@ export async function setSessionConfigOption(
   await setArtifactsEnabled(room, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
 }
 
-/** An agent that leaves the mode in which it may do everything asks again, and so must one that was at rest meanwhile. */
+/**
+ * The picks, without grants that the former mode has brought. An agent that leaves the mode in which it may do
+ * everything asks again, and so must one that was at rest meanwhile.
+ */
 function withoutLeftGrants(adapter: AgentAdapter, modeBefore: string | undefined, wanted: LaunchOverrides) {
   if (!isFreeOnlyInChat(adapter, modeBefore) || isFreeOnlyInChat(adapter, wanted.modeId)) return wanted
   const kept = Object.entries(wanted.configOverrides ?? {}).filter(
@@ -149,7 +158,10 @@ function withoutLeftGrants(adapter: AgentAdapter, modeBefore: string | undefined
   return { ...wanted, configOverrides: Object.fromEntries(kept) }
 }
 
-/** The running agent takes it first: what it refuses isn't kept for its next start either. */
+/**
+ * Changes one of a session's picks. The running agent takes it first: what it refuses isn't kept for its next start
+ * either.
+ */
 async function pick(
   room: OptionsRoom,
   id: string,

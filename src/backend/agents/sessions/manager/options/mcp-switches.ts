@@ -9,7 +9,7 @@ import { SessionNotFoundError } from '../session-errors.ts'
 import type { OptionsRoom } from './options-room.ts'
 import { markPresetEdited } from './preset-edits.ts'
 
-/** Null takes the session's own switch away. */
+/** Switches an MCP server for a session. Null takes the session's own switch away. */
 export async function setSessionMcpServer(
   room: OptionsRoom,
   id: string,
@@ -49,7 +49,7 @@ export function handMcpSwitches(room: OptionsRoom, session: AcpAgentSession, swi
   if (!launchState.liveApply || !session.reapplyMcp(reset)) reset()
 }
 
-/** Running chats take a change of their agent's servers, where the agent can without being started anew. */
+/** Has running chats take a change of their agent's servers, where the agent can do so without being started anew. */
 export function reapplyChangedMcp(
   { launching, live }: OptionsRoom,
   { adapterId, accountId, cwd }: { adapterId: string; accountId: string | null; cwd: string | null },
@@ -62,7 +62,7 @@ export function reapplyChangedMcp(
   }
 }
 
-/** Whatever gives the session another agent gives it the changed servers, too. */
+/** Operations that give the session another agent, which then gets the changed servers, too. */
 const obstacles = ['spawn', 'reconnect', 'stop', 'restart', 'prompt-admission'] as const satisfies OperationKind[]
 
 /** Starts a chat's agent anew for its changed MCP servers, once it rests. A change meanwhile gives one more round. */

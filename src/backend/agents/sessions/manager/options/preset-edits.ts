@@ -1,6 +1,6 @@
 import type { OptionsRoom } from './options-room.ts'
 
-/** Something was picked for the session that its preset, if it has one, doesn't say. */
+/** Marks the session's preset as edited, because something was picked that the preset doesn't say. */
 export function markPresetEdited({ db, records }: OptionsRoom, id: string): void {
   const preset = db.getSessionMetadata(id)?.preset
   if (!preset || preset.edited) return

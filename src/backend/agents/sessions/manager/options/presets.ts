@@ -11,7 +11,7 @@ import { setSessionOverrides } from './live-overrides.ts'
 import { handMcpSwitches } from './mcp-switches.ts'
 import type { OptionsRoom } from './options-room.ts'
 
-/** The preset's picks take the place of all that the session had, as far as its agent still offers them. */
+/** Replaces all picks of the session by those of a preset, as far as its agent still offers them. */
 export async function applySessionPreset(room: OptionsRoom, id: string, preset: SessionPreset): Promise<void> {
   const { db, launching, live, records } = room
   const row = db.getSessionMetadata(id)

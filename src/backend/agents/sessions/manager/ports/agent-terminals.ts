@@ -5,12 +5,12 @@ import type { ListedProcess } from '#common/orbiter/frames.ts'
 export interface AgentTerminals {
   listTerminals(): readonly Pick<TerminalRecord, 'id' | 'agentSessionId' | 'repoId' | 'worktreePath'>[]
   sendInput(terminalId: string, input: string): unknown
-  /** `abandoned`: nobody knows whether the program has ended. */
+  /** Closes a terminal and waits for the end. `abandoned`: nobody knows whether the program has ended. */
   closeTerminalAndWait(
     terminalId: string,
     options?: { force?: boolean },
   ): Promise<{ status: 'exited' | 'abandoned' | 'already_absent' }>
   waitForTerminalExit(terminalId: string): Promise<unknown>
-  /** The program first. Undefined when the terminal's host doesn't tell. */
+  /** The processes in a terminal, the program first. Undefined when the terminal's host doesn't tell. */
   readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
 }

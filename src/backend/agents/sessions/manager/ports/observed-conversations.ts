@@ -16,7 +16,7 @@ export interface ObservedConversation {
   pid?: number
 }
 
-/** Whose hook events are ignored. */
+/** A conversation whose hook events are ignored. */
 export interface SuppressedHooks {
   adapterId: string
   conversationId: string
@@ -25,21 +25,21 @@ export interface SuppressedHooks {
   conversationScope?: string
 }
 
-/** Follows conversations that were started outside. */
+/** Follows conversations that were started outside of Orvane. */
 export interface ObservedConversations {
   getSessionByOrvaneId(sessionId: string): ObservedConversation | undefined
-  /** All but those that the manager owns. */
+  /** Lists the conversations, without those that the manager owns. */
   listSessions(options: { isOwned: (adapterId: string, conversationId: string) => boolean }): SessionRecord[]
   claimSession(sessionId: string): void
-  /** The conversation is Orvane's from now on; false when it wasn't followed. */
+  /** Gives the conversation to Orvane, which runs it from now on. False when it wasn't followed. */
   releaseToAgent(sessionId: string): boolean
-  /** The result undoes it. */
+  /** Ignores hook events of these conversations. The result ends that. */
   suppress(entries: SuppressedHooks[]): () => void
   markRead(sessionId: string): void
   markUnread(sessionId: string): void
-  /** Makes the conversation one of the task's. */
+  /** Makes the conversation a session of the task. */
   adopt(sessionId: string, taskId: string): Promise<unknown>
 }
 
-/** Under which an observed conversation is known. */
+/** The key of an observed conversation. */
 export const conversationKey = (adapterId: string, conversationId: string) => `${adapterId}/${conversationId}`

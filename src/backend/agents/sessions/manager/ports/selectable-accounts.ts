@@ -1,10 +1,10 @@
 import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 export interface SelectableAccount {
-  /** Null: the login of the agent's own program. */
+  /** The account's id; null for the login of the agent's own program. */
   id: string | null
   label: string
-  /** It is signed in, and nothing else keeps an agent from running under it. */
+  /** The account is signed in, and nothing else keeps an agent from running under it. */
   isReady: boolean
 }
 
@@ -19,8 +19,8 @@ export interface AccountMove {
 /** The accounts that an agent's sessions can go over to, in the order in which they follow each other. */
 export interface SelectableAccounts {
   list(adapterId: AgentAdapterId): readonly SelectableAccount[]
-  /** The list may be a little older than the account's last sign-in; it knows of that afterwards. */
+  /** Reads the account's login: the list may be a little older than its last sign-in, and knows of that afterwards. */
   readLogin(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
-  /** A session now runs under another account. */
+  /** Notes that a session now runs under another account. */
   noteMove(move: AccountMove): void
 }

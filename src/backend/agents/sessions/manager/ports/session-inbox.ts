@@ -10,38 +10,41 @@ export type InboxWakeStatus = 'idle' | 'busy' | 'dormant' | 'external'
 /** How the inbox reaches sessions; the manager binds it. */
 export interface InboxWakePort {
   status(sessionId: string): InboxWakeStatus
-  /** An empty prompt that makes the agent look at its inbox. */
+  /** Sends an empty prompt that makes the agent look at its inbox. */
   sendPointer(sessionId: string): Promise<'released' | 'dispatched' | 'skipped' | (string & {})>
-  /** The session's record shows something new of its inbox. */
+  /** Announces the session, because its record shows something new of the inbox. */
   announce(sessionId: string): void
 }
 
-/** A session came to another state. */
+/** A change of a session's state. */
 export interface SessionStateReport {
   state: SessionState
   turnFailure?: SessionFailure
-  /** Its rest is no news. */
+  /** The session came to rest without news. */
   landedQuietly: boolean
 }
 
-/** What the manager tells the inbox of sessions, and asks it. */
+/** The inbox as the manager sees it. */
 export interface SessionInbox {
   bindAgent(port: InboxWakePort): void
-  /** Whatever lets a session go on by itself asks here. */
+  /** The turns that sessions begin by themselves. Whatever lets a session go on by itself asks here. */
   turns: Pick<UnattendedTurns, 'begin' | 'follow' | 'letGo' | 'waitsFor'>
   stateChanged(sessionId: string, report: SessionStateReport): void
-  /** The user has stopped its turn. */
+  /** Notes that the user has stopped the session's turn. */
   noteStopped(sessionId: string): void
-  /** The agent remembers nothing of what it was told. */
+  /** Notes that the agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   newsCount(sessionId: string): number
   /** Whether the agent looks into its inbox when it runs this way. */
   readsInbox(adapter: AgentAdapter, strategy: SessionStrategy): boolean
   unreadCount(sessionId: string): number
-  /** Asked when a prompt is written. */
+  /** What the agent is told of its inbox, asked when a prompt is written. */
   pointerFor(sessionId: string): InboxPointer | undefined
   told(sessionId: string, throughId: number): void
-  /** A wake may have been passed over while something else pointed the agent at its inbox. */
+  /**
+   * Looks again whether the session is owed a wake: one may have been passed over while something else pointed the
+   * agent at its inbox.
+   */
   recheckOwedWake(sessionId: string): void
   /** The session that started this one, unless the user works with the child and so is the one to ask. */
   starterToTell(childSessionId: string): string | undefined

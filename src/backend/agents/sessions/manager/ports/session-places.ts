@@ -6,7 +6,7 @@ export interface SessionPlaces {
   /** The id by which everyone knows the place. */
   normalizeWorktreeId(repoId: string, worktreeId: string, worktreePath: string): string
   isTrusted(repoId: string, worktreeId: string): boolean
-  /** The places of the task other than the session's own. */
+  /** The folders of the task's places, without that of the session itself. */
   additionalDirectories(taskId: string, worktreePath: string): string[]
 }
 

@@ -22,7 +22,7 @@ export interface TerminalAgentSession {
   readonly worktreeId: string
   readonly worktreePath: string
   readonly terminalId: string
-  /** Every terminal whose process may still run: more than one only after a stop that was not confirmed. */
+  /** The terminals whose processes may still run. There is more than one only after a stop that was not confirmed. */
   readonly ownedTerminalIds: ReadonlySet<string>
   /** The program's own id of its conversation. */
   readonly platformSessionId?: string
@@ -38,24 +38,24 @@ export interface TerminalAgentSession {
   readonly turnFailure?: SessionFailure
   readonly quietLanding: boolean
   readonly overrides: LaunchOverrides
-  /** It shows a worker that the agent runs in the background. */
+  /** The terminal shows a worker that the agent runs in the background. */
   readonly isBackgroundAttached: boolean
-  /** What it does was seen, not guessed. */
+  /** Whether what the program does was seen, and not only guessed. */
   readonly activityConfirmed: boolean
-  /** It waits for an answer in its terminal, or takes up its program again. */
+  /** The session waits for an answer in its terminal, or takes up its program again. */
   readonly isBlocked: boolean
   readonly processConfirmedGone: boolean
   readonly process?: ProcessIdentity
-  /** `written`: some of it may be on the program's line. */
+  /** The prompt that has not reached the program for certain. `written`: some of it may be on the program's line. */
   readonly retainedPrompt?: { pasteOnly: boolean; written?: boolean }
   toRecord(): SessionRecord
   markRead(): void
   markUnread(): void
   wakeForInbox(): Promise<string>
-  /** `terminal`: it can't be woken as it runs now. */
+  /** How the inbox can wake the agent. `terminal`: not in the way it runs now. */
   inboxWakeStatus(): 'idle' | 'busy' | 'terminal'
   inboxWakeInFlight(): boolean
-  /** What is typed until the result is called is not taken for the person's. */
+  /** Keeps what is typed from being taken for the person's, until the result is called. */
   suppressInputObserver(): () => void
 }
 
@@ -79,14 +79,14 @@ export interface HeldTerminalSend {
 export interface TerminalLaunch {
   sessionId: string
   request: StartSessionRequest
-  /** The first that applies, in this order. */
+  /** How the session gets its conversation: the first of these that applies, in this order. */
   kind: 'attach' | 'fork' | 'orbiter-reattach' | 'resume' | 'new'
   resumeHandle?: string
   attachHandle?: string
   overrides?: LaunchOverrides
-  /** Goes on the command line where it can, and is staged otherwise. */
+  /** The first prompt. A file hands it over where the program takes one; otherwise it is staged. */
   firstPrompt?: OutgoingPrompt
-  /** What a background worker is doing, until it tells itself. */
+  /** The state of a background worker, until it tells its own. */
   seedState?: SessionState
 }
 
@@ -94,15 +94,15 @@ export interface TerminalSendOptions {
   attachments?: PromptAttachment[]
   promptId: string
   origin?: SessionOrigin
-  /** Nobody waits for it. */
+  /** Nobody waits for the prompt. */
   unattended?: boolean
-  /** The running turn was just interrupted for it. */
+  /** The running turn was just interrupted for this prompt. */
   afterInterrupt?: boolean
   /** Submits the prompt that is staged in the terminal: what the person wrote, and what was staged with it. */
   staged?: { authoredText: string; continuation?: unknown }
   /** The session goes on after a usage limit, for whose reset it has waited. */
   resetWait?: boolean
-  /** Review items that the prompt tells of. */
+  /** The ids of review items that the prompt tells of. */
   reviewItems?: readonly string[]
 }
 
@@ -114,19 +114,22 @@ export type TerminalRequestAnswer =
 /** Agent programs that run in terminals. */
 export interface TerminalAgents {
   launch(launch: TerminalLaunch): Promise<TerminalAgentSession>
-  /** Fails with `TerminalStopUnconfirmedError` when the end of a program can't be proven. */
+  /** Ends the session's program. Fails with `TerminalStopUnconfirmedError` when its end can't be proven. */
   closeOwnedTerminals(session: TerminalAgentSession, options: { force: boolean }): Promise<void>
   teardown(session: TerminalAgentSession, reason: 'stop' | 'relaunch'): Promise<void>
-  /** Says that its process ended for good. */
+  /** Reports that the session's process has ended for good. */
   reportEnd(session: TerminalAgentSession): void
   emitStateChanged(session: TerminalAgentSession): void
   applyOverrides(session: TerminalAgentSession, overrides: LaunchOverrides): Promise<void>
 
   send(session: TerminalAgentSession, prompt: string, options: TerminalSendOptions): Promise<void>
-  /** The person has begun to write something in the program's input line. */
+  /** Whether the person has begun to write something in the program's input line. */
   isInputOccupied(session: TerminalAgentSession): boolean
   interrupt(session: TerminalAgentSession): Promise<void>
-  /** `unknown`: it may be one that the last back end was told of, and that its hook has not repeated yet. */
+  /**
+   * What became of a request. `unknown`: it may be one that the last back end was told of, and that its hook has not
+   * repeated yet.
+   */
   findRequest(session: TerminalAgentSession, requestId: string): 'open' | 'ended' | 'unknown'
   answerRequest(
     session: TerminalAgentSession,
@@ -141,9 +144,12 @@ export interface TerminalAgents {
   storedPromptDelivery(sessionId: string): SessionRecord['terminalPromptDelivery']
   /** Whether a session that has no live object keeps this prompt alone, and its program never got any of it. */
   keepsUnsentPrompt(sessionId: string, promptId: string): boolean
-  /** The session's agent can't start yet: its program gets the prompt first of all. */
+  /** Keeps a prompt for a session whose agent can't start yet: its program gets the prompt first of all. */
   keepForStart(sessionId: string, prompt: OutgoingPrompt): void
-  /** The staged prompt of a session that goes on as a chat, if its program never got any of it. Once taken, it is gone here. */
+  /**
+   * Passes the staged prompt of a session that goes on as a chat to `take`, if its program never got any of it. It is
+   * then no longer kept here.
+   */
   handOverStagedPrompt(sessionId: string, take: (prompt: OutgoingPrompt) => void): void
   holdUnattendedSend(session: TerminalAgentSession, held: HeldTerminalSend, options: { atHead: boolean }): void
   claimStagedTerminalPrompt(sessionId: string, expectedDeliveryId: string): StagedSubmission | 'released' | undefined
@@ -170,7 +176,7 @@ export interface TerminalAgents {
   noteTranscriptContinuation(sessionId: string, conversationId: string): void
   settleOpenPrompts(sessionId: string, pass: TranscriptPass): void
 
-  /** Lets go of all that is kept of a session; of its files too, once its row is gone. */
+  /** Forgets all that is kept of a session; its files too, once its row is gone. */
   forgetSession(sessionId: string): void
   markSessionsForShutdown(): void
 }

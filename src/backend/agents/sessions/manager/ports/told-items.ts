@@ -1,7 +1,7 @@
 import type { ToldItems, ToldItemsStore } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** What each session was told of its task's items, on its row. */
+/** Keeps what each session was told of its task's items, on the session's row. */
 export function createToldItemsStore(
   db: Pick<AppDatabase, 'getSessionMetadata' | 'updateSessionMetadata'>,
 ): ToldItemsStore {

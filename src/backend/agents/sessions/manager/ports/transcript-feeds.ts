@@ -14,7 +14,7 @@ export interface TranscriptFeed {
   }>
 }
 
-/** The transcript was read to its end. */
+/** A read of the transcript to its end. */
 export interface TranscriptPass {
   path: string
   size: number
@@ -28,40 +28,43 @@ export interface TranscriptFeedStart {
   accountId: string | null
   phase: SessionState
   callbacks: {
-    /** `agentsKilledAt` is in milliseconds. */
+    /** Called with what the program says of itself. `agentsKilledAt` is in milliseconds. */
     onObservation(observation: ObservedSettings & { agentsKilledAt?: number }): void
     onTitle(title: string): void
     onPromptCache(reading: PromptCacheReading | undefined): void
-    /** The conversation goes on under this id. */
+    /** Called when the conversation goes on under another id. */
     onContinuation(conversationId: string): void
-    /** Comes after the updates that were read. */
+    /** Called after the updates that a read has found. */
     onPass(pass: TranscriptPass): void
-    /** What the program writes while it is followed. */
+    /** Called with what the program writes while it is followed. */
     onLiveUpdate(update: SessionUpdate, at: string): void
     onTouchedPaths(paths: string[]): void
-    /** Nothing more will be added to the transcript. */
+    /** Called when nothing more will be added to the transcript. */
     onProcessEnded: () => void
   }
-  /** To what continuations belong that are older than this start. */
+  /** Whether continuations from before this start belong to the history or to the present conversation. */
   continuationsBeforeAttach: 'history' | 'current'
 }
 
 /** Reads along in the transcripts that agent programs write in their terminals. */
 export interface TranscriptFeeds {
-  /** Takes the place of the session's feed, unless that follows the same conversation. */
+  /** Starts to follow a conversation. Replaces the session's feed, unless that follows the same one. */
   start(feed: TranscriptFeedStart): void
   stop(sessionId: string): void
   /** Reads at once. `transcriptPath`: where a hook says that the transcript lies. */
   poke(sessionId: string, state: SessionState, transcriptPath?: string): void
-  /** Reads what the program wrote last, and closes what it left open. A `stop` right after it waits for that. */
+  /**
+   * Notes the end of the program: reads what it wrote last, and closes what it left open. A `stop` right after it waits
+   * for that.
+   */
   endProcess(sessionId: string): void
-  /** Where to look whether this conversation was continued. */
+  /** The file and the offset from which on to look whether this conversation was continued. */
   continuationSource(sessionId: string, conversationId: string): { path: string; startOffset: number } | undefined
   readTitle(sessionId: string): Promise<{ title: string | null; available: boolean }>
-  /** The session is followed by a feed that shows less than all. */
+  /** Whether the session's feed shows less than all. */
   isOutsidePreview(sessionId: string): boolean
   feedOf(sessionId: string): TranscriptFeed | undefined
   feedPlatformIdOf(sessionId: string): string | undefined
-  /** A conversation that runs outside is followed from the moment its history is asked for. */
+  /** Waits until a conversation that runs outside is followed: that begins when its history is asked for. */
   settlePreviewStart(sessionId: string): Promise<void>
 }

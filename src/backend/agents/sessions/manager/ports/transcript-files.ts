@@ -11,23 +11,26 @@ export interface TranscriptSource {
   transcriptPath?: string
   conversationScope?: string
   resumeSource?: ResumeSource
-  /** The session that has no other record of it: its transcript is kept, and can be read when the program has deleted it. */
+  /**
+   * Set for a session that has no other record of the conversation. Its transcript is kept, and can be read when the
+   * program has deleted it.
+   */
   sessionId?: string
 }
 
 export interface TranscriptRead {
-  /** Null when there was nothing to read. */
+  /** The epoch of the log; null when there was nothing to read. */
   epoch: string | null
   log: SequencedUpdate[]
-  /** `ok`, or why it could not be read. */
+  /** `ok`, or why the transcript could not be read. */
   transcriptStatus: string
-  /** Only the end of it was read. */
+  /** Only the end of the transcript was read. */
   transcriptTruncated: boolean
 }
 
 /** Reads the transcripts that agent programs write as the updates of a session. */
 export interface TranscriptFiles {
-  /** As much of its end as is shown at once. */
+  /** Reads a transcript, as much of its end as is shown at once. */
   read(source: TranscriptSource): Promise<TranscriptRead>
   locate(source: TranscriptSource): Promise<string | undefined>
   readWhole(source: TranscriptSource, path: string): Promise<TranscriptRead>
@@ -35,7 +38,7 @@ export interface TranscriptFiles {
   changedAt(source: TranscriptSource, path: string): Promise<number>
 }
 
-/** Those of sessions in terminals are kept, whatever the program does with its own. */
+/** Reads transcripts, and keeps those of sessions in terminals, whatever the program does with its own. */
 export interface KeptTranscriptFiles extends TranscriptFiles {
   /** Gives a program the transcript back that it has deleted, so that it can go on with the conversation. */
   restore(source: TranscriptSource): Promise<void>

@@ -3,7 +3,7 @@ import type { AdmittedPrompt } from './outgoing-prompt.ts'
 
 type Ground = GroundPart<readonly ['db', 'operations']>
 
-/** What is stored, under the prompt's id, until its agent has it. */
+/** A prompt whose agent is not started yet, as it is stored under its id until the agent has it. */
 export interface BegunPrompt {
   sessionId: string
   prompt: AdmittedPrompt
@@ -11,7 +11,7 @@ export interface BegunPrompt {
   isHeld?: boolean
 }
 
-/** When this back end ends before the result is called, the next one goes on with the prompt. */
+/** Notes a prompt. When this back end ends before the result is called, the next one goes on with it. */
 export function notePrompt({ db, operations }: Ground, { prompt, ...begun }: BegunPrompt): () => void {
   const { promptId } = prompt
   // Its files were looked up already.
@@ -21,7 +21,7 @@ export function notePrompt({ db, operations }: Ground, { prompt, ...begun }: Beg
   }
 }
 
-/** Notes the prompt until its session has an agent. */
+/** Notes the prompt for as long as the start of its session's agent takes. */
 export async function whileNoted<T>(room: Ground, begun: BegunPrompt, start: () => Promise<T>): Promise<T> {
   // Whoever has something in the inbox wakes the agent again.
   if (begun.prompt.inboxOnly) return start()

@@ -36,7 +36,7 @@ export function handToChat(room: PromptsRoom, session: AcpAgentSession, prompt: 
   return sent
 }
 
-/** Whether the prompt was sent, or is still to be. One that was taken back may come again. */
+/** Whether the session has the prompt: it was sent, or is still to be. One that was taken back may come again. */
 export function hasPrompt(session: AcpAgentSession, promptId: string): boolean {
   const isThis = (entry: { promptId: string } | undefined) => entry?.promptId === promptId
   if (session.pendingPrompts.some(isThis) || isThis(session.inFlightPrompt?.entry)) return true

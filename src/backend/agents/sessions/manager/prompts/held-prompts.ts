@@ -22,8 +22,8 @@ export function restoreHeldPrompts(room: PromptsRoom, id: string): HeldPrompts |
 }
 
 /**
- * The held prompts have become this draft. They leave the queue in the same step in which the draft's text is stored, so
- * that they are never lost and never there twice. Answers the draft, or nothing when somebody else has taken them.
+ * Takes the held prompts out of the queue, because they have become this draft. That is stored in the same step, so
+ * that the words are never lost and never there twice. Answers the draft, or nothing when somebody else has taken them.
  */
 export function confirmHeldPromptRestore(
   room: PromptsRoom,
@@ -65,7 +65,9 @@ export function confirmHeldPromptRestore(
   return draft
 }
 
-/** Puts it into the composer: the agent that has started the sub-agent may still want to know. */
+/**
+ * Returns a message for a sub-agent to the composer: the agent that has started the sub-agent may still want to know.
+ */
 export function returnSubagentMessage(room: PromptsRoom, id: string, text: string): void {
   const place = promptDraftOf(id)
   const draft = room.db.getEditorDraft(...place)

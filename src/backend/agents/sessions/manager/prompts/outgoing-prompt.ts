@@ -8,39 +8,39 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 export interface OutgoingPrompt {
   text: string
   attachments?: PromptAttachment[]
-  /** Chosen by a sender that may send it again. */
+  /** The prompt's id, chosen by a sender that may send it again. */
   promptId?: string
-  /** Nobody waits for it, so a terminal may hold it back. */
+  /** Nobody waits for the prompt, so a terminal may hold it back. */
   unattended?: boolean
-  /** Absent when the person wrote it. */
+  /** Who wrote the prompt; absent when it was the person. */
   origin?: SessionOrigin
-  /** It comes from the person's composer. */
+  /** The prompt comes from the person's composer. */
   composer?: boolean
   reviewItems?: readonly string[]
-  /** Only points the agent at its inbox. */
+  /** The prompt only points the agent at its inbox. */
   inboxOnly?: boolean
-  /** `sent`: the agent was pointed at its inbox. */
+  /** Called with what became of a pointer to the inbox. `sent`: the agent got it. */
   onInboxOutcome?: (outcome: 'sent' | 'skipped') => void
   limitContinue?: boolean
   limitResent?: boolean
   limitResends?: number
   turnRetry?: TurnRetryMark
-  /** The session goes on by itself, so that it had stopped is no news any more. */
+  /** The session goes on by itself, so it is no longer news that it had stopped. */
   acknowledge?: boolean
   /** The session has waited for this usage reset. */
   resetWait?: boolean
-  /** Waits for the end of the running turn instead of going into it. */
+  /** The prompt waits for the end of the running turn instead of going into it. */
   afterTurn?: boolean
-  /** A terminal's running turn was just interrupted for it. */
+  /** A terminal's running turn was just interrupted for this prompt. */
   afterInterrupt?: boolean
   /** Submits the prompt that is staged in a terminal. */
   staged?: { authoredText: string; continuation?: unknown }
-  /** It was held back before, and goes in front of what was held since. */
+  /** The prompt was held back before, and goes in front of what was held since. */
   heldReplay?: boolean
-  /** A terminal holds it back. */
+  /** Called when a terminal holds the prompt back. */
   onHeld?: () => void
   onAccepted?: () => void
-  /** A terminal held it back and then gave it up. */
+  /** Called when a terminal that held the prompt back has given it up. */
   onDropped?: (sessionId: string) => void
 }
 
@@ -50,7 +50,7 @@ export interface AdmittedPrompt extends OutgoingPrompt {
   promptId: string
 }
 
-/** Fails for attachments that no prompt may carry. */
+/** Completes a prompt that was handed in. Fails for attachments that no prompt may carry. */
 export function admitPrompt({ attachments = [], promptId = randomUUID(), ...prompt }: OutgoingPrompt): AdmittedPrompt {
   validateAttachments(attachments)
   return { ...prompt, attachments, promptId }

@@ -21,7 +21,10 @@ export const promptContextOf = (room: PromptsRoom, id: string, text?: string): P
   getInboxPointer: () => room.inbox.pointerFor(id),
 })
 
-/** The first prompt of a launch is the task's own, and the agent is not to read it twice. */
+/**
+ * The items that the prompt's own text says already: the first prompt of a launch is the task's own, and the agent must
+ * not read it twice.
+ */
 function itemsSaidBy({ db }: PromptsRoom, id: string, text: string | undefined): Set<string> {
   const taskId = text && db.getSessionMetadata(id)?.taskId
   const said = taskId
@@ -31,9 +34,9 @@ function itemsSaidBy({ db }: PromptsRoom, id: string, text: string | undefined):
 }
 
 export interface LeftOutItems {
-  /** The prompt says them itself, so the agent knows them. */
+  /** Items that the prompt itself says, so that the agent knows them. */
   inPrompt?: ReadonlySet<string>
-  /** The agent is not to know them yet. */
+  /** Items that the agent must not know yet. */
   withheld?: ReadonlySet<string>
 }
 
@@ -67,7 +70,9 @@ export function buildSharedContextBlock(
 
 const toShared = <Item extends { title?: string | null }>(item: Item) => ({ ...item, title: item.title ?? '' })
 
-/** The places, files and links of the session's task, when the agent was last told of others. */
+/**
+ * The block on the places, files and links of the session's task, if they have changed since the agent was last told.
+ */
 export function buildTaskResourcesBlock(
   { db, listTaskResources }: PromptsRoom,
   id: string,
@@ -86,5 +91,5 @@ export function buildTaskResourcesBlock(
   return { block, fingerprint, sections: { ...sections } }
 }
 
-/** A task that has nothing is no news to an agent that was told of nothing. */
+/** The fingerprint of a task that has nothing, which is no news to an agent that was told of nothing. */
 const fingerprintOfNothing = taskResourcesFingerprint(taskResourceSections([], new Map(), { relatedTasks: [] }))

@@ -5,7 +5,7 @@ import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 
-/** The stored queue of a session, for its next object. */
+/** Restores the stored queue of a session, for its next object. */
 export function restoreQueuedPrompts(
   room: PromptsRoom,
   id: string,
@@ -27,7 +27,7 @@ export function restoreQueuedPrompts(
   return { hasRows: rows.length > 0, prompts }
 }
 
-/** Reads one queued prompt as a store or an Orbiter's record keeps it. Undefined for what is none. */
+/** Reads one queued prompt as a store or an Orbiter's record keeps it. Undefined when the value is none. */
 export function readQueuedPrompt(
   room: PromptsRoom,
   sessionId: string,
@@ -59,8 +59,9 @@ export function readQueuedPrompt(
 }
 
 /**
- * Undefined when they make no sense. A file that is away may be back when the prompt is sent, which tells of those that
- * aren't. Prompts that went to an agent together come back as one, with more files than a person can add to one.
+ * Reads the attachments of a queued prompt; undefined when they make no sense. A missing file stays, because it may be
+ * back when the prompt is sent. Prompts that went to an agent together come back as one, with more files than a person
+ * can add to one.
  */
 function readAttachments(
   room: PromptsRoom,

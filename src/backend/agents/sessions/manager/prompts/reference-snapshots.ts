@@ -11,8 +11,8 @@ import { readConversation } from './source-sessions.ts'
 const mimeType = 'text/markdown'
 
 /**
- * Writes down what a link leads to, in the folder of the task whose session can't follow it. Undefined when there is
- * nothing to write, or no folder.
+ * Writes what a link leads to into a file, in the folder of the task whose session can't follow it. Undefined when
+ * there is nothing to write, or no folder.
  */
 export async function writeReferenceSnapshot(
   room: PromptsRoom,

@@ -22,7 +22,10 @@ export function readsOrvaneReferences(room: PromptsRoom, id: string): boolean {
   return remembered ?? (adapter !== undefined && !adapter.acpIgnoresMcpServers)
 }
 
-/** Adds files for what the prompt refers to and the session can't look up. The prompt is sent without them, too. */
+/**
+ * Adds files for what the prompt refers to and the session can't look up. A failure doesn't keep the prompt from being
+ * sent.
+ */
 export async function attachReferenceSnapshots(
   room: PromptsRoom,
   id: string,
@@ -48,7 +51,7 @@ export async function attachReferenceSnapshots(
   }
 }
 
-/** One for each thing that the text links to. Notes come with the context of their task. */
+/** The links in a text that need a file, each once. Notes come with the context of their task. */
 function listSnapshotLinks(text: string): AppLink[] {
   const links = findAppLinks(text).filter(({ kind }) => kind !== 'note')
   return [...Map.groupBy(links, ({ kind, id }) => `${kind}/${id}`).values()].flatMap(([first]) => first ?? [])
@@ -57,7 +60,7 @@ function listSnapshotLinks(text: string): AppLink[] {
 const taskOf = ({ db, live }: PromptsRoom, id: string) =>
   live.terminal.get(id)?.taskId ?? db.getSessionMetadata(id)?.taskId ?? undefined
 
-/** False when nothing came into the terminal. */
+/** Pastes a reference into the session's terminal. False when nothing came into it. */
 export async function pasteReference(room: PromptsRoom, id: string, text: string): Promise<boolean> {
   const { live, logger, terminals } = room
   if (!live.terminal.has(id)) return false

@@ -11,13 +11,14 @@ import { logOfEpoch } from '../history/closing-entry.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 
-/** As much of a conversation as goes into the first prompt of another one. */
+/** How much of a conversation goes into the first prompt of another one. */
 const maxExcerptMessages = 60
 const maxExcerptChars = 32_768
 
 /**
- * The session that a new one goes on from. What was said there up to the point where they part is kept with the new one,
- * for an agent that can't read it with the workspace tools: by the answer, once the new one is stored.
+ * Reads the session that a new one goes on from. What was said there up to the point where they part is kept with the
+ * new one, for an agent that can't read it with the workspace tools; the answer has a function for that, to be called
+ * once the new one is stored.
  */
 export async function readSourceSession(
   room: PromptsRoom,
@@ -73,7 +74,7 @@ export const holdsWords = (room: PromptsRoom, id: string): Promise<boolean> =>
 interface ReadLog {
   epoch: string
   log: readonly Pick<LogEntry, 'update'>[]
-  /** There is more before it. */
+  /** There is more before these messages. */
   isCut: boolean
 }
 
@@ -90,11 +91,14 @@ async function readLog(room: PromptsRoom, id: string): Promise<ReadLog> {
   return { epoch: logOfEpoch(epoch ?? ''), log: updates, isCut: transcriptTruncated }
 }
 
-/** Prompts of a chat stand in its log as they were sent; those of a terminal, or of an import, as its agent tells them. */
+/**
+ * Reads the messages of a log. Prompts of a chat stand there as they were sent; those of a terminal, or of an import,
+ * as its agent tells them.
+ */
 function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage[] {
   const messages: Omit<SnapshotMessage, 'number'>[] = []
   let speaking: 'user' | 'agent' | undefined
-  /** Until an agent answers, it may only repeat the prompt. */
+  /** Whether the next words of the user may be the agent's repetition of the prompt, as they are until it answers. */
   let mayRepeat = false
 
   for (const { update } of log) {

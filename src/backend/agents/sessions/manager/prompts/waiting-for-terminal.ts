@@ -9,14 +9,14 @@ import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
 
 export interface TerminalStart {
   firstPrompt?: OutgoingPrompt
-  /** To be called once the program runs: until then, the chat keeps its queue. */
+  /** Takes these prompts out of the chat's queue. Call it once the program runs, and not before. */
   leaveQueue: () => void
 }
 
 /**
- * The agent's own program has no queue like that of a chat: what still waits for the session from when it was one goes
- * with the program's start. The person's own prompts go first, and messages of other sessions into the agent's inbox. The
- * rest stays for the person to decide, among the prompts that didn't reach the terminal.
+ * Adds the prompts that waited for a chat to the first prompt of its terminal, because the agent's own program has no
+ * such queue. The person's own prompts go along, and messages of other sessions go into the agent's inbox. The rest
+ * stays for the person to decide, among the prompts that didn't reach the terminal.
  */
 export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: OutgoingPrompt): TerminalStart {
   const { hasRows, prompts: queued } = restoreQueuedPrompts(room, id)
@@ -47,7 +47,7 @@ export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: 
   }
 }
 
-/** Whatever can't be stored there stays in the queue. */
+/** Keeps a prompt for the person to decide. What can't be stored there stays in the queue. */
 function keepForPerson(room: PromptsRoom, id: string, { promptId, text, attachments }: TransferredPrompt): void {
   try {
     room.submissions.save(id, { attemptId: promptId, text, attachments, outcome: 'rejected' })
@@ -57,7 +57,10 @@ function keepForPerson(room: PromptsRoom, id: string, { promptId, text, attachme
   }
 }
 
-/** For messages of other sessions, which don't go together with the person's words. False when the agent reads none. */
+/**
+ * Puts the message of another session into the inbox, since it can't go together with the person's words. False when
+ * the agent reads none.
+ */
 function putIntoInbox(
   room: PromptsRoom,
   id: string,

@@ -9,8 +9,8 @@ import type { ReconnectingRoom } from './reconnecting-room.ts'
 const obstacles = ['stop', 'archive', 'reconnect'] as const
 
 /**
- * An agent program that was to resume a conversation has ended at once: the agent may run that conversation in the
- * background. Shows the worker in its place; false when there is none.
+ * Shows the worker that an agent runs in the background, in place of a program that was to resume the same conversation
+ * and has ended at once. False when there is no worker.
  */
 export async function relaunchOnBackgroundWorker(
   room: ReconnectingRoom,

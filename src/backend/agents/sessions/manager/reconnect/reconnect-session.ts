@@ -14,21 +14,21 @@ import { launchResumed } from './resume-launch.ts'
 import { isSwitchingStrategy, putStrategyBack } from './strategy-mark.ts'
 
 export interface ReconnectOptions {
-  /** A prompt asks for it, not a person. */
+  /** A prompt asks for the reconnect, and not a person. */
   lazyStart?: boolean
   fromAuthRecovery?: boolean
-  /** Begins a new conversation. */
+  /** The agent begins a new conversation. */
   startFresh?: boolean
-  /** Brings the worktree up to date meanwhile. */
+  /** The worktree is brought up to date meanwhile. */
   catchUp?: { fetchIntent: unknown }
-  /** An agent in a terminal goes on at once with what a usage limit cut off. */
+  /** An agent in a terminal goes on at once with what a usage limit has cut off. */
   carryLimitContinue?: boolean
   firstPrompt?: OutgoingPrompt
-  /** Whoever wants the session to end from here on must find no agent that is started after that. */
+  /** Tells whether somebody has wanted the session to end since the request: then no agent may be started any more. */
   stops?: StopWatch
 }
 
-/** Every reconnect is asked for here. One that is under way is shared. */
+/** Reconnects a session; every request comes in here. One that is under way is shared. */
 export async function requestReconnect(
   room: ReconnectingRoom,
   id: string,
@@ -50,7 +50,7 @@ export async function requestReconnect(
   })
 }
 
-/** The reconnect itself, for callers that hold the session's gate. */
+/** Reconnects the session, for callers that hold its gate. */
 export async function reconnectNow(
   room: ReconnectingRoom,
   id: string,
@@ -93,7 +93,7 @@ async function reconnect(
   return result
 }
 
-/** The conversation may have gone on outside of Orvane meanwhile; from here on it is the session's own again. */
+/** Takes the conversation back from those who follow outside ones, where it may have gone on meanwhile. */
 function takeBackFromHooks({ live, logger, observed, operations, stream }: ReconnectingRoom, id: string): void {
   try {
     if (operations.isDeleted(id) || !live.has(id) || !observed.releaseToAgent(id)) return
@@ -108,7 +108,7 @@ function takeBackFromHooks({ live, logger, observed, operations, stream }: Recon
   }
 }
 
-/** An account is signed in again: starts the sessions that rest on the missing sign-in. */
+/** Starts the sessions that rest on a missing sign-in, because their account is signed in again. */
 export function noteSignInRecovered(room: ReconnectingRoom, adapterId: string, accountId: string | null): void {
   const { logger, records, roster } = room
   for (const id of releaseSignInBlocks(room, adapterId, accountId)) {

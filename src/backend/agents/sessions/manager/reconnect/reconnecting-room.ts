@@ -53,7 +53,7 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
 }
 
 export const createReconnectingMemory = (states: SessionStates) => ({
-  /** The look for what was said outside that is under way. */
+  /** The check for what was said outside, while it is under way. */
   outdatedChecks: states.field<Promise<void>>('outdatedChecks'),
   /** The rewind that is under way. */
   rewinds: states.field<{ promptId: string; result: Promise<void> }>('rewinds'),

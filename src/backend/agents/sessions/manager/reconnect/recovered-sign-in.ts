@@ -1,7 +1,10 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
 
-/** An account is signed in again: forgets the failures for want of it, and answers the live sessions that rest on one. */
+/**
+ * Forgets failures for want of a sign-in, because the account is signed in again. Answers the live sessions that rest
+ * on one.
+ */
 export function releaseSignInBlocks(
   { db, launching, live, logger, records, roster }: ReconnectingRoom,
   adapterId: string,

@@ -15,7 +15,7 @@ import type { ReconnectingRoom } from './reconnecting-room.ts'
 
 export interface RestartOptions {
   reloadEnv?: boolean
-  /** An agent that is at work is left alone. */
+  /** Leaves an agent alone that is at work. */
   unlessAtWork?: boolean
 }
 
@@ -47,15 +47,15 @@ export function assertAtRest(room: ReconnectingRoom, id: string): void {
   assertNoUnsentWords(room, id)
 }
 
-/** The same for changes that only a new agent takes. */
+/** Starts a chat's agent anew, for changes that only a new agent takes. */
 export async function restartChat(room: ReconnectingRoom, id: string, overrides?: LaunchOverrides): Promise<void> {
   await holdForRestart(room, id, (stops) => stopAndReconnect(room, id, overrides, { stops }))
 }
 
 /**
- * The person may have gone on with the conversation in the program itself while the chat's agent rested here. That agent
- * would answer from what it knew before, so another one takes its place, which reads the whole. Prompts that come at the
- * same time wait together, and so keep their order.
+ * Replaces the agent of a chat when the person has gone on with the conversation in the program itself. The agent that
+ * rested here would answer from what it knew before; another one reads the whole. Prompts that come at the same time
+ * wait together, and so keep their order.
  */
 export function replaceOutdatedAgent(room: ReconnectingRoom, id: string): Promise<void> {
   const { logger, memory } = room
@@ -82,7 +82,7 @@ async function restartIfOutdated(room: ReconnectingRoom, id: string): Promise<vo
   })
 }
 
-/** Nothing is lost when the agent is started anew. */
+/** Whether nothing is lost when the agent is started anew. */
 export const isQuiet = (session: AcpAgentSession) =>
   (isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn) &&
   !session.hasParkedPrompts() &&
@@ -123,7 +123,10 @@ export async function stopAndReconnect(
   await reconnectNow(room, id, overrides, options)
 }
 
-/** Makes room for another agent. False when somebody wants the session itself to end, and nothing is to follow. */
+/**
+ * Ends the agent to make room for another. False when somebody wants the session itself to end, so that nothing may
+ * follow.
+ */
 export async function endAgent({ db, stopping }: ReconnectingRoom, id: string, stops: StopWatch): Promise<boolean> {
   await stopping.stop(id, { announce: false })
   if (!stops.stopped()) return true

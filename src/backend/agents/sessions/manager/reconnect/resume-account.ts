@@ -2,7 +2,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import { proveAccount } from '../records/stored-conversation.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
 
-/** Under which account a stored conversation goes on; null for the program's own login. */
+/** Chooses the account under which a stored conversation goes on; null for the program's own login. */
 export async function chooseResumeAccount(
   room: Pick<ReconnectingRoom, 'db' | 'launching' | 'logger' | 'operations' | 'proveConversation' | 'roster'>,
   row: SessionMetadata,

@@ -18,7 +18,7 @@ import type { ReconnectOptions } from './reconnect-session.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
 import { chooseResumeAccount } from './resume-account.ts'
 
-/** Starts the agent of a stored session again, behind every reconnect. */
+/** Starts the agent of a stored session again. Every reconnect comes down to this. */
 export async function launchResumed(
   room: ReconnectingRoom,
   id: string,
@@ -92,7 +92,9 @@ async function resumeChat(
   return { sessionId: id, ...(promptFate && { firstPromptDelivered: (await promptFate) === 'delivered' }) }
 }
 
-/** The session with the agent that it has, here or in an Orbiter: no second one may be started for its conversation. */
+/**
+ * Finds the agent that the session still has, here or in an Orbiter: no second one may be started for its conversation.
+ */
 async function findRunning(
   { live, orbiters, starting, stopping }: ReconnectingRoom,
   id: string,

@@ -25,13 +25,13 @@ import { endAgent, holdForRestart } from './restart-session.ts'
 
 const rewindRequest = z
   .object({
-    /** In which the edited prompt was shown, and its place there. */
+    /** The epoch in which the edited prompt was shown, and its place there. */
     epoch: z.string(),
     beforeSeq: z.number(),
-    /** Of the new prompt. The same id again is the same rewind. */
+    /** The id of the new prompt. The same id again is the same rewind. */
     promptId: z.string().min(1),
     text: z.string(),
-    /** Places in the edited prompt's list. */
+    /** Which attachments of the edited prompt are kept, by their places in its list. */
     keepAttachments: z.array(z.int().min(0)).refine((indexes) => new Set(indexes).size === indexes.length),
   })
   .refine(({ text, keepAttachments }) => text.trim() !== '' || keepAttachments.length > 0)
@@ -114,8 +114,8 @@ function findCut(
 }
 
 /**
- * The session from here on: its transcript up to the edited prompt, and the conversation that ends there. What is written in
- * place of that prompt stands nowhere else, so it waits in the queue at once, whatever becomes of the next agent.
+ * Stores the session as it is from here on: its transcript up to the edited prompt, and the conversation that ends
+ * there. The new prompt stands nowhere else, so it waits in the queue at once, whatever becomes of the next agent.
  */
 function storeRewound(
   { db }: ReconnectingRoom,
@@ -141,7 +141,10 @@ function storeRewound(
   })
 }
 
-/** Answers what a rewind works with. `recheck`: it has begun, so its own prompt may be under way. */
+/**
+ * Fails when the session can't be rewound now, and answers what the rewind works with. `recheck`: it has begun, so its
+ * own prompt may be under way.
+ */
 export function checkRewindAllowed(
   room: ReconnectingRoom,
   id: string,

@@ -16,9 +16,9 @@ import type { ReconnectingRoom } from './reconnecting-room.ts'
 import { assertAtRest, endAgent, holdForRestart } from './restart-session.ts'
 
 export interface StrategySwitchOptions {
-  /** Cuts off what the agent does. */
+  /** Stops the agent also when it is at work. */
   stopLiveWork?: boolean
-  /** Off: the session keeps resting, and resumes the new way. */
+  /** Off: the session keeps resting, and resumes the new way when it is started. */
   start?: boolean
 }
 
@@ -55,7 +55,7 @@ export async function switchSessionStrategy(
   })
 }
 
-/** How a resting session resumes from now on. */
+/** Stores how a resting session resumes from now on. */
 async function chooseStrategy(
   room: ReconnectingRoom,
   id: string,

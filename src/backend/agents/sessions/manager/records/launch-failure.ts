@@ -30,7 +30,7 @@ export function rememberLaunchFailure(
   if (isPlaceMissing || chat.isLetGo) live.acp.delete(id)
 }
 
-/** The session runs, so nothing is wrong with it any more. */
+/** Forgets that failure, because the session runs. */
 export function forgetLaunchFailure(room: RecordsRoom, id: string): void {
   const { db, memory } = room
   dropLaunchFailure(room, id)
@@ -42,7 +42,7 @@ export function forgetLaunchFailure(room: RecordsRoom, id: string): void {
 export const launchFailureOf = ({ memory }: RecordsRoom, id: string): SessionError | undefined =>
   memory.spawnErrors.get(id)
 
-/** What the row says counts again. */
+/** Forgets what was kept of failures in memory, so that the row counts again. */
 export function dropLaunchFailure({ memory }: RecordsRoom, id: string): void {
   memory.spawnErrors.delete(id)
   memory.setAsideErrors.delete(id)
@@ -62,7 +62,7 @@ export function dropSignInFailures({ memory }: RecordsRoom, isSignedIn: (id: str
   return hasDropped
 }
 
-/** The record says that the session was started again because its account is signed in again. */
+/** Sets whether the record says that the session was started again because its account is signed in again. */
 export function setAuthRecovered({ memory }: RecordsRoom, id: string, isRecovered: boolean): void {
   if (isRecovered) memory.authRecovered.add(id)
   else memory.authRecovered.delete(id)

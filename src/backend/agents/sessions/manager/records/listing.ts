@@ -8,11 +8,11 @@ export interface Listing {
   adapterMap: AdapterMap
   starterOf: (id: string) => SessionStarter | undefined
   heldLimitContinues: () => HeldLimitContinues
-  /** The session's agent may still run in an Orbiter. */
+  /** Whether the session's agent may still run in an Orbiter. */
   hasOrbiterOwner: (id: string) => boolean
 }
 
-/** For records of one session or task, or for those of all open sessions. */
+/** Opens what records share: for those of one session or task, or of all open sessions. */
 export function openListing({ db, launching, orbiters }: RecordsRoom, of: 'some' | 'open'): Listing {
   const starters = once(() => db.listOpenSessionStarters())
   const owners = once(() => new Set(orbiters ? db.listRunningOrbiterSessionIds() : []))

@@ -34,7 +34,7 @@ export const createRecordsMemory = (states: SessionStates) => ({
   spawnErrors: states.field<SessionError>('spawnErrors'),
   /** The error that a missing worktree hides for as long as it is missing. */
   setAsideErrors: states.field<SessionError>('setAsideErrors'),
-  /** The unseen mark tells of a missing worktree. */
+  /** The session was marked as unseen because its worktree is missing. */
   unseenByMissingWorktree: states.flag('unseenByMissingWorktree'),
   /** The session was started again because its account is signed in again. */
   authRecovered: states.flag('authRecovered'),

@@ -24,7 +24,10 @@ export function isResumable(
   return isKept && !blockingError(adapterMap, row) && !isUnconfirmedImport(row)
 }
 
-/** Whether that may happen without a person: nobody sees what goes on in an archived task. */
+/**
+ * Whether a stored session could be started again without a person. Nobody sees what goes on in an archived task, so
+ * none there may.
+ */
 export const mayStartByItself = (
   room: Pick<ManagerGround, 'db' | 'launching' | 'operations' | 'placeTrust'>,
   row: SessionMetadata,

@@ -6,7 +6,7 @@ import { PromptNotSentError, TerminalPromptRejectedError } from '../session-erro
 const message =
   'The prompt was not sent because this stopped session starts only from Resume. Your text and attachments can be restored.'
 
-/** For a prompt to a stopped session that only its Resume button starts. */
+/** Refuses a prompt to a stopped session that only its Resume button starts. */
 export function refuseResumeOnlyPrompt(
   { launching, logger }: Pick<ManagerGround, 'launching' | 'logger'>,
   { id, adapterId, strategy }: SessionMetadata,

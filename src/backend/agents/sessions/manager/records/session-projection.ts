@@ -10,7 +10,7 @@ export interface SessionProjectionLookups {
   uiOffer(id: string): SessionRecord['uiOffer']
   authRecovered(id: string): boolean
   launchObstacles(id: string): SessionRecord['launchObstacles']
-  /** Adds that a stop or a sleep is in flight. */
+  /** Adds to the record that a stop or a sleep is under way. */
   stampWindDown(record: SessionRecord): SessionRecord
   turnRetry(id: string): SessionRecord['turnRetry']
   turnRetryEnded(id: string): SessionRecord['turnRetryEnded']
@@ -31,7 +31,7 @@ export interface SessionProjectionLookups {
   limitOutcome(id: string, row: SessionMetadata | undefined): SessionRecord['limitOutcome']
 }
 
-/** What goes with a record that is to be completed. */
+/** What is known for the record that is to be completed. */
 export interface ComposeContext {
   row?: SessionMetadata
   live?: true
@@ -52,7 +52,7 @@ export interface SessionProjection {
 
 const waysOfWaiting = new Set<LimitOutcome['kind']>(['waiting', 'no-room', 'ask', 'failed'])
 
-/** The work that waited for a usage limit, or for a word of the person, has gone on. */
+/** Whether the work has gone on that waited for a usage limit, or for a word of the person. */
 const isDoneWith = (outcome: LimitOutcome, session: SessionRecord) =>
   waysOfWaiting.has(outcome.kind) && hasGoneOnAfter(outcome, session)
 

@@ -7,7 +7,7 @@ import { liveSessionRecord } from './live-record.ts'
 import type { RecordsRoom } from './records-room.ts'
 import { storedSessionRecord } from './stored-record.ts'
 
-/** Which tasks' sessions a list shows: all of them, or only those that have no live object. */
+/** The tasks whose sessions a list shows. */
 export interface TaskFilter {
   includes: (taskId: string | null) => boolean
   includesDormant: (taskId: string | null) => boolean
@@ -23,7 +23,7 @@ export function listSessions(room: RecordsRoom): SessionRecord[] {
   })
 }
 
-/** The few of them that have an agent, or whose agent is about to be found again. */
+/** The sessions that have an agent, or whose agent is about to be found again: a few of all. */
 export function listOpenSessions(room: RecordsRoom): SessionRecord[] {
   const awaited = room.operations.sessionsWith('reattach').filter((id) => !room.live.has(id))
   const stored = awaited.flatMap((id) => findSessionRecord(room, id) ?? [])
@@ -45,7 +45,10 @@ export function listTaskSessions(room: RecordsRoom, taskId: string): SessionReco
   return listTaskSessionRecords(room, rows, { of: 'some', includes: isThis, includesDormant: isThis })
 }
 
-/** Chats first, then agents in terminals, then sessions without an object, then conversations that run outside. */
+/**
+ * The sessions of a task: chats first, then agents in terminals, then sessions without an object, then conversations
+ * that run outside.
+ */
 export function listTaskSessionRecords(
   room: RecordsRoom,
   rows: readonly SessionMetadata[],

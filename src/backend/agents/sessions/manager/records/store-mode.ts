@@ -1,6 +1,6 @@
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
-/** The next agent of the session starts in it. */
+/** Stores the mode in which the session's next agent starts. */
 export function storeMode(
   db: Pick<AppDatabase, 'getSessionMetadata' | 'updateSessionMetadata'>,
   id: string,

@@ -4,14 +4,14 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import type { ManagerGround } from '../manager-ground.ts'
 import type { TranscriptSource } from '../ports/transcript-files.ts'
 
-/** Who had the conversation, according to the agent program's own store. */
+/** The account to which a conversation belongs, according to the agent program's own store. */
 export interface ConversationProof {
   accountId: string | null
-  /** Throws when the store has changed since. */
+  /** Fails when the store has changed since. */
   assertCurrent(): void
 }
 
-/** Finds out whose a conversation is, and remembers it. */
+/** Finds out to which account a conversation belongs, and remembers it. */
 export async function proveAccount(
   { db, proveConversation }: Pick<ManagerGround, 'db' | 'proveConversation'>,
   { id, resumeHandle }: SessionMetadata,
@@ -23,7 +23,7 @@ export async function proveAccount(
   return proof.accountId
 }
 
-/** Whether there is anything to resume. A transcript of the agent's own counts, and is remembered. */
+/** Whether the session has a conversation to resume. A transcript of the agent's own counts, and is remembered. */
 export async function hasConversation(
   { db, launching, logger }: Pick<ManagerGround, 'db' | 'launching' | 'logger'>,
   row: SessionMetadata,
@@ -55,7 +55,10 @@ export const storedTranscriptOf = (row: SessionMetadata, platformSessionId: stri
   resumeSource: row.resumeSource,
 })
 
-/** Some agents delete conversations that nobody has continued for weeks. One that was held in a terminal can go on all the same. */
+/**
+ * Puts back the transcript of a conversation that its program has deleted, so that it can go on: some delete those that
+ * nobody has continued for weeks.
+ */
 export async function restoreTranscript(
   { transcripts }: Pick<ManagerGround, 'transcripts'>,
   row: SessionMetadata,

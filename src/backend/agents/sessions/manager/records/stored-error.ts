@@ -11,7 +11,7 @@ export interface StoredErrorNotes {
   unseenCleared?: boolean
 }
 
-/** Codes that hold only as long as `blockingError` says so. */
+/** Codes of errors that hold only as long as `blockingError` says so. */
 const accountCodes = new Set<string | undefined>(['account_unknown', 'conversation_store_unrecorded'])
 
 /**
@@ -52,7 +52,7 @@ export function blockingError(
     : undefined
 }
 
-/** Answers the error that the missing worktree had hidden. */
+/** Forgets the error about a missing worktree, and answers the one that it had hidden. */
 function forgetMissingWorktree(
   { db, memory, unseen }: RecordsRoom,
   row: SessionMetadata,
@@ -72,7 +72,7 @@ function forgetMissingWorktree(
   return hidden
 }
 
-/** The session's last process may still run, although it was to end. */
+/** Codes of errors by which the session's last process may still run, although it was to end. */
 const unconfirmedCodes = new Set<string | undefined>(['terminal_stop_unconfirmed', 'previous_process_running'])
 
 export const isUnconfirmedStop = (error: { code?: string } | undefined) => unconfirmedCodes.has(error?.code)

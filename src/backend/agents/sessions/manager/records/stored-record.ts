@@ -89,7 +89,7 @@ export function resumeCopyOf({ adapterId, resumeHandle, resumeSource }: SessionM
   return { selectable, switchable: selectable && resumeSource !== undefined }
 }
 
-/** Where no agent tells: what was last heard of it. */
+/** The last usage that the agent told, for when none runs that could tell. */
 export function lastUsageOf({ db, memory }: RecordsRoom, id: string): AcpSessionUpdate | undefined {
   if (!memory.lastUsages.has(id)) memory.lastUsages.set(id, db.getLastSessionUsage(id))
   return memory.lastUsages.get(id) ?? undefined
@@ -99,7 +99,7 @@ export function noteUsage({ memory }: RecordsRoom, id: string, usage: AcpSession
   memory.lastUsages.set(id, usage)
 }
 
-/** It was taken over from an agent program and has shown nothing of its history yet. */
+/** Whether the session was taken over from an agent program and has shown nothing of its history yet. */
 export const isUnconfirmedImport = ({ origin, hasMessages }: SessionMetadata) => origin === 'import' && !hasMessages
 
 /** The short form of a stored session. */

@@ -13,7 +13,7 @@ import { resumeHandleOf, storedTranscriptOf } from './stored-conversation.ts'
 
 type Ground = GroundPart<readonly ['db', 'launching', 'logger', 'times', 'transcripts']>
 
-/** Orvane stores entries of other types also while the agent runs elsewhere. */
+/** The types of entries that make up the conversation. Orvane stores others also while the agent runs elsewhere. */
 const conversationTypes = new Set<SessionUpdate['type']>([
   'user_prompt',
   'session_update',
@@ -21,10 +21,16 @@ const conversationTypes = new Set<SessionUpdate['type']>([
   'turn_closed',
 ])
 
-/** A long conversation is stored in pieces, each as if it ended there, and others go first in between. */
+/**
+ * How long a conversation is stored at a time. A longer one comes in pieces, each as if it ended there, so that other
+ * work can go on in between.
+ */
 const sliceMs = 10
 
-/** Programs write a little after the last words, so a file's time alone would have all of it read whenever it is shown. */
+/**
+ * The state of each transcript up to which it was taken over. A file's time alone won't do: programs write a little
+ * after the last words, and all would be read whenever it is shown.
+ */
 const takenOver = new LruMap<string, string>(256)
 
 /**
@@ -63,7 +69,10 @@ export async function takeOverTerminalTurns(
     let time = 0
     const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
     const append = (update: SessionUpdate, at: number) => db.appendSessionUpdate(id, update, new Date(at).toISOString())
-    /** What was written at the same time stays together, since a later take-over goes by it. */
+    /**
+     * Whether a piece may end here. What was written at the same time must stay together, since a later take-over goes
+     * by the time.
+     */
     const mayStop = (next: number) => isPrompt(timed[next]!.update) && timed[next]!.time > timed[next - 1]!.time
 
     for (let next = 0; next < timed.length; await nextTurn()) {
@@ -115,8 +124,8 @@ function conversationOf({ launching }: Ground, row: SessionMetadata): Transcript
 }
 
 /**
- * What the program's transcript has since then, in milliseconds, is not in the chat's log. Infinity while a turn is open: of
- * one that was cut off, the log may have a part of what the transcript has whole.
+ * When the chat's log ends, in milliseconds: what the program's transcript has after that is not in it. Infinity while
+ * a turn is open, because the log may have a part of such a turn, and the transcript all of it.
  */
 function endOfChat({ db, times }: Ground, id: string): number {
   const isBoundary = (update: SessionUpdate) => opensTurn(update) || closesTurn(update)

@@ -1,9 +1,12 @@
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 
-/** Sessions whose agents outlived the last back end are shown as starting until they are found again. */
+/** Shows sessions whose agents outlived the last back end as starting, until they are found again. */
 
-/** Looks only at what is quick to see, so that the first page shows it already. */
+/**
+ * Marks the sessions that seem to have an agent. It looks only at what is quick to see, so that the first page shows it
+ * already.
+ */
 export function markAwaitingReattach(room: RecoveryRoom, candidates: readonly string[]): void {
   const { background, logger, operations, orbiters, times } = room
   try {

@@ -1,6 +1,6 @@
 import type { RecoveryRoom } from './recovery-room.ts'
 
-/** An Orbiter of which nobody can tell whether it runs is looked at once more, and then left to the user. */
+/** An Orbiter of which nobody could tell whether it runs. It is looked at once more, and then left to the user. */
 export type IdentityFailure = { incarnationId: string } & ({ phase: 'recheck'; dueAt: number } | { phase: 'rest' })
 
 export function noteIdentityFailure(

@@ -10,12 +10,12 @@ import type { RecoveryRoom } from './recovery-room.ts'
 import { isIdentityUnknown, noteOrbiterFailure, retireChatOrbiter, retireTerminalOrbiter } from './retire-orbiter.ts'
 import { endArchivedOrbiters } from './unattached-orbiters.ts'
 
-/** So many agents are taken up at once. */
+/** How many agents are taken up at once. */
 const workers = 4
 
 /**
- * Finds the agents that outlived the last back end. Calls during a run share it; false once the back end shuts down. None is
- * taken up, and gets a prompt, before `ready` settles.
+ * Finds the agents that outlived the last back end. Calls during a run share it; false once the back end shuts down. No
+ * agent is taken up, or gets a prompt, before `ready` resolves.
  */
 export async function recoverOrbiterSessions(room: RecoveryRoom, ready?: Promise<unknown>): Promise<boolean> {
   const { db, memory, operations, orbiters } = room
@@ -53,7 +53,7 @@ async function run(room: RecoveryRoom, candidates: string[]): Promise<boolean> {
   return true
 }
 
-/** Never fails: the others are still to be found. */
+/** Takes up the agent of one session. Never fails, because the others are still to be found. */
 async function recover(room: RecoveryRoom, id: string): Promise<void> {
   const { db, hostAgents, live, logger, memory, operations, orbiters, starting } = room
   const row = db.getSessionMetadata(id)
@@ -94,7 +94,7 @@ async function reattachTerminal({ starting }: RecoveryRoom, row: SessionMetadata
   return { sessionId: row.id }
 }
 
-/** For Orbiters whose identity or host agent is due for another check. */
+/** Sets the time for the next look at Orbiters whose identity or host agent could not be told. */
 function scheduleRecheck(room: RecoveryRoom): void {
   const { background, hostAgents, logger, memory } = room
   const failures = [...memory.identityFailures].flatMap(([, failure]) => ('dueAt' in failure ? [failure.dueAt] : []))

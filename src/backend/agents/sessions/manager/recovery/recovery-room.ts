@@ -41,7 +41,7 @@ export const createRecoveryMemory = (states: SessionStates) => ({
   hasLookedForAgents: false,
   recoveryRun: undefined as Promise<boolean> | undefined,
   identityFailures: states.field<IdentityFailure>('identityFailures'),
-  /** The end of an Orbiter that no live object holds is under way. */
+  /** The end of an Orbiter that no live object holds, while it is under way. */
   orbiterEnds: states.field<Promise<void>>('orbiterEnds'),
 })
 

@@ -9,7 +9,7 @@ import { SessionNotFoundError } from '../session-errors.ts'
 import { forgetReattachHistory } from './identity-failures.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 
-/** The user says that an earlier process which can't be looked at from here has ended. */
+/** Resumes a session whose earlier process can't be looked at from here, because the user says that it has ended. */
 export async function resumeAnyway(room: RecoveryRoom, id: string): Promise<ReconnectResult> {
   const { db, orbiters, reconnecting, records, stopping } = room
   assertMayStart(room, id)

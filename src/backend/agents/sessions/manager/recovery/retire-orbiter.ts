@@ -33,7 +33,7 @@ export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata
   }
 }
 
-/** The same for an agent program in a terminal. */
+/** Notes that the Orbiter of a stored terminal session has ended, if it has. */
 export async function retireTerminalOrbiter(
   room: RecoveryRoom,
   row: SessionMetadata,
@@ -57,7 +57,7 @@ export async function retireTerminalOrbiter(
   return outcome
 }
 
-/** The agent may have ended in the middle of its work, while nobody was there to see it. */
+/** Marks a session whose agent may have ended in the middle of its work, while nobody was there to see it. */
 function noteBrokenOff(room: RecoveryRoom, { id, lastState }: SessionMetadata): void {
   const { db, inbox } = room
   if (!lastState || !isBusy(lastState)) return

@@ -5,12 +5,12 @@ import type { PersistOptions } from '../stream/persist-session.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 import { endUnattachedOrbiters } from './unattached-orbiters.ts'
 
-/** From here on nothing is started, and the search for agents takes up no more of them. */
+/** Begins the shutdown: from here on nothing is started, and the search for agents takes up no more of them. */
 export function beginShutdown({ operations }: RecoveryRoom): void {
   operations.beginShutdown()
 }
 
-/** The agents run on, and the next back end finds them. */
+/** Lets go of the agents, which run on until the next back end finds them. */
 export async function detachOrbitersForShutdown(room: RecoveryRoom): Promise<void> {
   const { live, logger, memory } = room
   await memory.recoveryRun

@@ -3,7 +3,7 @@ import { endAwaiting } from './awaiting-reattach.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 import { isIdentityUnknown } from './retire-orbiter.ts'
 
-/** Ends the Orbiters of all sessions that have no live object. Whoever fails is reported, and stops none of the others. */
+/** Ends the Orbiters of all sessions that have no live object. A failure is reported, and stops none of the others. */
 export async function endUnattachedOrbiters(
   room: RecoveryRoom,
   onFailure: (sessionId: string, err: unknown) => unknown,
@@ -26,7 +26,7 @@ export async function endUnattachedOrbiters(
   )
 }
 
-/** The last back end may have ended after it had archived a session, and before its agent was gone. */
+/** Ends the Orbiters of archived sessions: the last back end may have ended before those sessions' agents were gone. */
 export async function endArchivedOrbiters(room: RecoveryRoom): Promise<void> {
   const { db, live, logger, operations, orbiters, stopping } = room
   const ids = orbiters ? db.listArchivedOrbiterSessionIds(orbiters.installId) : []
@@ -43,7 +43,7 @@ export async function endArchivedOrbiters(room: RecoveryRoom): Promise<void> {
   )
 }
 
-/** Whoever asks for the same while it is under way gets the same end. */
+/** Ends an Orbiter. Callers that ask for the same while it is under way wait for the same end. */
 function endUnattachedOrbiter(room: RecoveryRoom, id: string): Promise<void> {
   const { db, memory, orbiters } = room
   const pending = memory.orbiterEnds.get(id)

@@ -1,4 +1,4 @@
-/** The functions of a room as its neighbours call them: without the room, which they never see. */
+/** The functions of a room as its neighbours call them: without the room itself, which they never see. */
 export type RoomService<Functions> = {
   readonly [Name in keyof Functions]: Functions[Name] extends (room: never, ...args: infer Args) => infer Answer
     ? (...args: Args) => Answer

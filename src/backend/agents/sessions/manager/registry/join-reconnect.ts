@@ -1,7 +1,7 @@
 import type { ReconnectResult } from '#common/session/session-requests.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 
-/** Whatever brings a session back to an agent goes through here: while one such run is under way, the next one joins it. */
+/** Runs what brings a session back to an agent. While one such run is under way, the next one joins it. */
 export function joinReconnect(
   { operations }: Pick<ManagerGround, 'operations'>,
   id: string,

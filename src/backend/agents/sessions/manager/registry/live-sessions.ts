@@ -15,14 +15,14 @@ export type SessionCapability = 'emptySendFlushesQueue'
 
 /** One stop of one session. */
 export interface StopContext {
-  /** A running turn is cancelled first, and the agent gets time to end by itself. */
+  /** Cancels a running turn first, and gives the agent time to end by itself. */
   grace: boolean
-  /** Settles when someone no longer wants to wait. */
+  /** Resolves when someone no longer wants to wait. */
   hurried: Promise<void>
   /** The session is to end; otherwise it only sleeps or moves. */
   deliberate: boolean
   keepsQueue: boolean
-  /** Holds the session's fence for this stop. */
+  /** The fence of the session, held for this stop. */
   fence: symbol
   forceRequested(): boolean
 }
@@ -30,11 +30,11 @@ export interface StopContext {
 /** What can be done with every live session, whatever its kind. */
 export interface LiveKindOperations<Session> {
   capabilities: Readonly<Partial<Record<SessionCapability, boolean>>>
-  /** False when another object took the session over meanwhile. */
+  /** Stops the session. False when another object took it over meanwhile. */
   stop(session: Session, context: StopContext): Promise<boolean>
   /** Ends the process and what ties it to its Orbiter. */
   teardown(session: Session, reason: 'stop' | 'relaunch'): Promise<void>
-  /** Why its last turn failed, as long as it rests on that. */
+  /** Why the last turn has failed, as long as the session rests on that. */
   turnFailure(session: Session): SessionFailure | undefined
   landedQuietly(session: Session): boolean
   conversationId(session: Session): string | undefined
@@ -60,9 +60,9 @@ export type LiveSessionEntry = { kind: SessionStrategy; session: LiveSession } &
 export interface LiveKindMap<Session> extends Iterable<[string, Session]> {
   get(id: string): Session | undefined
   has(id: string): boolean
-  /** Takes the place of whatever the id had, of either kind. */
+  /** Adds a session, in place of whatever the id had, of either kind. */
   set(id: string, session: Session): this
-  /** Only when the session is of this kind. */
+  /** Removes a session, if it is of this kind. */
   delete(id: string): boolean
   clear(): void
   readonly size: number
@@ -76,20 +76,20 @@ export interface LiveKindMap<Session> extends Iterable<[string, Session]> {
 export interface LiveSessionRegistry {
   has(id: string): boolean
   get(id: string): LiveSessionEntry | undefined
-  /** Throws without one. */
+  /** The session; fails when it isn't live. */
   require(id: string): LiveSessionEntry
   kindOf(id: string): SessionStrategy | undefined
   values(): LiveSession[]
   can(id: string, capability: SessionCapability): boolean
   lacks(id: string, capability: SessionCapability): boolean
-  /** The object makes room for another one: what it still reports of its state counts for nothing. */
+  /** Notes that the object makes room for another one: what it still reports of its state counts for nothing. */
   markReplaced(session: LiveSession): void
   isReplaced(session: LiveSession): boolean
   readonly acp: LiveKindMap<AcpAgentSession>
   readonly terminal: LiveKindMap<TerminalAgentSession>
 }
 
-/** The tables are asked for at each use, since their functions need the registry themselves. */
+/** Makes the registry. The tables are read at each use, since their functions need the registry themselves. */
 export function createLiveSessions(getTables: () => LiveKindTables): LiveSessionRegistry {
   const store = new Map<string, LiveSessionEntry>()
   const replaced = new WeakSet<LiveSession>()

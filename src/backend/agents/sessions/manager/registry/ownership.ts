@@ -3,8 +3,9 @@ import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import type { OperationKind } from './session-operations.ts'
 
 /**
- * To be asked after every wait: the session is neither deleted nor in other hands, and the back end stays. `session` is
- * the object that it had before the wait, undefined for none; `unless` names operations that make this one pointless.
+ * Whether a function may go on after a wait: the session is neither deleted nor in other hands, and the back end stays.
+ * `session` is the object that it had before the wait, undefined for none; `unless` names operations that make this one
+ * pointless.
  */
 export function mayGoOn(
   { live, operations }: Pick<ManagerGround, 'live' | 'operations'>,
@@ -16,7 +17,7 @@ export function mayGoOn(
   return live.get(id)?.session === session && !unless.some((kind) => operations.has(id, kind))
 }
 
-/** For whatever would start an agent. */
+/** Fails when no agent may be started for the session. */
 export function assertMayStart({ operations }: Pick<ManagerGround, 'operations'>, id: string): void {
   if (operations.isShuttingDown) throw new ShuttingDownError()
   if (operations.isDeleted(id) || operations.fence.has(id)) throw new SessionClosedError()

@@ -1,8 +1,8 @@
 import type { GateJob, SessionOperationRegistry } from './session-operations.ts'
 
 /**
- * Runs what gives the session another agent, once it is its turn. An agent that still waits to start would hold that up for as
- * long, and is given up; the session keeps its prompts for the next one.
+ * Runs what gives the session another agent, once it is its turn. An agent that still waits to start would hold that up
+ * for as long, so it is given up; the session keeps its prompts for the next one.
  */
 export function replaceAgent<T>(
   operations: SessionOperationRegistry,

@@ -3,12 +3,12 @@ import { isRecord } from '#common/json/read.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
-/** Tells everyone which sessions there are, and not more often than it helps. */
+/** Announces which sessions there are, and not more often than it helps. */
 export interface SessionRosterBroadcaster {
   emitSessionsChanged(): void
-  /** Many requests within a short time give one announcement. */
+  /** Asks for an announcement. Many requests within a short time give one. */
   requestSessionsChanged(): void
-  /** Announces once what the synchronous part of the job changes. */
+  /** Runs a job, and announces all changes of its synchronous part at once. */
   withRosterHeld<T>(job: () => T): T
   isTaskArchived(taskId: string): boolean
   dispose(): void
@@ -46,7 +46,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
     events.emit('sessions-changed', listSessions())
   }
 
-  /** For announcements that no caller could be told of. */
+  /** Announces the sessions where no caller could be told of a failure, which is only logged. */
   function tryEmit(): void {
     try {
       emitSessionsChanged()
@@ -62,7 +62,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
     }, delayMs).unref()
   }
 
-  /** The list hides the sessions of archived tasks. */
+  /** Follows tasks that were archived or brought back, because the list hides the sessions of archived ones. */
   function followArchive(newlyArchived: string[], hasUnarchived: boolean): void {
     if (newlyArchived.length > 0) {
       void followUp(() => onTasksArchived(newlyArchived), newlyArchived)

@@ -1,15 +1,15 @@
 /** Runs the jobs of one key one after the other, in the order in which they came; other keys go on meanwhile. */
 export interface KeyedRunQueue<Kind extends string> {
   run<T>(key: string, kind: Kind, job: () => Promise<T>): Promise<T>
-  /** A job of that kind waits or runs. */
+  /** Whether a job of that kind waits or runs. */
   has(key: string, kind: Kind): boolean
   busy(key: string): boolean
-  /** Completes when no job of that kind is left; undefined when there is none now. */
+  /** Resolves when no job of that kind is left; undefined when there is none now. */
   whenClear(key: string, kind: Kind): Promise<void> | undefined
 }
 
 export function createKeyedRunQueue<Kind extends string>(): KeyedRunQueue<Kind> {
-  /** `ended` never fails: what goes wrong in a job is its caller's alone. */
+  /** The jobs by key. `ended` never fails: what goes wrong in a job is its caller's alone. */
   const jobs = new Map<string, { kind: Kind; ended: Promise<void> }[]>()
 
   const ofKind = (key: string, kind: Kind) => jobs.get(key)?.filter((job) => job.kind === kind) ?? []

@@ -6,18 +6,21 @@ import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 export interface OperationExtras {
   /** The whole start of a new session, from its request on. `spawn` is only the launch of a chat's agent. */
   start: { request: StartSessionRequest }
-  /** Whether it may be started is looked at: its place first, then its account and its agent. Prompts wait for that. `goOn`: a person wants it. */
+  /**
+   * The check whether an agent may start: its place first, then its account and the agent itself. Prompts wait for
+   * that. `goOn` is called when a person wants the agent.
+   */
   admission: { stop(): void; goOn(): void; obstacles: readonly LaunchObstacle[] } | undefined
   spawn: undefined
-  /** Its agent has outlived the last back end and is about to be found again. */
+  /** The session's agent has outlived the last back end and is about to be found again. */
   reattach: undefined
-  /** Beside an admission that may take hours. Nothing else waits for that. */
+  /** Stands beside an admission that may take hours, so that nothing else waits for it. */
   'launch-wait': undefined
   reconnect: undefined
   /** A reconnect that was asked for and may still wait for its turn. */
   'reconnect-request': undefined
   stop: { hurry(): void }
-  /** Beside a `stop` that only puts the session to sleep. */
+  /** Stands beside a `stop` that only puts the session to sleep. */
   sleep: undefined
   terminate: undefined
   archive: undefined
@@ -31,7 +34,7 @@ export interface OperationExtras {
   /** The person has asked the agent to read its inbox. */
   'inbox-read': undefined
   'account-move': { accountId: string | null }
-  /** The chat is started anew for changed MCP servers as soon as it rests. */
+  /** The chat's agent is started anew for changed MCP servers as soon as it rests. */
   'mcp-reset': { session: object; isRerunWanted: boolean }
 }
 export type OperationKind = keyof OperationExtras
@@ -41,32 +44,34 @@ export type GateJob = 'reconnect' | 'restart' | 'move'
 
 /**
  * All that is under way for sessions, so that operations which wait can see each other. After every wait ask `owns` and
- * `isDeleted` before going on: the session may be another one's by then.
- *
- * Work inside of `gate` must not wait for the gate, nor for a `reconnect-request` that may stand in it.
+ * `isDeleted` before going on: the session may be another one's by then. Work inside of `gate` must not wait for the
+ * gate, nor for a `reconnect-request` that may wait there.
  */
 export interface SessionOperationRegistry {
-  /** The result ends the record; false when a later operation of the kind has taken its place. */
+  /**
+   * Notes an operation; whoever waits for it gets `completion`. The result ends the record, and answers false when a
+   * later operation of the kind has taken its place.
+   */
   track<Kind extends OperationKind>(
     id: string,
     kind: Kind,
     completion: Promise<unknown>,
     extra?: OperationExtras[Kind],
   ): () => boolean
-  /** For operations that others see but never wait for. */
+  /** Notes an operation that others see but never wait for. */
   begin<Kind extends OperationKind>(id: string, kind: Kind, extra?: OperationExtras[Kind]): () => boolean
-  /** Whoever waits for it gets its outcome, a failure too. */
+  /** The operation under way, if there is one. Its outcome comes to whoever waits for it, a failure too. */
   pending(id: string, kind: OperationKind): Promise<unknown> | undefined
   has(id: string, kind: OperationKind): boolean
   extra<Kind extends OperationKind>(id: string, kind: Kind): OperationExtras[Kind] | undefined
   sessionsWith(kind: OperationKind): string[]
   drop(id: string, kind: OperationKind): void
-  /** Completes when none of them is under way any more, however they ended. */
+  /** Resolves when none of these operations is under way any more, however they ended. */
   whenSettled(id: string, kinds: readonly OperationKind[]): Promise<void>
-  /** The outcome, or `launch-wait` when the session's agent can't start for long. */
+  /** Waits for the outcome, but not for an agent that can't start for long: then the answer is `launch-wait`. */
   unlessItWaits<T>(id: string, outcome: Promise<T>): Promise<T | 'launch-wait'>
 
-  /** The object is the session's live one. */
+  /** Whether the object is the session's live one. */
   owns(id: string, session: object): boolean
   isDeleted(id: string): boolean
   markDeleted(id: string): void
@@ -77,10 +82,10 @@ export interface SessionOperationRegistry {
   readonly gate: KeyedRunQueue<GateJob>
 
   requestStop(id: string): void
-  /** Tells whether a stop was asked for since. */
+  /** Begins to watch for stops: the result tells whether one was asked for since. */
   watchStops(id: string): StopWatch
 
-  /** From here on nothing is started. */
+  /** Begins the shutdown: from here on nothing is started. */
   beginShutdown(): void
   readonly isShuttingDown: boolean
 }
@@ -100,7 +105,7 @@ export interface StopWatch {
 interface Operation {
   completion?: Promise<unknown>
   extra?: unknown
-  /** Settles when the record goes, however the operation ended. */
+  /** Resolves when the record goes, however the operation ended. */
   gone: PromiseWithResolvers<void>
 }
 

@@ -6,7 +6,7 @@ export interface SessionField<Value> extends Iterable<[string, Value]> {
   delete(id: string): boolean
 }
 
-/** The same for a yes or no. It reads like a `Set` of session ids. */
+/** A yes or no that a room remembers of each session. It reads like a `Set` of session ids. */
 export interface SessionFlag {
   has(id: string): boolean
   add(id: string): void

@@ -4,7 +4,7 @@ import { assertNotOutside } from '../registry/outside-conversations.ts'
 import { endForGood, isUnproven, reportUnproven } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
-/** Completes once the archive mark is stored; the agent ends in the background. */
+/** Archives a session. Resolves once the archive mark is stored; the agent ends in the background. */
 export async function closeSession(room: RemovalRoom, id: string): Promise<void> {
   const { db, limits, live, logger, operations, stopping } = room
   const message = 'Stop the externally managed agent before archiving its saved session.'

@@ -24,7 +24,7 @@ export async function listArchivedSessions(
   return found.filter((row) => row !== undefined).map((row) => describe(room, row))
 }
 
-/** What a person wrote for an agent that never began stands nowhere else. */
+/** Whether the session holds words that a person wrote for an agent that never began. They are stored nowhere else. */
 export const holdsUnsentWords = (
   { db, submissions, terminals }: Pick<RemovalRoom, 'db' | 'submissions' | 'terminals'>,
   { id }: SessionMetadata,

@@ -4,7 +4,7 @@ import { endForDelete } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
 import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
-/** Completes when nothing of the session is left. Nothing happens for one that nobody knows. */
+/** Deletes a session, if there is one of this id. Resolves when nothing of it is left. */
 export async function deleteSession(room: RemovalRoom, id: string): Promise<void> {
   const { attachmentRootOf, db, limits, live, observed, operations, roster } = room
   const row = db.getSessionMetadata(id)

@@ -4,7 +4,7 @@ import { SessionNotFoundError } from '../session-errors.ts'
 import type { RemovalRoom } from './removal-room.ts'
 import { deleteStoredSession, forgetSession } from './stored-session.ts'
 
-/** Only for a session that was taken over and shows nothing yet: nothing is lost with it. */
+/** Deletes a session that was taken over and shows nothing yet, so that nothing is lost. Refuses any other. */
 export async function discardImportedSession(room: RemovalRoom, id: string): Promise<void> {
   const { db, live, roster } = room
   const conflict = (message: string) => new CodedError('session_not_discardable', message, { kind: 'conflict' })

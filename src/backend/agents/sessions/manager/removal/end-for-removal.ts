@@ -4,7 +4,7 @@ import type { OperationKind } from '../registry/session-operations.ts'
 import type { StopOptions } from '../stopping/stop-session.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
-/** What may be about to give the session an agent. */
+/** Operations that may be about to give the session an agent. */
 const starting: readonly OperationKind[] = ['spawn', 'reconnect', 'reconnect-request', 'restart']
 
 /**
@@ -23,7 +23,7 @@ export async function endForGood(
   return (live.has(id) && (await stopForGood())) || hasEnded
 }
 
-/** `delete` leaves nothing of the session on the disk; with `stop` it can be resumed. */
+/** Ends a session that is removed. `delete` leaves nothing of it on the disk; with `stop` it can be resumed. */
 export async function endForRemoval(room: RemovalRoom, id: string, mode: 'delete' | 'stop'): Promise<void> {
   assertArtifactsRemovable(room, id)
   await endForGood(room, id, { grace: false, keepsQueue: mode === 'stop' })
@@ -45,13 +45,16 @@ const unprovenCodes = new Set<OrbiterHostErrorCode>([
   'unresponsive',
 ])
 
-/** The failure only says that a process may still run. */
+/** Whether a failure only says that a process may still run. */
 export const isUnproven = (err: unknown) =>
   err instanceof PreviousProcessRunningError ||
   err instanceof TerminalStopUnconfirmedError ||
   (err instanceof OrbiterHostError && unprovenCodes.has(err.code))
 
-/** Tells the person, who may have to end it by hand. The close of a terminal tells it already. */
+/**
+ * Tells the person that a process may still run, which they may have to end by hand. The close of a terminal has told
+ * them already.
+ */
 export function reportUnproven({ stopping }: RemovalRoom, id: string, err: unknown): void {
   if (!(err instanceof TerminalStopUnconfirmedError)) stopping.reportEndUnconfirmed(id)
 }

@@ -6,7 +6,7 @@ import { endForDelete, endForRemoval, isUnproven, reportUnproven } from './end-f
 import type { RemovalRoom } from './removal-room.ts'
 import { forgetSession } from './stored-session.ts'
 
-/** What a person or a tool asks for: the agent ends, and the session stays. */
+/** Ends the agent for a person or a tool; the session stays. */
 export async function stopSession(
   room: RemovalRoom,
   id: string,
@@ -34,7 +34,7 @@ export async function stopSession(
 export interface TerminateOptions {
   /** The session is about to be deleted. */
   deleting?: boolean
-  /** Announces the end together with that of others that end now. */
+  /** Announces the end together with those of others that end now. */
   shareClosingRoster?: boolean
 }
 
@@ -82,7 +82,7 @@ async function runTermination(
   else roster.requestSessionsChanged()
 }
 
-/** Stops the agents that run for these tasks. One that doesn't stop keeps none of the others. */
+/** Stops the agents that run for these tasks. One that doesn't stop keeps none of the others from it. */
 export async function stopTaskAgents(
   room: RemovalRoom,
   taskIds: readonly string[],

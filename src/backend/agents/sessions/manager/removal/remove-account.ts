@@ -8,7 +8,10 @@ import type { RemovalRoom } from './removal-room.ts'
 import { endAll } from './remove-repository.ts'
 import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
-/** A session outlives the account when the agent's own login can go on with its conversation, or when it has none. */
+/**
+ * What becomes of an account's sessions when it is removed. A session outlives the account when the agent's own login
+ * can go on with its conversation, or when it has none.
+ */
 export async function accountRemovalImpact(room: RemovalRoom, accountId: string): Promise<AccountRemovalImpact> {
   const { db, live } = room
   const rows = db.getAllSessionMetadata().filter((row) => row.accountId === accountId)
@@ -32,7 +35,9 @@ const liveOf = ({ live }: RemovalRoom, accountId: string) =>
 
 export const hasRunningSessions = (room: RemovalRoom, accountId: string) => liveOf(room, accountId).length > 0
 
-/** The account's list of conversations is read once for each agent. */
+/**
+ * Makes a test for sessions that outlive the account. The account's list of conversations is read once for each agent.
+ */
 function createKeepTest({ launching, logger }: RemovalRoom, accountId: string) {
   const { accounts, getAdapterMap } = launching
   const isShared = accounts.row(accountId)?.historyMode === 'shared'
@@ -67,7 +72,10 @@ function createKeepTest({ launching, logger }: RemovalRoom, accountId: string) {
   }
 }
 
-/** `commit` removes the account itself, once its sessions have ended. When one can't be ended, all stays as it was. */
+/**
+ * Removes the sessions of an account, and then the account itself by `commit`. When one can't be ended, all stays as it
+ * was.
+ */
 export async function removeAccountSessions(
   room: RemovalRoom,
   accountId: string,

@@ -4,7 +4,9 @@ import { endForRemoval } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
 import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
-/** Removes every session of a repository that goes. When one can't be ended, all of them stay as they are stored. */
+/**
+ * Removes every session of a repository that is removed. When one can't be ended, all of them stay as they are stored.
+ */
 export async function removeRepositorySessions(room: RemovalRoom, repoId: string): Promise<void> {
   if (!repoId) return
   const { attachmentRootOf, db, live, operations, roster } = room
@@ -35,7 +37,7 @@ export async function removeRepositorySessions(room: RemovalRoom, repoId: string
   }
 }
 
-/** Waits for all of them, so that nothing still ends while marks are taken back; then fails with the first failure. */
+/** Waits for all ends, and then fails with the first failure: nothing may still end while marks are taken back. */
 export async function endAll(ends: Promise<unknown>[]): Promise<void> {
   await Promise.allSettled(ends)
   await Promise.all(ends)

@@ -21,7 +21,7 @@ export function deleteStoredSession(
   return attachmentRoot && sessionAttachmentFolder(attachmentRoot, id)
 }
 
-/** Completes when what others keep of the sessions no longer needs their rows. */
+/** Resolves when what others keep of the sessions no longer needs their rows. */
 export async function prepareDeletion({ insights, logger, search }: RemovalRoom, ids: string[]): Promise<void> {
   try {
     await insights.beforeSessionsDeleted(ids)
@@ -31,7 +31,10 @@ export async function prepareDeletion({ insights, logger, search }: RemovalRoom,
   }
 }
 
-/** An attachment that can't be removed must not bring back a session that is gone already. */
+/**
+ * Removes the attachments of a deleted session. A failure is only logged: it must not bring back a session that is gone
+ * already.
+ */
 export async function removeAttachments(
   { logger }: RemovalRoom,
   sessionId: string,

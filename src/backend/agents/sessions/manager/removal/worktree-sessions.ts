@@ -11,7 +11,10 @@ interface Place {
 
 const starts = ['start', 'spawn', 'reconnect', 'reattach', 'admission'] as const
 
-/** Those that are only being started count, too: their agents rely on what they were told of the place. */
+/**
+ * The sessions that live in a worktree. Those that are only being started count, too, because their agents rely on what
+ * they were told of the place.
+ */
 export function getLiveSessionsForWorktree(
   { db, live, operations }: RemovalRoom,
   worktreeId: string,

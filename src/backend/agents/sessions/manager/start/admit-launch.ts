@@ -12,8 +12,8 @@ export interface LaunchAsk {
 }
 
 /**
- * Answers the agent as it is set up by the time that it may start. Until then the session says what it waits for, and a stop
- * ends the wait.
+ * Waits until an agent may start, and answers it as it is set up by then. Meanwhile the session says what it waits for,
+ * and a stop ends the wait.
  */
 export async function admitLaunch(
   room: StartingRoom,
@@ -39,7 +39,7 @@ export async function admitLaunch(
     admission.obstacles = obstacles
     records.broadcastSession(id)
   }
-  /** Until there is room for one more agent that works by itself, or a person wants this one. */
+  /** Waits until there is room for one more agent that works by itself, or a person wants this one. */
   async function awaitRoom(): Promise<void> {
     let hasRoom = false
     function ask(): void {

@@ -12,10 +12,10 @@ import { stampAgentVersion } from './agent-version.ts'
 import type { StartingRoom } from './starting-room.ts'
 
 export interface ChatLaunch extends ChatLaunchOptions {
-  /** The session to launch; a new one when absent. */
+  /** The id of the session to launch; absent for a new one. */
   existingId?: string
   restored?: RestoredSession
-  /** Is called with the session's new object, before its agent starts. */
+  /** Called with the session's new object, before its agent starts. */
   onSessionCreated?: (session: AcpAgentSession) => void
 }
 
@@ -27,7 +27,7 @@ export function launchKindOf({ orbiterReattach, resumeMode, resumeHandle }: Chat
   return resumeHandle === undefined ? 'new' : 'resume'
 }
 
-/** Two launches of one session never run at once: the second one gets the first. */
+/** Launches a chat. Two launches of one session never run at once: the second one gets the result of the first. */
 export function launchChat(
   room: StartingRoom,
   descriptor: SessionLaunchDescriptor,
@@ -81,7 +81,7 @@ async function start(
   }
 }
 
-/** The list of agents still says that the program is there. */
+/** Looks for a program that was found missing, because the list of agents still says that it is there. */
 export async function redetect({ launching, logger }: StartingRoom, adapterId: string): Promise<void> {
   try {
     await launching.installs.redetectAdapter(adapterId)

@@ -4,7 +4,7 @@ import { pendingSourceSession } from '#backend/agents/sessions/context/pending-s
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 
-/** What a start request and a stored row have in common. */
+/** The place of a launch, as a start request and a stored row both give it. */
 export interface LaunchPlace {
   adapterId: string
   accountId?: string | null
@@ -24,7 +24,7 @@ export function buildStoredDescriptor(
   return buildLaunchDescriptor(room, row, source ? [source] : [])
 }
 
-/** Throws for an agent that isn't known. */
+/** Makes the descriptor of a launch. Fails for an agent that isn't known. */
 export function buildLaunchDescriptor(
   { launching, places }: Pick<ManagerGround, 'launching' | 'places'>,
   place: LaunchPlace,

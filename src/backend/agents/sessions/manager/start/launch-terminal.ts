@@ -3,7 +3,10 @@ import type { TerminalAgentSession, TerminalLaunch } from '../ports/terminal-age
 import { redetect } from './launch-chat.ts'
 import type { StartingRoom } from './starting-room.ts'
 
-/** On record as the session's `spawn`, so that a stop waits for it and finds what it started. */
+/**
+ * Starts a session in a terminal. It is on record as the session's `spawn`, so that a stop waits for it and finds what
+ * it has started.
+ */
 export function launchTerminal(room: StartingRoom, launch: TerminalLaunch): Promise<TerminalAgentSession> {
   const launched = start(room, launch)
   const release = room.operations.track(launch.sessionId, 'spawn', launched)

@@ -9,7 +9,10 @@ interface Place {
   repoId: string
 }
 
-/** An agent whose folder is gone fails in many ways, none of which says so. Known refusals speak for themselves. */
+/**
+ * Explains a failure by a missing folder, if it is missing: an agent then fails in many ways, none of which says so.
+ * Known refusals speak for themselves.
+ */
 export function normalizeLaunchFailure(error: unknown, { worktreePath, worktreeId, repoId }: Place): unknown {
   const isRefusal =
     error instanceof LaunchFailure ||

@@ -11,7 +11,7 @@ import { readRestoredSession } from './restored-session.ts'
 import type { StartingRoom } from './starting-room.ts'
 
 export interface ReattachOptions {
-  /** The agent never wrote the conversation. */
+  /** The agent never stored the conversation. */
   isUnwritten?: boolean
 }
 
@@ -46,8 +46,9 @@ export async function reattachChatToOrbiter(
 }
 
 /**
- * The connection broke: an agent that is still there is taken up again at once. While nothing can be saved, that is tried
- * again and again; the Orbiter keeps what the agent says meanwhile. Of one that is gone, only what is stored remains.
+ * Handles a broken connection. An agent that is still there is taken up again at once; while nothing can be saved, that
+ * is tried again and again, and the Orbiter keeps what the agent says meanwhile. Of an agent that is gone, only what is
+ * stored remains.
  */
 export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSession): Promise<void> {
   const { events, live, logger, operations, records, stopping, times, unseen } = room

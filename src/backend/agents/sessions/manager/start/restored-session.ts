@@ -2,7 +2,7 @@ import type { RestoredSession } from '#backend/agents/sessions/chat/session-laun
 import { assertMayStart } from '../registry/ownership.ts'
 import type { StartingRoom } from './starting-room.ts'
 
-/** What a stored chat session hands on to its next object. Nobody may write to the session's log from here on. */
+/** Reads what a stored chat session hands on to its next object. Nobody may write to the session's log from here on. */
 export async function readRestoredSession(room: StartingRoom, id: string): Promise<RestoredSession> {
   const { db, stream } = room
   const read = await db.readNamedSessionUpdateLog(id)

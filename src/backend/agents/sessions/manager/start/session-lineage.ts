@@ -1,7 +1,7 @@
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { StartingRoom } from './starting-room.ts'
 
-/** Remembers which sessions a new one comes from. A start never fails for it. */
+/** Remembers which sessions a new one comes from. A failure doesn't keep the session from starting. */
 export function recordSessionLineage(
   { db, logger }: Pick<StartingRoom, 'db' | 'logger'>,
   sessionId: string,

@@ -26,9 +26,10 @@ import { recordSessionLineage } from './session-lineage.ts'
 import type { StartingRoom } from './starting-room.ts'
 
 /**
- * A start whose agent failed answers too, and the session's record tells why. Only a missing sign-in fails the request:
- * nothing of the session is left then, and whoever asked starts it again once the agent is signed in. A session to which
- * more was written meanwhile stays. Where the agent can't start yet the answer doesn't wait for it, and the session goes on alone.
+ * Starts a session. A start whose agent failed answers too, and the session's record tells why. Only a missing sign-in
+ * fails the request: nothing of the session is left then, and whoever asked starts it again once the agent is signed
+ * in. A session to which more was written meanwhile stays. Where the agent can't start yet, the answer doesn't wait for
+ * it, and the session goes on alone.
  */
 export async function startSession(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionResult> {
   const { operations, stream } = room
@@ -134,7 +135,7 @@ async function start(
   }
 }
 
-/** Without a folder of its own, an agent would work in that of the back end. */
+/** Adds the folder to a request. Fails without one, since the agent would work in that of the back end. */
 function withFolder({ places }: StartingRoom, request: StartSessionRequest): StartSessionRequest {
   const { repoId = '', worktreeId = '' } = request
   const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
@@ -142,7 +143,7 @@ function withFolder({ places }: StartingRoom, request: StartSessionRequest): Sta
   throw invalidRequest('A session needs a folder to work in')
 }
 
-/** A session in which nothing was said yet only leads on to the one that it goes on from itself. */
+/** Replaces a source session in which nothing was said yet by the one that it goes on from itself. */
 async function fromWhatWasSaid(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionRequest> {
   const { db, prompts } = room
   const source = request.sourceSessionId ? db.getSessionMetadata(request.sourceSessionId) : undefined
@@ -154,7 +155,7 @@ async function fromWhatWasSaid(room: StartingRoom, request: StartSessionRequest)
   return fromWhatWasSaid(room, { ...others, sourceSessionId: source.sourceSessionId })
 }
 
-/** The row comes first: all else that is stored of a session hangs on it. */
+/** Stores the row of a new session. It comes first, because all else that is stored of a session refers to it. */
 function saveNewRow(
   { db, places }: StartingRoom,
   id: string,

@@ -57,6 +57,6 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
 
 /** What the functions of this folder work with, and only they. */
 export interface StartingRoom extends StartingNeighbours {
-  /** A function, because the callbacks lead back into this room: a lost link launches the chat again. */
+  /** The callbacks of chats. A function, because they lead back into this room: a lost link launches the chat again. */
   chatCallbacks: () => ChatSessionCallbacks
 }

@@ -6,7 +6,7 @@ import type { ManagerGround } from '../manager-ground.ts'
 const lookAgainMs = 20
 const mostLooks = 100
 
-/** The last resort for an Orbiter that doesn't end when it is asked to. Signals only processes that are proven to be its. */
+/** Kills an Orbiter that doesn't end when it is asked to. Signals only processes that are proven to be its own. */
 export async function killOrbiter(
   { logger, orbiters }: Pick<ManagerGround, 'logger' | 'orbiters'>,
   record: OrbiterSessionRecord | undefined,

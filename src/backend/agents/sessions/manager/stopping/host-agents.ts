@@ -4,10 +4,12 @@ import type { ManagerGround } from '../manager-ground.ts'
 
 /** Agents that an Orbiter had started outside of the sandbox. Looking there is slow, so each look is remembered. */
 export interface HostAgents {
-  /** Whether no such agent of a dead Orbiter can still run. `immediate`: somebody waits, so it looks before that is due. */
+  /**
+   * Whether no such agent of a dead Orbiter can still run. `immediate`: somebody waits, so it looks before that is due.
+   */
   isGone(record: OrbiterSessionRecord, options?: { immediate?: boolean }): Promise<boolean>
   isCheckDue(sessionId: string): boolean
-  /** When the next look at any of them is due, in milliseconds; infinite when none is owed. */
+  /** When the next look at any of them is due, in milliseconds; infinite when none is. */
   nextCheckAt(): number
   forget(sessionId: string): void
 }

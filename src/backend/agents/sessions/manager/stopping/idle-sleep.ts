@@ -17,7 +17,7 @@ export interface IdleTimeouts {
 export interface IdleSession {
   sessionId: string
   kind: keyof IdleTimeouts
-  /** Milliseconds. */
+  /** Since when nobody uses the session, in milliseconds. */
   idleSince: number
 }
 
@@ -28,7 +28,7 @@ export interface IdleSleepSweep {
 
 export interface IdleSleepOptions {
   everyMs: number
-  /** Undefined puts nothing to sleep. */
+  /** The timeouts; undefined puts nothing to sleep. */
   readTimeouts: () => IdleTimeouts | undefined
   listIdle: () => readonly IdleSession[]
   isKeptAwake: (sessionId: string, time: number) => Promise<boolean>
@@ -72,14 +72,14 @@ export function createIdleSleepSweep(options: IdleSleepOptions): IdleSleepSweep 
   return { sweep, dispose: stopTimer }
 }
 
-/** Somebody may have come back to the session since it was found to be idle. */
+/** Puts a session to sleep, unless somebody has come back to it since it was found to be idle. */
 export async function sleepUnlessUsed(room: StoppingRoom, id: string): Promise<void> {
   const session = room.live.get(id)?.session
   if (!session || !isResting(session.state) || room.operations.has(id, 'prompt-admission')) return
   await stop(room, id, { sleeping: true })
 }
 
-/** Some agents can't go on with a conversation once they have ended. */
+/** Whether the agent could not go on with the conversation once it has ended. */
 export const wouldForget = (chat: AcpAgentSession | undefined) =>
   chat?.lastSentAt !== undefined && !chat.agentSupportsLoad && !chat.agentSupportsResume
 

@@ -42,7 +42,7 @@ export async function isKeptAwake(room: StoppingRoom, id: string, time: number):
 
 const checkProcessTree = createProcessTreeLister()
 
-/** True when nothing runs under the agent but what always does. Why not is remembered. */
+/** Whether nothing runs under the agent but what always does. If something else runs, that is remembered. */
 export async function mayEndProcesses(room: StoppingRoom, id: string): Promise<boolean> {
   const { agentTerminals, launching, live, memory } = room
   const chat = live.acp.get(id)

@@ -9,7 +9,7 @@ import { confirmEnd, endUnconfirmedStop, recordProcessStillRunning } from './unc
 
 const pollMs = 50
 
-/** Ends what still runs of a session and no live object holds. False when there is nothing. */
+/** Ends what still runs of a session without a live object. False when there is nothing. */
 export async function endLeftOver(
   room: StoppingRoom,
   id: string,
@@ -34,7 +34,10 @@ export async function endLeftOver(
   return true
 }
 
-/** False once the session's Orbiter is proven gone with its agent. Fails when it may have left the agent behind. */
+/**
+ * Whether the session's Orbiter may run. False once it is proven gone with its agent. Fails when it may have left the
+ * agent behind.
+ */
 export async function hasRunningOrbiter(room: StoppingRoom, id: string): Promise<boolean> {
   const { db, orbiters } = room
   try {
@@ -46,7 +49,10 @@ export async function hasRunningOrbiter(room: StoppingRoom, id: string): Promise
   }
 }
 
-/** Without its Orbiter an agent has nobody to talk to, and most end by themselves as soon as they notice. */
+/**
+ * Waits for an agent to end whose Orbiter is gone. It has nobody to talk to then, and most end by themselves as soon as
+ * they notice.
+ */
 async function hasAgentFollowed({ orbiters, times }: StoppingRoom, id: string): Promise<boolean> {
   const record = orbiters?.getExisting(id)
   if (!orbiters || !record?.agent || (await orbiters.orbiterLiveness(record)) !== 'dead') return false
@@ -57,7 +63,7 @@ async function hasAgentFollowed({ orbiters, times }: StoppingRoom, id: string): 
   return false
 }
 
-/** An Orbiter that is gone may have left its agent behind: tells that in place of the host's own failure. */
+/** Says that a dead Orbiter may have left its agent behind, in place of the host's own failure. */
 export async function explainBusyOrbiter(room: StoppingRoom, row: SessionMetadata, error: unknown): Promise<unknown> {
   const { orbiters } = room
   const record = orbiters?.getExisting(row.id)

@@ -15,7 +15,7 @@ import { allow } from './grace.ts'
 import { noteStopTime } from './stop-times.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
-/** False when another object took the session over meanwhile. */
+/** Stops a chat. False when another object took the session over meanwhile. */
 export async function stopChat(room: StoppingRoom, session: AcpAgentSession, stop: StopContext): Promise<boolean> {
   const { grace, hurried, deliberate, keepsQueue, fence } = stop
   const { db, live, logger, operations, stream, times } = room
@@ -46,7 +46,7 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
   return true
 }
 
-/** What the user set while the agent ran holds for the next one. */
+/** Stores what the user set while the agent ran, so that it holds for the next one. */
 export function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSession): void {
   if (!session.ready) return
   const stored = db.getSessionMetadata(session.id)?.overrides
@@ -63,7 +63,10 @@ export function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSess
   if (overrides || stored) db.updateSessionMetadata(session.id, { overrides: overrides ?? null })
 }
 
-/** The agent may have gone back to its own default since, by a command in the conversation for instance. */
+/**
+ * The stored picks, without those that no longer hold: the agent may have gone back to its own default since, as by a
+ * command in the conversation.
+ */
 function withoutUndonePicks(
   stored: LaunchOverrides | undefined,
   session: AcpAgentSession,

@@ -6,23 +6,23 @@ import { endLeftOver, explainBusyOrbiter } from './left-over.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
 export interface StopOptions {
-  /** Cancels a running turn first and gives the agent time to end; otherwise it ends at once. On unless said. */
+  /** Cancels a running turn first and gives the agent time to end; otherwise it ends at once. On by default. */
   grace?: boolean
-  /** Tells others of the stop. On unless said. */
+  /** Tells others of the stop. On by default. */
   announce?: boolean
   /** The session is meant to end, and is remembered as terminated. */
   deliberate?: boolean
-  /** The session goes on with its next prompt. */
+  /** The session sleeps, and goes on with its next prompt. */
   sleeping?: boolean
-  /** What waits to be sent stays for the session's next agent. On unless said. */
+  /** What waits to be sent stays for the session's next agent. On by default. */
   keepsQueue?: boolean
   /** The user says that the agent outside of the sandbox is gone. */
   hostAgentConfirmedByUser?: boolean
 }
 
 /**
- * Every stop of a session comes through here; one that is under way is shared. True when a process was ended. Fails
- * when the end of a process can't be proven.
+ * Stops a session; every stop comes through here, and one that is under way is shared. True when a process was ended.
+ * Fails when the end of a process can't be proven.
  */
 export function stop(room: StoppingRoom, id: string, options: StopOptions = {}): Promise<boolean> {
   const { operations, roster } = room
@@ -92,7 +92,7 @@ async function finish(
 
 export const isStopping = ({ operations }: StoppingRoom, id: string): boolean => operations.has(id, 'stop')
 
-/** A frozen Orbiter takes no order. Once it is killed, the stop that waits for it finds it gone. */
+/** Kills an Orbiter that carries out no order because it is frozen. The stop that waits for it then finds it gone. */
 async function killIfStuck(room: StoppingRoom, id: string, stopped: Promise<unknown>): Promise<void> {
   const { logger, operations, orbiters, times } = room
   try {
@@ -106,7 +106,7 @@ async function killIfStuck(room: StoppingRoom, id: string, stopped: Promise<unkn
   }
 }
 
-/** A program that is asked to quit may take its time; from here on it gets none. */
+/** Ends a program at once that was asked to quit and takes its time. */
 function forceTerminal({ agentTerminals, live, logger }: StoppingRoom, id: string): void {
   const terminal = live.terminal.get(id)
   if (terminal?.expectedExit !== 'stop') return
@@ -142,7 +142,7 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   return true
 }
 
-/** There never was an object that could have stored it. */
+/** Stores the end of a session that never had an object which could have stored it. */
 function noteUnstartedEnd(room: StoppingRoom, id: string): void {
   const { db, records } = room
   if (!db.getSessionMetadata(id)) return

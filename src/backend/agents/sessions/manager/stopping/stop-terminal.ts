@@ -8,7 +8,7 @@ import type { StoppingRoom } from './stopping-room.ts'
 
 const interruptKey = '\u001b'
 
-/** False when another object took the session over meanwhile. */
+/** Stops a session in a terminal. False when another object took it over meanwhile. */
 export async function stopTerminal(
   room: StoppingRoom,
   session: TerminalAgentSession,
@@ -53,7 +53,10 @@ export async function stopTerminal(
   return true
 }
 
-/** Most programs save their conversation when they are asked to quit in their own way. */
+/**
+ * Types the keys by which the program quits: most programs save their conversation when they are asked in their own
+ * way.
+ */
 async function typeQuitKeys(
   { agentTerminals, launching, logger, times }: StoppingRoom,
   session: TerminalAgentSession,

@@ -1,4 +1,4 @@
-/** Repeats work that may take its time; while it does, no second run begins. The result ends it. */
+/** Repeats work that may take its time; no second run begins while one goes on. The result ends the repetition. */
 export function repeat(everyMs: number, work: () => Promise<unknown>, onError: (err: unknown) => void): () => void {
   let isRunning = false
   const timer = setInterval(async () => {

@@ -48,13 +48,16 @@ export function reportEndUnconfirmed({ db, events, launching, orbiters }: Stoppi
 
 export interface UnconfirmedEndOptions {
   force?: boolean
-  /** The end of a session is counted once, by whoever ends it. */
+  /** Whether to count the end of the session. That is done once, by whoever ends it. */
   countEnd?: boolean
   liveProcess?: ProcessIdentity
   hostAgentConfirmedByUser?: boolean
 }
 
-/** Fails with `PreviousProcessRunningError` as long as a process may run the conversation. */
+/**
+ * Ends what may still run of the session. Fails with `PreviousProcessRunningError` as long as a process may run the
+ * conversation.
+ */
 export async function endUnconfirmedStop(
   room: StoppingRoom,
   row: SessionMetadata,
@@ -65,7 +68,7 @@ export async function endUnconfirmedStop(
   confirmEnd(room, row, options.countEnd)
 }
 
-/** True when the process is proven to have ended by this. */
+/** Tries to end the process. True when that has proven that it is gone. */
 async function tryToClose(
   { agentTerminals, logger, orbiters }: StoppingRoom,
   { id, terminalId }: SessionMetadata,
@@ -129,7 +132,7 @@ async function requireProcessesGone(
 export const isSameProcess = (a: ProcessIdentity, b: ProcessIdentity | null | undefined) =>
   a.pid === b?.pid && a.startIdentity === b.startIdentity
 
-/** Whoever has the pid now is looked at too: it may long be another program's. */
+/** Whether a process still runs. Whatever has its pid now is looked at, because that may long be another program. */
 export async function processLiveness(
   { orbiters }: Pick<StoppingRoom, 'orbiters'>,
   process: ProcessIdentity,
@@ -137,7 +140,7 @@ export async function processLiveness(
   return orbiters ? orbiters.identityLiveness(process) : (await checkProcessLiveness(process)).liveness
 }
 
-/** The session has ended for good, whatever was in doubt. */
+/** Notes that the session has ended for good, whatever was in doubt. */
 export function confirmEnd(
   { db, events, records, track }: StoppingRoom,
   { id }: SessionMetadata,
@@ -154,7 +157,7 @@ export function confirmEnd(
   events.emit('session-history-changed', { sessionId: id })
 }
 
-/** True when it had something to do. */
+/** Tries once more to prove the end of a session's process. True when there was something to prove. */
 export async function retryUnconfirmedEnd(
   room: StoppingRoom,
   id: string,

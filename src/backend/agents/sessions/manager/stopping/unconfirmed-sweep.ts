@@ -7,7 +7,7 @@ import type { StoppingRoom } from './stopping-room.ts'
 import { repeat } from './sweep.ts'
 import { confirmEnd, isSameProcess, processLiveness } from './unconfirmed-stops.ts'
 
-/** The result ends it. */
+/** Looks after such processes again and again. The result ends that. */
 export function startUnconfirmedSweep(room: StoppingRoom): () => void {
   const { logger, times } = room
   return repeat(
@@ -25,7 +25,7 @@ export function sweepUnconfirmedStopsSoon(room: StoppingRoom): void {
   setImmediate(() => void sweep())
 }
 
-/** Frees the sessions whose processes have ended since nobody could prove it. */
+/** Frees the sessions whose processes have ended meanwhile. */
 export async function sweepUnconfirmedStops(room: StoppingRoom, ids?: ReadonlySet<string>): Promise<void> {
   const { db, logger, operations } = room
   if (operations.isShuttingDown) return
@@ -83,7 +83,7 @@ async function check(room: StoppingRoom, row: SessionMetadata): Promise<void> {
   }
 }
 
-/** Changes with everything that the doubt rests on. */
+/** A text that changes with everything that the doubt rests on. */
 const fingerprint = (
   { lastTerminalError, unconfirmedProcess }: SessionMetadata,
   record: OrbiterSessionRecord | undefined,

@@ -3,8 +3,9 @@ import { isKeptAwake } from './keep-awake.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
 /**
- * The folder in which the worktree's agents were started is gone. One that rests would make it anew with its next edit, so it
- * sleeps until it is written to. A busy one may be the one that took the folder away. Never fails.
+ * Puts agents to sleep whose worktree's folder is gone. One that rests would make the folder anew with its next edit,
+ * so it sleeps until it is written to. A busy one is left alone, since it may be the one that took the folder away.
+ * Never fails.
  */
 export async function restWhereFolderIsGone(room: StoppingRoom, worktreeId: string): Promise<void> {
   for (const { id } of room.db.getSessionsAtWorktree(worktreeId)) {
@@ -16,7 +17,7 @@ export async function restWhereFolderIsGone(room: StoppingRoom, worktreeId: stri
   }
 }
 
-/** The sessions of a worktree that was moved go on at its new place. Never fails. */
+/** Moves the sessions of a worktree to its new place. Never fails. */
 export async function followWorktree(
   room: StoppingRoom,
   formerWorktreeId: string,

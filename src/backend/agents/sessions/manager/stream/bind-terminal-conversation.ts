@@ -1,7 +1,7 @@
 import type { SessionState } from '#common/session/state.ts'
 import type { StreamRoom } from './stream-room.ts'
 
-/** An agent in a terminal, of which it is known now which conversation it holds. */
+/** An agent in a terminal, and the conversation that it is now known to hold. */
 export interface TerminalConversationFacts {
   id: string
   adapterId: string
@@ -26,7 +26,9 @@ export function bindTerminalConversation(
   } catch (err) {
     logger.warn('transcript search hook failed', { sessionId, what: 'bind', err })
   }
-  /** The agent may also have said something while the back end was closed. */
+  /**
+   * Whether there may be something new to read: the agent may also have said something while the back end was closed.
+   */
   let hasNews = true
   feeds.start({
     sessionId,

@@ -2,7 +2,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { StreamRoom } from './stream-room.ts'
 
-/** The agent began a new conversation, so it knows nothing of what it was told before. */
+/** Notes that the agent began a new conversation, in which it knows nothing of what it was told before. */
 export function handleFreshConversation(room: StreamRoom, id: string, isUnwritten: boolean): void {
   const { db, events, inbox, live, logger, taskContext } = room
   if (isUnwritten) dropUnwrittenLog(room, id)
@@ -13,7 +13,10 @@ export function handleFreshConversation(room: StreamRoom, id: string, isUnwritte
   inbox.rearm(id)
 }
 
-/** The next agent goes on in the new conversation. The former one must not pass for somebody else's. */
+/**
+ * Notes that the agent goes on in another conversation, which its next process resumes. The former one must not be
+ * taken for somebody else's.
+ */
 export function handleReplacedConversation(
   room: StreamRoom,
   { id, conversationId }: AcpAgentSession,
@@ -28,7 +31,7 @@ export function handleReplacedConversation(
   handleFreshConversation(room, id, false)
 }
 
-/** The agent never wrote the conversation that the log tells of. */
+/** Removes a log that tells of a conversation which the agent never stored. */
 function dropUnwrittenLog({ db, insights, live, logger, search }: StreamRoom, id: string): void {
   insights
     .beforeSessionsDeleted([id])

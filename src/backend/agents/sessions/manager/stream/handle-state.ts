@@ -4,7 +4,7 @@ import { persistSession } from './persist-session.ts'
 import { routeState } from './route-state.ts'
 import type { StreamRoom } from './stream-room.ts'
 
-/** A live chat session shows something new, its state or another part of its record. */
+/** Handles a change of a live chat: its state or another part of its record. */
 export function handleChatState(room: StreamRoom, session: AcpAgentSession): void {
   const { limits, live, logger, memory } = room
   const { id, state } = session

@@ -5,7 +5,7 @@ import { publishSession } from './handle-state.ts'
 import { storeUpdate } from './store-update.ts'
 import type { StreamRoom } from './stream-room.ts'
 
-/** The agent asks the person, or was answered. */
+/** The types of updates by which the agent asks the person, or gets an answer. */
 const questionTypes = new Set<SessionUpdate['type']>([
   'permission_request',
   'permission_resolved',
@@ -13,7 +13,7 @@ const questionTypes = new Set<SessionUpdate['type']>([
   'elicitation_resolved',
 ])
 
-/** A live chat session has a new entry in its stream: stores it, shows it, and tells whoever follows along. */
+/** Handles a new entry in the stream of a live chat: stores it, shows it, and tells whoever follows along. */
 export function handleChatUpdate(
   room: StreamRoom,
   id: string,
@@ -86,7 +86,7 @@ export function handleChatUpdate(
   }
 }
 
-/** Until the agent has a title for the conversation, or the user a name, it is called after its first prompt. */
+/** Names a session after its first prompt, until the agent has a title for the conversation, or the user a name. */
 function noteBegun(room: StreamRoom, id: string, prompt: string): void {
   const { db, live, memory } = room
   db.markSessionHasMessages(id)

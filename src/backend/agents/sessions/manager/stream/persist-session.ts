@@ -4,9 +4,9 @@ import { isOver, type SessionState } from '#common/session/state.ts'
 import type { StreamRoom } from './stream-room.ts'
 
 export interface PersistOptions {
-  /** The stored state stays. */
+  /** Leaves the stored state as it is. */
   preserveState?: boolean
-  /** Stored in place of the session's state. */
+  /** A state to store in place of the session's own. */
   rememberState?: SessionState
 }
 
@@ -40,7 +40,10 @@ export function persistSession(room: StreamRoom, record: SessionRecord, options:
   })
 }
 
-/** A session that has ended goes on from where it was; only a stop that is meant to last is remembered. */
+/**
+ * The state to store. A session that has ended goes on from the state before that; only a stop that is meant to last is
+ * remembered.
+ */
 function storedState(state: SessionState, { preserveState, rememberState }: PersistOptions): SessionState | undefined {
   if (preserveState) return undefined
   return rememberState ?? (isOver(state) ? undefined : state)
@@ -53,7 +56,10 @@ export function conversationScopeOf({ live }: Pick<StreamRoom, 'live'>, id: stri
     : live.terminal.get(id)?.conversationScope
 }
 
-/** What a live session may change of its row, once there is one. All else belongs to the operations that change it. */
+/**
+ * The members of its row that a live session may change, once there is a row. All others belong to the operations that
+ * change them.
+ */
 const liveMembers = [
   'label',
   'lastActiveAt',
@@ -65,7 +71,7 @@ const liveMembers = [
   'lastState',
 ] as const satisfies (keyof SessionMetadata)[]
 
-/** False when the conversation is not the manager's to store. */
+/** Stores the record of a session. False when the conversation is not the manager's to store. */
 export function saveSessionRecord(
   room: Pick<StreamRoom, 'db' | 'live' | 'observed'>,
   session: SessionMetadataWrite,
@@ -92,7 +98,10 @@ export function saveSessionRecord(
   return true
 }
 
-/** The scope says whose conversation it is, so it is written only for the one that it was read from. */
+/**
+ * Stores the scope of a conversation. It says whose that is, so it is written only for the conversation that it was
+ * read from.
+ */
 function fillConversationScope(
   room: Pick<StreamRoom, 'db' | 'live'>,
   { id, resumeHandle, accountId }: SessionMetadataWrite,

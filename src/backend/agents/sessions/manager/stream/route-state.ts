@@ -5,8 +5,8 @@ import type { StreamRoom } from './stream-room.ts'
 const newsStates = new Set<SessionState>(['unread', 'waiting', 'errored'])
 
 /**
- * A session, chat or terminal, is in this state now: marks it unseen when that is news and tells the inbox. A state that
- * was reported before changes nothing. Answers the state before.
+ * Takes the new state of a session, chat or terminal: marks it as unseen when that is news, and tells the inbox. A
+ * state that was reported before changes nothing. Answers the state before.
  */
 export function routeState(room: StreamRoom, id: string, state: SessionState): SessionState | undefined {
   const { limits, live, memory, operations, records, unseen } = room
@@ -34,7 +34,7 @@ interface StateChange {
   state: SessionState
 }
 
-/** Whoever waits for the session hears of it there. */
+/** Tells the inbox of the new state, where those are told who wait for the session. */
 function tellInbox(room: StreamRoom, id: string, { before, state }: StateChange): void {
   const { inbox, live, memory, operations } = room
   // An agent that rested goes on as another one, which is no end to whoever waits for it.
@@ -54,7 +54,7 @@ function tellInbox(room: StreamRoom, id: string, { before, state }: StateChange)
   later(room, id, () => inbox.stateChanged(id, { state, turnFailure, landedQuietly }))
 }
 
-/** The person has to see it. */
+/** Whether the person has to see the new state. */
 function isNews(
   { db, live, operations }: StreamRoom,
   id: string,
@@ -68,7 +68,7 @@ function isNews(
   return !isKnown && (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected)
 }
 
-/** The session was to have another agent. If it has none now, its end is reported after all. */
+/** Reports the end of an agent after all, when the one that was to follow has not come. */
 export function reportHeldEnd(room: StreamRoom, id: string): void {
   const { inbox, live, memory } = room
   const state = live.get(id)?.session.state ?? 'terminated'
@@ -76,7 +76,7 @@ export function reportHeldEnd(room: StreamRoom, id: string): void {
   later(room, id, () => inbox.stateChanged(id, { state, landedQuietly: false }))
 }
 
-/** The next state that the session reports is news, even when it is the same as the last one. */
+/** Forgets the last state, so that the next one is news even when it is the same. */
 export function forgetLastState({ memory }: StreamRoom, id: string): void {
   memory.lastStates.delete(id)
 }

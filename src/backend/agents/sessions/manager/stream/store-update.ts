@@ -8,7 +8,7 @@ import type { StreamRoom } from './stream-room.ts'
 const busyCodes = new Set<number | null>([5, 6])
 
 /**
- * Adds an update to the session's stored log; false when it isn't there. What the log holds always stays. After a failure
+ * Adds an update to the session's stored log; false when that fails. What the log holds always stays. After a failure
  * nothing more is added here, so that no later update stands where another one is missing.
  */
 export function storeUpdate(room: StreamRoom, session: AcpAgentSession, update: SessionUpdate, at: string): boolean {

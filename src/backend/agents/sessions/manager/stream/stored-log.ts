@@ -4,13 +4,14 @@ import type { StreamRoom } from './stream-room.ts'
 
 export interface StoredLog {
   rows: LogEntry[]
-  /** The stream of the session's next object goes on under this name. */
+  /** The id of the stored log, under which the stream of the session's next object goes on. */
   logId?: string
 }
 
 /**
- * What is stored of a session that is about to get a new object. A log without a name gets one, so that pages find their
- * place in it again. `read` is the log as it was read before, without holding up others; only what came since is added.
+ * Reads the stored log of a session that is about to get a new object. A log without an id gets one, so that pages find
+ * their place in it again. `read` is the log as it was read before, without holding up others; only what came since is
+ * added.
  */
 export function readStoredLog(
   room: Pick<StreamRoom, 'db' | 'insights' | 'logger' | 'operations' | 'search'>,

@@ -35,11 +35,11 @@ export interface StreamNeighbours extends GroundPart<typeof streamGround> {
 
 export const createStreamMemory = (states: SessionStates) => ({
   lastStates: states.field<SessionState>('lastStates'),
-  /** The end of the session's agent was not reported, since another one was to follow. */
+  /** The end of the session's agent was held back, since another one was to follow. */
   heldEnds: states.flag('heldEnds'),
-  /** The session rests, and nobody was told, since agents that it left at work go on. */
+  /** The session came to rest, and that was held back, because agents that it left at work go on. */
   heldRests: states.flag('heldRests'),
-  /** The row says that the session has messages. */
+  /** The row already says that the session has messages. */
   begun: states.flag('begun'),
   /** Sessions that are stored and announced at the end of the current step. */
   unpublished: new Set<string>(),

@@ -33,7 +33,7 @@ const operations = {
   watchSession,
 }
 
-/** Takes in what live sessions report, their states and their updates: stores it and announces it. */
+/** Takes what live sessions report, their states and their updates, stores it and announces it. */
 export type Stream = RoomService<typeof operations>
 
 export function createStream(neighbours: StreamNeighbours): Stream {

@@ -11,7 +11,7 @@ export function registerTerminal(room: StreamRoom, session: TerminalAgentSession
 export const ownsTerminal = ({ live }: StreamRoom, session: TerminalAgentSession): boolean =>
   live.terminal.get(session.id) === session
 
-/** An agent in a terminal shows something new, its state or another part of its record. */
+/** Handles a change of a session in a terminal: its state or another part of its record. */
 export function handleTerminalState(room: StreamRoom, { id, state }: TerminalAgentSession, landed: boolean): void {
   const { insights, logger, search } = room
   routeState(room, id, state)

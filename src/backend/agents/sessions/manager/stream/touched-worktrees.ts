@@ -12,7 +12,7 @@ type WorkingSession = Pick<ChatSession, 'id' | 'state' | 'worktreeId' | 'worktre
 export interface TouchedWorktrees extends Disposable {
   observe(session: WorkingSession, update: SessionUpdate): void
   observePaths(session: WorkingSession, paths: readonly string[]): void
-  /** Undefined for a session that did nothing since the back end started. */
+  /** The worktrees of a session; undefined when it did nothing since the back end started. */
   of(sessionId: string): string[] | undefined
   forget(sessionId: string): void
 }
@@ -30,7 +30,10 @@ export function createTouchedWorktrees({
   const lookup = createWorktreePathLookup({
     listWorktrees: () => db.listLiveWorktrees().flatMap(({ id, path }) => (path ? [{ id, path }] : [])),
   })
-  /** What an agent did is told later, and by then it may have removed the worktree. */
+  /**
+   * The worktree that holds a path, also one that was removed: what an agent did is told later, and by then it may have
+   * removed the worktree.
+   */
   function findWorktree(path: string, workingFolder: string): string | null {
     const [innermost] = path ? db.findWorktreesAround(resolve(workingFolder, path)) : []
     return innermost?.goneAt ? innermost.id : lookup.resolve(path, workingFolder)

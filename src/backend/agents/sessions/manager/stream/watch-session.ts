@@ -2,11 +2,11 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import type { StreamRoom } from './stream-room.ts'
 
 export interface SessionWatch extends Disposable {
-  /** Completes when the condition holds; never, should the session end before. */
+  /** Resolves when the condition holds; never, if the session ends before. */
   met: Promise<undefined>
 }
 
-/** Asks after every change of the session whether the condition holds. */
+/** Tests a condition after every change of the session. */
 export function watchSession(
   { memory }: Pick<StreamRoom, 'memory'>,
   session: AcpAgentSession,

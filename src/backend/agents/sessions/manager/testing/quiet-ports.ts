@@ -7,7 +7,7 @@ import type { TranscriptFeeds } from '../ports/transcript-feeds.ts'
 import type { KeptTranscriptFiles } from '../ports/transcript-files.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 
-/** Every agent runs as a chat. */
+/** No agents in terminals: all run as chats. */
 export const noTerminalAgents: TerminalAgents = {
   async launch({ request: { adapterId } }) {
     throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
@@ -66,7 +66,7 @@ export const noInbox: SessionInbox = {
   tellSender: async () => {},
 }
 
-/** No hooks report conversations that were begun outside. */
+/** No conversations that were begun outside. */
 export const nothingObserved: ObservedConversations = {
   getSessionByOrvaneId: () => undefined,
   listSessions: () => [],
@@ -80,7 +80,7 @@ export const nothingObserved: ObservedConversations = {
   },
 }
 
-/** Nobody reads along in the transcripts of agent programs. */
+/** No followers of the transcripts of agent programs. */
 export const noTranscriptFeeds: TranscriptFeeds = {
   start: () => {},
   stop: () => {},
@@ -94,7 +94,7 @@ export const noTranscriptFeeds: TranscriptFeeds = {
   settlePreviewStart: async () => {},
 }
 
-/** Sessions take no history from the transcripts that agents write themselves. */
+/** No transcripts that agents write themselves. */
 export const noTranscriptFiles: KeptTranscriptFiles = {
   restore: async () => {},
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),

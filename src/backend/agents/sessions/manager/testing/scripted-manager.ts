@@ -27,15 +27,15 @@ import { quietPorts } from './quiet-ports.ts'
 /** A session manager with its own database, for which a scripted agent works: for tests, and for long fault runs. */
 export interface TestManager {
   manager: AgentSessionManager
-  /** What the manager is made of. */
+  /** The parts that the manager is made of. */
   context: ManagerGround & ManagerRooms
   db: AppDatabase
-  /** What went to the readers of transcripts, oldest first. */
+  /** The frames that went to readers of transcripts, oldest first. */
   frames: SessionStreamFrame[]
   lines: RecordedLine[]
-  /** Completes when the session's record says so. */
+  /** Resolves when the session's record has one of these states. */
   settled: (id: string, ...states: string[]) => Promise<unknown>
-  /** Another back end on the same data. With `kill` the first one gets no chance to say goodbye to its agents. */
+  /** Starts another back end on the same data. With `kill`, the first one gets no chance to let go of its agents. */
   restart: (how?: 'kill' | 'quit') => Promise<TestManager>
 }
 
@@ -51,7 +51,7 @@ export interface TestManagerSetup {
 
 export const scripted = 'scripted'
 
-/** `onEnd` takes what is to be done once the manager is no longer needed, the latest first. */
+/** Opens the manager. `onEnd` takes what is to be done once it is no longer needed, the latest first. */
 export function openScriptedManager(
   setup: TestManagerSetup,
   onEnd: (end: () => Promise<void> | void) => void,
@@ -78,7 +78,7 @@ interface Machine {
   onEnd: (end: () => Promise<void> | void) => void
 }
 
-/** Most tests work in a folder that no catalog has, as if their person had trusted it. */
+/** Trusts folders that no catalog has, in which most tests work. */
 function trustOutsideCatalog(db: AppDatabase): ManagerOptions['placeTrust'] {
   const trust = createTrustTest(db)
   function findUntrusted(folder: string) {

@@ -5,7 +5,7 @@ import { openScriptedManager, type TestManager, type TestManagerSetup } from './
 
 export { scripted, type TestManager, type TestManagerSetup } from './scripted-manager.ts'
 
-/** What is stored of a session's transcript, as a person would read it. */
+/** The stored transcript of a session, as a person would read it. */
 export const transcript = ({ db }: Pick<TestManager, 'db'>, id: string) =>
   transcriptOf(db.getSessionUpdates(id).map(({ update }) => update))
 

@@ -16,7 +16,10 @@ export function findClosure(log: Pick<PagedLog, 'index' | 'read'>, base: number,
   return followKeys(log.index, base, [...keys, ...open], chosen)
 }
 
-/** Every row up to `limit` that the keys lead to, those that these lead to, and the ends of the turns that they were in. */
+/**
+ * Every row up to `limit` that the keys lead to, directly or by way of other rows, with the ends of the turns that
+ * those rows were in.
+ */
 export function followKeys(
   index: SessionHistoryIndex,
   limit: number,
@@ -51,7 +54,7 @@ export function followKeys(
   return [...rows].toSorted((a, b) => a - b)
 }
 
-/** A step of a subagent leads to the card that shows it, not to all the other steps. */
+/** The key to follow from a row. A step of a subagent leads to the card that shows it, not to all the other steps. */
 function followedKey(index: SessionHistoryIndex, key: string): string | undefined {
   if (key.startsWith('p:')) return `tc:${key.slice('p:'.length)}`
   if (key.startsWith('cx:')) return index.cards.get(key)

@@ -14,11 +14,11 @@ export interface SessionHistoryIndex {
   byKey: Map<string, number[]>
   requestKeys: string[]
   queueKeys: string[]
-  /** By the key of a subagent's thread: the key of the tool call that shows it. */
+  /** The tool call that shows each subagent, by the key of the subagent's thread; both are keys. */
   cards: Map<string, string>
-  /** By tool call: how many steps its subagent has made. */
+  /** How many steps the subagent of each tool call has made. */
   steps: Map<string, number>
-  /** Read when they are asked for. */
+  /** The marks of rows that were read for them. */
   marks: Map<number, RowMark>
 }
 
@@ -35,7 +35,7 @@ export const createHistoryIndex = (): SessionHistoryIndex => ({
   marks: new Map(),
 })
 
-/** Takes in the rows that follow those of the index. */
+/** Adds the rows that follow those of the index. */
 export function appendRows(index: SessionHistoryIndex, rows: readonly IndexedRow[]): void {
   for (const row of rows) {
     const number = index.rows.push(row)

@@ -4,7 +4,10 @@ import { closedEpoch, endsLike } from '../closing-entry.ts'
 import { openRequestsAt } from './open-entries.ts'
 import type { PagedLog } from './paged-log.ts'
 
-/** Settles what a session left open that can't settle it any more: its requests, and the turn that it was in. */
+/**
+ * Adds an end to a log whose session can't end by itself any more: settles its open requests, and the turn that it was
+ * in.
+ */
 export function withInventedEnd(log: PagedLog, closing: TurnClosedUpdate): PagedLog {
   const count = log.index.rows.length
   const [last] = count > 0 ? log.read([count]) : []

@@ -14,11 +14,13 @@ export interface HistoryRequest {
 
 export interface PageOptions {
   budgetBytes: number
-  /** What the page needs of the rows before it exceeds the budget. It gets them all the same. */
+  /**
+   * Called when what the page needs of the rows before it exceeds the budget. The page gets those rows all the same.
+   */
   onLargeClosure?: (closure: { rows: number; bytes: number; budgetBytes: number }) => void
 }
 
-/** The latest page, when nothing of the request fits the log. */
+/** Reads a page; the latest one when nothing of the request fits the log. */
 export function readPage(log: PagedLog, request: HistoryRequest, options: PageOptions): SessionHistoryPage {
   const { earlier, around, later, since } = request
   const { epoch, index } = log
@@ -40,7 +42,7 @@ export function readPage(log: PagedLog, request: HistoryRequest, options: PageOp
 
 const clampRow = (seq: number, count: number) => Math.min(Math.max(0, Math.floor(seq)), count)
 
-/** 0 when the log has no such row. */
+/** The number of a stored row; 0 when the log has none of this id. */
 const findRow = ({ rows }: SessionHistoryIndex, rowId: number) => rows.findIndex((row) => row.rowId === rowId) + 1
 
 function pageUpTo(log: PagedLog, end: number, options: PageOptions, cutLimit?: number): SessionHistoryPage {
@@ -67,7 +69,10 @@ function pageOf(log: PagedLog, base: number, end: number, options: PageOptions):
   }
 }
 
-/** Undefined when there is more than the budget allows: whoever was away for so long begins at the latest page. */
+/**
+ * The page with what came since. Undefined when that is more than the budget allows: whoever was away for so long
+ * begins at the latest page.
+ */
 function newsSince(log: PagedLog, sinceSeq: number, budgetBytes: number): SessionHistoryPage | undefined {
   const { index } = log
   const count = index.rows.length

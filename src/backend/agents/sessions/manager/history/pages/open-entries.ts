@@ -6,9 +6,9 @@ import { rowMarkOf, type RowMark } from './row-marks.ts'
 /** A request that waits for its answer, or a prompt that waits for its turn. */
 export interface OpenEntry {
   key: string
-  /** The row from which on it has been open. */
+  /** The row from which on the entry has been open. */
   raisedAt: number
-  /** Of a request. */
+  /** The request, when it is one. */
   request?: RequestMark
 }
 
@@ -33,7 +33,7 @@ function openEntriesAt(log: Log, keys: readonly string[], row: number): OpenEntr
   return unsettled.flatMap(({ key, rows, count }) => findOpenRun(log, key, rows, count) ?? [])
 }
 
-/** Goes back from the last of `count` rows to the one that settled the entry before. */
+/** Finds since when an entry is open, from the last of `count` rows back to the one that settled the entry before. */
 function findOpenRun(log: Log, key: string, rows: readonly number[], count: number): OpenEntry | undefined {
   let open: OpenEntry | undefined
   for (let place = count - 1; place >= 0; place--) {
@@ -47,7 +47,10 @@ function findOpenRun(log: Log, key: string, rows: readonly number[], count: numb
   return open
 }
 
-/** A prompt that was sent, or an answer: their descriptions say so, and nobody has to read them for it. */
+/**
+ * Whether a row settles an entry, as a prompt that was sent or an answer does. Its description says so, and the row
+ * needn't be read.
+ */
 function settlesByItself({ index }: Log, row: number): boolean {
   const { cut, refs } = index.rows[row - 1]!
   return cut === 2 || (cut === 0 && refs[0]!.startsWith('req:') && !refs.some(isToolCallKey))

@@ -6,11 +6,11 @@ export interface WalkBack {
   /** The last row of the page. */
   end: number
   budgetBytes: number
-  /** What the page holds beside its rows. */
+  /** The bytes that the page holds beside its rows. */
   startBytes?: number
-  /** The page has to hold this row. */
+  /** A row that the page must hold. */
   cutLimit?: number
-  /** The page holds only these. All rows by default. */
+  /** The rows from which the page is chosen; by default, all. */
   only?: readonly number[]
 }
 

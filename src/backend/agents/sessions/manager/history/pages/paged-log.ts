@@ -4,12 +4,12 @@ import type { SessionHistoryIndex } from './history-index.ts'
 /** One log that is read in pages. */
 export interface PagedLog {
   epoch: string
-  /** The name of the stored log. Null when it has none. */
+  /** The id of the stored log; null when it has none. */
   logId: string | null
   index: SessionHistoryIndex
   /** Answers rows by their numbers, which ascend. Fails with `StoredLogMovedError` when one is missing. */
   read(rows: readonly number[]): SequencedUpdate[]
-  /** What the reader adds behind the last row, to close what nobody will close any more. */
+  /** Entries that the reader adds after the last row, to close what nobody will close any more. */
   tail: readonly SequencedUpdate[]
 }
 

@@ -1,10 +1,10 @@
 import { requestMarkOf, type RequestMark } from '#backend/agents/sessions/tracking/request-marks.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
-/** What only the row itself can tell of what it leaves open. */
+/** What a row leaves open or settles, where its description doesn't tell and the row must be read. */
 export interface RowMark {
   request?: RequestMark
-  /** Whether the prompts that it names wait from here on. Absent: it changes nothing of that. */
+  /** Whether the prompts that the row names wait from here on. Absent: it changes nothing of that. */
   queued?: boolean
 }
 

@@ -20,7 +20,7 @@ export interface StoredLogs {
 /** How long the description of a log may hold the event loop at a time. */
 const sliceMs = 10
 const maxKeptLogs = 32
-/** An index takes about 200 bytes for each row of its log. */
+/** How many rows all kept indexes may have together: each row takes about 200 bytes. */
 const maxKeptRows = 500_000
 const keptMs = 10 * 60_000
 
@@ -46,7 +46,10 @@ export function createStoredLogs(db: LogStore): StoredLogs {
     }
   }
 
-  /** Rows are only ever added to a log; one that was written anew has lost its name, or the last row that is known. */
+  /**
+   * The index of a log, with what is known of it already. Rows are only ever added to a log; one that was written anew
+   * has lost its id, or the last row that is known.
+   */
   function indexOf(sessionId: string, logId: string | null): SessionHistoryIndex {
     const before = known.get(sessionId)
     const last = before?.index.rows.at(-1)
