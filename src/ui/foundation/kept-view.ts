@@ -1,4 +1,5 @@
-import { createContext, use, useEffect, useEffectEvent } from 'react'
+import { createContext, use, useCallback, useEffect, useEffectEvent } from 'react'
+import { useIsMounted } from './helpers/use-is-mounted.ts'
 import { createPageValue, type PageValue } from './page-value.ts'
 
 /** A view that may be left, rest unseen, and come back as it was drawn. Nobody sees it meanwhile, and none of its commands run. */
@@ -12,6 +13,9 @@ export const createKeptView = (): KeptView => ({ isShown: createPageValue(true),
 
 /** Around what is kept; everything else is shown for as long as it is there. */
 export const KeptViewContext = createContext(createKeptView())
+
+/** Whether the element is in a view that was left. It is still part of the page. */
+export const isResting = (element: Element): boolean => element.closest('[data-resting]') !== null
 
 /** The view around a component is not kept while this holds. */
 export function useEndsWithView(isUnderWay: boolean): void {
@@ -43,4 +47,11 @@ export function useOnReturn(handler: () => void): void {
   const { isShown } = use(KeptViewContext)
   const handle = useEffectEvent(handler)
   useEffect(() => isShown.subscribe(() => isShown.read() && handle()), [isShown])
+}
+
+/** For what ends later: the function tells whether the person still has the component before them, and what it says. */
+export function useIsSeen(): () => boolean {
+  const { isShown } = use(KeptViewContext)
+  const isMounted = useIsMounted()
+  return useCallback(() => isMounted() && isShown.read(), [isMounted, isShown])
 }

@@ -1,5 +1,5 @@
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react'
-import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
+import { useIsSeen } from '#ui/foundation/kept-view.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '../toasts/toast.tsx'
 import { createSaveStatusStore, saveFailureReason, type SaveStatus } from './save-status-store.ts'
@@ -42,13 +42,13 @@ function createTracker<Argument>(latest: { action: (argument: Argument) => unkno
 
 /** For a component that shows its failures itself, as long as it is there. @uncalled */
 export function useReportWhenUnmounted(): (save: Promise<unknown>, label?: string) => void {
-  const isMounted = useIsMounted()
+  const isSeen = useIsSeen()
   return useCallback(
     (save, label) => {
       save.catch((err: unknown) => {
-        if (!isMounted()) reportSaveFailure(label, saveFailureReason(err))
+        if (!isSeen()) reportSaveFailure(label, saveFailureReason(err))
       })
     },
-    [isMounted],
+    [isSeen],
   )
 }

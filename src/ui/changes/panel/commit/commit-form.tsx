@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react'
+import { use, useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react'
 import type { LastCommit, StatusAnswer } from '#common/git/status.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -12,6 +12,7 @@ import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tool
 import { requestChanges } from '#ui/work/git/open-changes-here.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { KeptViewContext, whileShown } from '#ui/foundation/kept-view.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -63,7 +64,8 @@ export function CommitForm(props: CommitFormProps) {
   const message = usePageValue(commitMessages)[resourceId] ?? ''
   const { data: lastCommit } = useLastCommit(path)
   const { staging, stagingBusy, commitInFlight } = actions
-  useEffect(() => noteShownForm(resourceId), [resourceId])
+  const view = use(KeptViewContext)
+  useEffect(() => whileShown(view, () => noteShownForm(resourceId)), [view, resourceId])
   useEffect(() => {
     if (unanswered && lastCommit) finishUnansweredCommit(resourceId, lastCommit)
   }, [resourceId, unanswered, lastCommit])

@@ -12,7 +12,7 @@ import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
-import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
+import { useIsSeen } from '#ui/foundation/kept-view.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
@@ -79,10 +79,10 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const access = useFileAccess()
   const revealTask = useRevealTask()
   const { data: task } = useTask(ref.taskId)
-  const isMounted = useIsMounted()
+  const isSeen = useIsSeen()
 
   const land = useEffectEvent((sessionId: string, attempt: AbortSignal) => {
-    if (isMounted()) {
+    if (isSeen()) {
       pageLog('task-launch', 'session landed', { sessionId, taskId: ref.taskId, via: 'draft-start-resolved' })
     }
     onLanded(sessionId, attempt)
@@ -139,13 +139,13 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
       } catch (err) {
         if (attempt.aborted) return
         draftStarts.end(ref, attempt)
-        if (!isMounted()) reportUnseen(err as Error)
+        if (!isSeen()) reportUnseen(err as Error)
         throw err
       }
     },
   })
 
-  /** The pane that would show it is gone. */
+  /** The pane that would show it is gone, or rests unseen. */
   function reportUnseen(error: Error): void {
     toast.error({
       title: translate('taskAction.failed.startSession'),

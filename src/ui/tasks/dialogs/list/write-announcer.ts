@@ -1,5 +1,5 @@
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
+import { useIsSeen } from '#ui/foundation/kept-view.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 
 /** The messages of failed writes that name a resource. */
@@ -18,13 +18,13 @@ export interface ResourceWriteAnnouncer {
 
 /** Tells what became of a write: in the list while it is there, and elsewhere afterwards. */
 export function useResourceWriteAnnouncer(announce: (text: string) => void): ResourceWriteAnnouncer {
-  const isMounted = useIsMounted()
+  const isSeen = useIsSeen()
   return {
-    isUp: isMounted,
+    isUp: isSeen,
     landed: (kind, title) => announce(translate(`taskDetail.resources.announce.${kind}`, { title })),
     failed(key, title, reason, lostText) {
       const text = translate(key, { title, reason })
-      if (isMounted()) announce(text)
+      if (isSeen()) announce(text)
       toast.error({ title: text, ...(lostText && { message: lostText, copyPayload: lostText, holdsWork: true }) })
     },
   }
