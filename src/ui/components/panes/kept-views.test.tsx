@@ -1,8 +1,12 @@
-import { Suspense, use } from 'react'
-import { expect, test } from 'vitest'
+import { Suspense, use, useEffect } from 'react'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { useEndsWithView } from '#ui/foundation/kept-view.ts'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { createHotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { KeyboardZone, useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import { useEndsWithView, useIsSeen } from '#ui/foundation/kept-view.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { KeptViews } from './kept-views.tsx'
 
@@ -55,4 +59,50 @@ test('the last views stay as they were, unless they are gone or something begins
   await userEvent.fill(field('b'), 'of b')
   for (const id of ['a', 'c', 'd']) await goTo(id)
   expect(await goTo('b')).toBe('')
+})
+
+const asking = createPageValue<string | null>(null)
+const seen = new Map<string, () => boolean>()
+const found: string[] = []
+const hotkeys = createHotkeyManager({ isMac: false, isDesktop: false })
+
+function AskingView({ id }: { id: string }) {
+  const isSeen = useIsSeen()
+  useEffect(() => void seen.set(id, isSeen), [id, isSeen])
+  const zone = useKeyboardZone()
+  useZoneCommand(hotkeys.bus, 'chat-search', () => found.push(id), { zone, fallbackWhenNoZone: true })
+  return (
+    <>
+      <p>Text of {id}</p>
+      <Dialog open={usePageValue(asking) === id}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Question of {id}</DialogTitle>
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+test('what a view asks once it was left waits there, and keys are for the view that is seen', async () => {
+  onTestFinished(hotkeys.attach())
+  const askingViews = (shownId: string) => (
+    <KeptViews shownId={shownId} ids={new Set(['a', 'b'])}>
+      <KeyboardZone name="chat">
+        <AskingView id={shownId} />
+      </KeyboardZone>
+    </KeptViews>
+  )
+  const { rerender } = await render(askingViews('a'))
+  const question = page.getByRole('dialog', { name: 'Question of a' })
+  await userEvent.click(page.getByText('Text of a'))
+  await rerender(askingViews('b'))
+  expect([seen.get('a')!(), seen.get('b')!()]).toEqual([false, true])
+  hotkeys.executeById('chat-search')
+  expect(found).toEqual(['b'])
+
+  asking.set('a')
+  await new Promise((resolve) => requestAnimationFrame(resolve))
+  await expect.element(question).not.toBeInTheDocument()
+  await rerender(askingViews('a'))
+  await expect.element(question).toBeVisible()
 })

@@ -1,5 +1,5 @@
 import { memo, Suspense, useEffect, useLayoutEffect, useState, type ReactNode } from 'react'
-import { createKeptView, KeptViewContext, type KeptView } from '#ui/foundation/kept-view.ts'
+import { createKeptView, isResting, KeptViewContext, type KeptView } from '#ui/foundation/kept-view.ts'
 import { hasOpenLayer } from '../primitives/layers/focused-element.ts'
 import styles from './kept-views.module.css'
 import { layoutChanges } from './stored-layout.ts'
@@ -81,9 +81,10 @@ export function KeptViews({ shownId, ids, children }: KeptViewsProps) {
 /** What is typed or copied from now on must have nothing to do with what nobody sees, and a text there is stored. */
 function leaveResting(): void {
   const { activeElement } = document
-  if (activeElement instanceof HTMLElement && activeElement.closest('[data-resting]')) activeElement.blur()
+  if (activeElement instanceof HTMLElement && isResting(activeElement)) activeElement.blur()
   const selection = getSelection()
-  if (selection?.anchorNode?.parentElement?.closest('[data-resting]')) selection.removeAllRanges()
+  const selected = selection?.anchorNode?.parentElement
+  if (selected && isResting(selected)) selection.removeAllRanges()
 }
 
 /** Keeps what it had while it gets nothing. */

@@ -7,7 +7,8 @@ import { Button } from '../primitives/button/button.tsx'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import { DialogOverlay } from '../primitives/dialog/dialog.tsx'
 import { useFocusReturn } from '../primitives/layers/focus-return.tsx'
-import { FieldControlContext, useLayerContainer } from '../primitives/layers/layer-contexts.ts'
+import { useLayerContainer } from '../primitives/layers/layer-contexts.ts'
+import { LayerSurroundings } from '../primitives/layers/layer-surroundings.tsx'
 import { isOnPointerShield } from '../primitives/layers/pointer-shield.ts'
 import { attachSheetGestures } from './sheet-drag.ts'
 import styles from './sheet.module.css'
@@ -48,7 +49,7 @@ export function SheetContent({
   const t = useTranslation()
   const focusReturn = useFocusReturn()
   return (
-    <FieldControlContext value={null}>
+    <LayerSurroundings>
       <Toolkit.Portal container={useLayerContainer()}>
         <DialogOverlay />
         <Toolkit.Content
@@ -81,7 +82,7 @@ export function SheetContent({
           )}
         </Toolkit.Content>
       </Toolkit.Portal>
-    </FieldControlContext>
+    </LayerSurroundings>
   )
 }
 

@@ -3,7 +3,8 @@ import { useRef, type ReactNode, type RefObject } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { DialogOverlay } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useFocusReturn } from '#ui/components/primitives/layers/focus-return.tsx'
-import { FieldControlContext, useLayerContainer } from '#ui/components/primitives/layers/layer-contexts.ts'
+import { useLayerContainer } from '#ui/components/primitives/layers/layer-contexts.ts'
+import { LayerSurroundings } from '#ui/components/primitives/layers/layer-surroundings.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { OverlayResizeHandles } from '#ui/components/resize/overlay-resize-handles.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -50,7 +51,7 @@ export function OverlayFrame({
   const width = { px: widthPx, minPx: leastWidthPx, preview: previewWidth, commit: commitWidth, reset: resetWidth }
   return (
     <Toolkit.Root open onOpenChange={(open) => !open && onClose()}>
-      <FieldControlContext value={null}>
+      <LayerSurroundings>
         <Toolkit.Portal container={useLayerContainer()}>
           <DialogOverlay />
           <Toolkit.Content
@@ -84,7 +85,7 @@ export function OverlayFrame({
             {!maximized && <OverlayResizeHandles overlayRef={surface} width={width} label={t('layout.resizeWidth')} />}
           </Toolkit.Content>
         </Toolkit.Portal>
-      </FieldControlContext>
+      </LayerSurroundings>
     </Toolkit.Root>
   )
 }

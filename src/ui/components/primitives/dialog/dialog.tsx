@@ -8,7 +8,8 @@ import { mergeClassNames } from '../class-names.ts'
 import { iconClass, type IconComponent } from '../icons/icon-class.ts'
 import { useFocusReturn } from '../layers/focus-return.tsx'
 import { overCovers } from '../layers/cover-marks.ts'
-import { FieldControlContext, useLayerContainer } from '../layers/layer-contexts.ts'
+import { useLayerContainer } from '../layers/layer-contexts.ts'
+import { LayerSurroundings } from '../layers/layer-surroundings.tsx'
 import { isOnPointerShield } from '../layers/pointer-shield.ts'
 import styles from './dialog.module.css'
 import { IconTile, type IconTileTone } from './icon-tile.tsx'
@@ -53,7 +54,7 @@ export function DialogContent({
   const focusReturn = useFocusReturn()
   const place = showsOverCovers && overCovers
   return (
-    <FieldControlContext value={null}>
+    <LayerSurroundings>
       <Toolkit.Portal container={useLayerContainer()}>
         {/* A press beside the dialog leaves the focus in it. */}
         <DialogOverlay {...place} onMouseDown={(event) => event.preventDefault()} />
@@ -83,7 +84,7 @@ export function DialogContent({
           )}
         </Toolkit.Content>
       </Toolkit.Portal>
-    </FieldControlContext>
+    </LayerSurroundings>
   )
 }
 

@@ -1,6 +1,7 @@
 import { HotkeyCatalog, type HotkeyBinding } from '#contract/hotkeys/catalog.ts'
 import { terminalKeyRouting } from '#contract/hotkeys/terminal-routing.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { isResting } from '#ui/foundation/kept-view.ts'
 import { appliesOnPlatform, commandOf, findHotkeyDefinition, type HotkeyBindings } from './bindings.ts'
 import { commandDeclined, createCommandBus, type CommandBus } from './command-bus.ts'
 import { matchesCombo, readKeyCombo } from './key-combo.ts'
@@ -34,7 +35,7 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
   /** What was last pressed or got the focus: a press on plain text also says where a person is. */
   let place: Element | null = null
 
-  const activeZones = () => zonesAround(place?.isConnected ? place : document.activeElement)
+  const activeZones = () => zonesAround(place?.isConnected && !isResting(place) ? place : document.activeElement)
   const announceEligibility = () => eligibilityListeners.call()
   bus.onChange(announceEligibility)
 

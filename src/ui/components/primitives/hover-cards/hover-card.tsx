@@ -19,7 +19,8 @@ import {
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useFocusReturn } from '../layers/focus-return.tsx'
 import { isFocusMovedByKey } from '../layers/key-focus.ts'
-import { FieldControlContext, layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
+import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
+import { LayerSurroundings } from '../layers/layer-surroundings.tsx'
 import { TooltipProviderContext } from '../tooltip/tooltip-provider.tsx'
 import { HoverCardContext } from './hover-card-context.ts'
 import type { HoverCardDelays } from './hover-card-controller.ts'
@@ -195,7 +196,7 @@ export function HoverCardPanel({
   const focusReturn = useFocusReturn()
   const refs = useComposedRefs(ref, panel, focusReturn.attach)
   return (
-    <FieldControlContext value={null}>
+    <LayerSurroundings>
       <Toolkit.Portal container={useLayerContainer()}>
         <Toolkit.Content
           collisionPadding={collisionPadding}
@@ -218,6 +219,6 @@ export function HoverCardPanel({
           {children}
         </Toolkit.Content>
       </Toolkit.Portal>
-    </FieldControlContext>
+    </LayerSurroundings>
   )
 }

@@ -4,7 +4,8 @@ import type { ComponentProps } from 'react'
 import { mergeClassNames } from '../class-names.ts'
 import { floatingSurface } from '../layers/anchored-layer.tsx'
 import { useFocusReturn } from '../layers/focus-return.tsx'
-import { FieldControlContext, layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
+import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
+import { LayerSurroundings } from '../layers/layer-surroundings.tsx'
 import { pointerShieldMarker, usePointerShield } from '../layers/pointer-shield.ts'
 import styles from './popover.module.css'
 
@@ -34,7 +35,7 @@ export function PopoverContent({
   const shield = usePointerShield()
 
   return (
-    <FieldControlContext value={null}>
+    <LayerSurroundings>
       <Toolkit.Portal container={useLayerContainer()}>
         <Toolkit.Content
           {...pointerShieldMarker}
@@ -57,6 +58,6 @@ export function PopoverContent({
           {children}
         </Toolkit.Content>
       </Toolkit.Portal>
-    </FieldControlContext>
+    </LayerSurroundings>
   )
 }
