@@ -1,7 +1,6 @@
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { parseJson } from '#common/json/read.ts'
-import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts' // prettier-ignore
+import type { ActionFired, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts'
 import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { InsightsDatabase } from './database/insights-database.ts'
@@ -15,8 +14,10 @@ import type { MetricAnswerCache } from './service/answer-cache.ts'
 import { labelAnswer, type EntityNames } from './service/names.ts'
 import type { InsightsTiming } from './service/op-timing.ts'
 import { foldVersion, type FoundSession, type SessionCollector, type SessionRead } from './service/session-collector.ts'
-import { buildTaskRow, readTaskRelations, type TaskCollector } from './service/tasks.ts'
-import type { SessionListing, SessionSource } from './sources/session-source.ts'
+import { createSessionQueue } from './service/session-queue.ts'
+import { createTaskSummaries } from './service/task-summaries.ts'
+import { readTaskRelations, type TaskCollector } from './service/tasks.ts'
+import type { SessionSource } from './sources/session-source.ts'
 import type { InsightsStore, StoredSessionFact } from './store/insights-store.ts'
 import { dayMs, retentionCutoff } from './store/retention.ts'
 
@@ -85,22 +86,10 @@ export interface InsightsServiceOptions {
   yieldToEventLoop?: () => Promise<unknown>
 }
 
-/** How long to wait after the end of a turn: a chat's log gets the last updates a moment later. */
-const turnSettleMs = 1500
-const sessionsPerPause = 20
-/**
- * After each session of a backfill, the service rests for this many times as long as the session took. A start may have
- * years of sessions to count, and a person works meanwhile.
- */
-const restFactor = 3
-const listingsPerPause = 500
-const tasksPerPause = 200
 const followOpenTurnsMs = 30_000
 /** A turn that has been open for longer was never ended, and isn't followed any more. */
 const longestTurnMs = 7 * dayMs
 const sessionsPerRelabelling = 50
-
-const never = () => false
 
 /** How far the last start counted everything, so that the next one needn't look at that again. */
 interface CountedUntil {
@@ -115,157 +104,25 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   const { database, store, sources, collector, tasks, registry, answers, names, logger, timing } = options
   const { now, retentionDays, purgeFloor, announce, yieldToEventLoop = nextTurn } = options
 
-  let closing = false
-  /** Whether something could not be read, so that the next start has to try again. */
-  let hasFailed = false
+  const end = new AbortController()
+  const closing = end.signal
+  const shared = { store, collector, logger, announce, yieldToEventLoop, closing }
+  const queue = createSessionQueue({ ...shared, sources, timing })
+  const summaries = createTaskSummaries({
+    ...shared,
+    database,
+    tasks,
+    sessions: queue,
+    cutoff: () => retentionCutoff(now(), purgeFloor(), retentionDays()),
+  })
   let followedAt = 0
-  let backfill: BackfillProgress = { done: false, sessionsTotal: 0, sessionsDone: 0 }
-  const counted = new Set<string>()
-  /** The sessions that wait to be counted. Null: the session is looked up when its turn comes. */
-  const queue = new Map<string, FoundSession | null>()
-  const timers = new Map<string, NodeJS.Timeout>()
-  let draining: Promise<void> | null = null
-  let lastJob: Promise<unknown> = Promise.resolve()
-
-  /**
-   * Runs a job after all earlier ones, so that sessions are written one after another. A failed job doesn't stop those
-   * behind it.
-   */
-  function inTurn<T>(job: () => Promise<T>): Promise<T> {
-    const result = lastJob.then(job)
-    lastJob = result.catch(() => {})
-    return result
-  }
-
-  function forget(sessionId: string) {
-    clearTimeout(timers.get(sessionId))
-    timers.delete(sessionId)
-    queue.delete(sessionId)
-  }
-
-  async function listFrom(source: SessionSource, since: number | null, id?: string): Promise<SessionListing[]> {
-    return timing.timeAsync('list', async () => source.listSessions(since, id))
-  }
-
-  async function findSession(sessionId: string): Promise<FoundSession | undefined> {
-    for (const source of sources) {
-      try {
-        const listing = (await listFrom(source, null, sessionId)).find((entry) => entry.sessionId === sessionId)
-        const found = collector.find(source, listing)
-        if (found) return found
-      } catch (err) {
-        logger.warn('insights session lookup failed', { sessionId, err })
-      }
-    }
-    return undefined
-  }
-
-  /**
-   * Queues the sessions that have news. `force` selects further sessions, and `whole` those that are read from their
-   * beginning.
-   */
-  async function listChangedSessions({
-    counting = false,
-    since,
-    force = never,
-    whole = never,
-  }: {
-    counting?: boolean
-    /** Marks of the sources, since which to look for news. */
-    since?: readonly number[] | undefined
-    force?: (session: FoundSession) => boolean
-    whole?: (session: FoundSession) => boolean
-  }) {
-    const changed = new Map<string, FoundSession>()
-    for (const [index, source] of sources.entries()) {
-      try {
-        for (const [at, listing] of (await listFrom(source, since?.[index] ?? null)).entries()) {
-          if (at % listingsPerPause === listingsPerPause - 1) await yieldToEventLoop()
-          if (closing) return
-          const isCurrent = collector.isCurrent(listing)
-          // Most are, after years, and what is known of them need not be read for that.
-          if (isCurrent && force === never) continue
-          const found = collector.find(source, listing)
-          if (!found || changed.has(listing.sessionId)) continue
-          if (isCurrent && !force(found)) continue
-          changed.set(listing.sessionId, { ...found, whole: whole(found) })
-        }
-      } catch (err) {
-        hasFailed = true
-        logger.warn('insights session listing failed', { err })
-      }
-    }
-    // What was spent in a fork is told from what its original counts already.
-    const createdAt = ([, { reference }]: [string, FoundSession]) => reference.createdAt ?? 0
-    for (const [sessionId, found] of [...changed].sort((one, other) => createdAt(one) - createdAt(other))) {
-      if (queue.get(sessionId)) continue
-      queue.set(sessionId, found)
-      if (counting) counted.add(sessionId)
-    }
-  }
-
-  /** Counts the queued sessions. All callers at the same time wait for one run. */
-  function drainSessionQueue(): Promise<void> {
-    draining ??= drain()
-    return draining
-  }
-
-  async function drain() {
-    // Whoever adds a session from now on must find this run, or none: it may not end before it is known.
-    await Promise.resolve()
-    try {
-      await processQueue()
-    } finally {
-      draining = null
-    }
-  }
-
-  async function processQueue() {
-    let done = 0
-    /** Sessions that failed once already, and aren't tried a third time. */
-    const again = new Set<string>()
-    while (queue.size > 0 && !closing) {
-      const [sessionId, job] = queue.entries().next().value!
-      queue.delete(sessionId)
-      const began = performance.now()
-      const found = job ?? (await findSession(sessionId))
-      if (found) await processSession(found, 'insights session read failed')
-      const outdated = store.listOutdated().filter((id) => !again.has(id))
-      if (outdated.length > 0) {
-        // Before others rely on what it counts.
-        const others = [...queue]
-        queue.clear()
-        for (const id of outdated) queue.set(id, null)
-        for (const [id, other] of others) queue.set(id, other)
-        for (const id of outdated) again.add(id)
-      }
-      if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
-      done += 1
-      const isPause = done % sessionsPerPause === 0 && queue.size > 0
-      if (isPause) announce()
-      if (counted.size > 0) await sleep(restFactor * (performance.now() - began), undefined, { ref: false })
-      else if (isPause) await yieldToEventLoop()
-    }
-  }
-
-  /** Counts one session. `read`: its events, where they were read already. */
-  async function processSession(found: FoundSession, failure: string, read?: Promise<SessionRead>, rewoundAt?: number) {
-    try {
-      await inTurn(async () => {
-        if (!closing) await collector.process(found, read, rewoundAt)
-      })
-    } catch (err) {
-      hasFailed = true
-      logger.warn(failure, { sessionId: found.listing.sessionId, err })
-    }
-  }
 
   /** Learns the names of commands, and renames calls in sessions that were counted before the names were known. */
   async function learnCommands(): Promise<boolean> {
     try {
       collector.learn()
       const relabellings = collector.takeRelabellings()
-      for (let from = 0; from < relabellings.length && !closing; from += sessionsPerRelabelling) {
+      for (let from = 0; from < relabellings.length && !closing.aborted; from += sessionsPerRelabelling) {
         if (from > 0) await yieldToEventLoop()
         const batch = relabellings.slice(from, from + sessionsPerRelabelling)
         timing.time(
@@ -282,11 +139,11 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   }
 
   function runRetention(): Promise<void> {
-    return inTurn(async () => {
+    return queue.inTurn(async () => {
       const time = now()
       const limits = [purgeFloor(), retentionDays()] as const
       const attempt = (step: () => boolean) => {
-        if (closing) return false
+        if (closing.aborted) return false
         try {
           return timing.time('retention', step)
         } catch (err) {
@@ -311,81 +168,6 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     })
   }
 
-  async function refreshTaskSummary(taskId: string) {
-    try {
-      const task = tasks.collectTask(taskId)
-      if (!task || closing) return
-      const sessions = database.all<{ id: string }>(
-        'SELECT session_id AS id FROM sessions WHERE task_id = ? ORDER BY started_at, session_id',
-        [taskId],
-      )
-      const summaries = []
-      for (const { id } of sessions) {
-        const summary = await summarizeSession(taskId, id)
-        if (summary) summaries.push(summary)
-      }
-      if (!closing) store.upsertTask(buildTaskRow(task, summaries))
-    } catch (err) {
-      logger.warn('insights task summary failed', { taskId, err })
-    }
-  }
-
-  async function summarizeSession(taskId: string, sessionId: string) {
-    const stored = store.readSummaryRows(sessionId)
-    try {
-      const found = await findSession(sessionId)
-      if (!found || (stored && collector.isCurrent(found.listing))) return stored
-      const { events } = await collector.readWhole(found)
-      if (events.length === 0) return stored
-      const fromHooks = events.some((event) => event.type === 'session' && event.source === 'hooks')
-      if (fromHooks && stored) return stored
-      const { summary } = collector.fold(found.reference, events, 'task')
-      // Turns that the conversation has lost were worked on for the task, too.
-      summary.turns.push(...(stored?.turns.filter((turn) => turn.turn_key < 0) ?? []))
-      return summary
-    } catch (err) {
-      logger.warn('insights task session read failed', { taskId, sessionId, err })
-      return stored
-    }
-  }
-
-  async function syncTasks(taskIds: Iterable<string> = tasks.listTaskIds()) {
-    try {
-      for (const ids of chunk([...taskIds], tasksPerPause)) {
-        if (closing) return
-        await syncSomeTasks(ids)
-        await yieldToEventLoop()
-      }
-    } catch (err) {
-      hasFailed = true
-      logger.warn('insights task sync failed', { err })
-    }
-  }
-
-  async function syncSomeTasks(taskIds: string[]) {
-    const known = tasks.collectTasks(taskIds)
-    store.replaceTaskRelations(
-      known.map(({ relation }) => relation),
-      (taskId) => tasks.isTask(taskId),
-    )
-    const closings = database.all<{ id: string; closedAt: number | null }>(
-      'SELECT task_id AS id, closed_at AS closedAt FROM tasks WHERE task_id IN (SELECT value FROM json_each(?))',
-      [JSON.stringify(taskIds)],
-    )
-    const stored = new Map(closings.map(({ id, closedAt }) => [id, closedAt]))
-    const oldest = retentionCutoff(now(), purgeFloor(), retentionDays())
-    // An open task has no summary until it is closed for the first time, and an expired one has none any more.
-    const changed = known
-      .map(({ task }) => task)
-      .filter(({ taskId, closedAt }) => (stored.get(taskId) ?? null) !== closedAt && (closedAt ?? oldest) >= oldest)
-    for (const { taskId } of changed) {
-      if (closing) return
-      await refreshTaskSummary(taskId)
-      await yieldToEventLoop()
-    }
-    if (changed.length > 0) announce()
-  }
-
   /** Names the way of counting. When it changes, or more days are kept, all sessions must be looked at again. */
   const countedAs = () => `${foldVersion}${retentionDays()}`
 
@@ -394,36 +176,34 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     return stored?.as === countedAs() && stored.marks.length === sources.length ? stored : undefined
   }
 
-  async function runBackfill(mustReadWhole: (session: FoundSession) => boolean) {
+  async function runBackfill(mustReadWhole?: (session: FoundSession) => boolean) {
     const countedUntil: CountedUntil = { as: countedAs(), at: now(), marks: sources.map((source) => source.mark()) }
-    backfill = { done: false, sessionsTotal: 0, sessionsDone: 0 }
     collector.noteSubjects(true)
     // It ended before the commands were learned, so that nobody knows which sessions were named with them.
     const wasInterrupted = store.getMeta('backfill_pending') === '1'
     const force = wasInterrupted ? () => true : mustReadWhole
-    const before = force === never ? readCountedUntil() : undefined
-    await listChangedSessions({ counting: true, since: before?.marks, force, whole: mustReadWhole })
-    for (const sessionId of store.listOutdated()) if (!queue.has(sessionId)) queue.set(sessionId, null)
+    const before = force ? undefined : readCountedUntil()
+    await queue.beginBackfill({ since: before?.marks, force, whole: mustReadWhole })
+    for (const sessionId of store.listOutdated()) queue.add(sessionId)
     // Otherwise a back end that is killed soon after its start would have the next one count years anew.
-    if (counted.size > 0) store.setMeta('backfill_pending', '1')
-    backfill = { ...backfill, sessionsTotal: counted.size }
-    await drainSessionQueue()
+    if (queue.backfill.sessionsTotal > 0) store.setMeta('backfill_pending', '1')
+    await queue.drain()
     collector.noteSubjects(false)
-    if (closing) return
+    if (closing.aborted) return
 
     const isLearned = await learnCommands()
-    if (closing) return
+    if (closing.aborted) return
     if (isLearned) store.setMeta('backfill_pending', '0')
-    counted.clear()
-    backfill = { ...backfill, done: true }
+    queue.endBackfill()
     try {
       store.setMeta('backfill_done_at', String(now()))
     } catch (err) {
       logger.warn('insights backfill mark not written', { err })
     }
     announce('now')
-    await syncTasks(tasks.listTaskIds(before?.at))
-    if (!closing && !hasFailed) store.setMeta('counted_until', JSON.stringify(countedUntil))
+    await summaries.sync(tasks.listTaskIds(before?.at))
+    const isComplete = !queue.hasFailed && !summaries.hasFailed
+    if (!closing.aborted && isComplete) store.setMeta('counted_until', JSON.stringify(countedUntil))
     await runRetention()
   }
 
@@ -434,30 +214,19 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     return read
   }
 
-  function turnCompleted(sessionId: string) {
-    if (closing) return
-    clearTimeout(timers.get(sessionId))
-    const timer = setTimeout(() => {
-      timers.delete(sessionId)
-      if (!queue.has(sessionId)) queue.set(sessionId, null)
-      void drainSessionQueue().then(() => announce())
-    }, turnSettleMs)
-    timers.set(sessionId, timer.unref())
-  }
-
   /** Reads running turns again from time to time, as long as somebody looks at the figures. */
   function followOpenTurns() {
-    if (closing || now() - followedAt < followOpenTurnsMs) return
+    if (closing.aborted || now() - followedAt < followOpenTurnsMs) return
     followedAt = now()
     const open = database.all<{ id: string }>(
       'SELECT DISTINCT session_id AS id FROM turns WHERE started_at > ? AND ended_at IS NULL AND turn_key > 0',
       [followedAt - longestTurnMs],
     )
-    void Promise.all(open.map(({ id }) => findSession(id))).then(async (found) => {
-      const changed = closing ? [] : found.filter((session) => session && !collector.isCurrent(session.listing))
+    void Promise.all(open.map(({ id }) => queue.find(id))).then(async (found) => {
+      const changed = closing.aborted ? [] : found.filter((session) => session && !collector.isCurrent(session.listing))
       if (changed.length === 0) return
-      for (const session of changed) queue.set(session!.listing.sessionId, session!)
-      await drainSessionQueue()
+      for (const session of changed) queue.addFound(session!)
+      await queue.drain()
       announce()
     })
   }
@@ -483,7 +252,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   const retentionTimer = setInterval(() => void runRetention(), dayMs).unref()
 
   return {
-    status: () => ({ enabled: true, backfill }),
+    status: () => ({ enabled: true, backfill: queue.backfill }),
     listMetrics: () => registry.list(),
     metric(request) {
       const parsed: MetricRequest = parseMetricRequest(request)
@@ -512,24 +281,24 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     },
     recordActionFired(action) {
       const parsed: ActionFired | undefined = parseActionFired(action)
-      if (!parsed || closing) return
+      if (!parsed || closing.aborted) return
       store.addActionFired(parsed, now())
       announce()
     },
     async refresh() {
-      await listChangedSessions({})
-      await drainSessionQueue()
-      await syncTasks()
-      if (!closing) announce('now')
+      await queue.addChanged()
+      await queue.drain()
+      await summaries.sync()
+      if (!closing.aborted) announce('now')
     },
     clear() {
-      for (const sessionId of [...timers.keys(), ...queue.keys()]) forget(sessionId)
+      queue.forgetAll()
       store.clear(now())
       announce('now')
       void runRetention()
     },
 
-    async runBackfill(mustReadWhole = never) {
+    async runBackfill(mustReadWhole) {
       try {
         await runBackfill(mustReadWhole)
       } catch (err) {
@@ -537,21 +306,21 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       }
     },
 
-    turnCompleted,
-    turnChanged: turnCompleted,
+    turnCompleted: (sessionId) => queue.addSoon(sessionId),
+    turnChanged: (sessionId) => queue.addSoon(sessionId),
 
     async sessionLogRewritten(sessionId, { rewound = false } = {}) {
-      if (closing) return
-      forget(sessionId)
+      if (closing.aborted) return
+      queue.forget([sessionId])
       const rewoundAt = rewound ? now() : undefined
       try {
         // It goes on as a new conversation, of which the agent counts the cost anew.
         if (rewoundAt !== undefined) {
           store.addFact(sessionId, { kind: 'status', at: rewoundAt, value: costBaseline(0) })
         }
-        const found = await findSession(sessionId)
+        const found = await queue.find(sessionId)
         if (!found) return
-        await processSession(found, 'insights recount after rewrite failed', readAhead(found), rewoundAt)
+        await queue.countNow(found, 'insights recount after rewrite failed', readAhead(found), rewoundAt)
         announce()
       } catch (err) {
         logger.warn('insights recount after rewrite failed', { sessionId, err })
@@ -559,13 +328,13 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     },
 
     async beforeSessionsDeleted(sessionIds) {
-      if (closing) return
-      for (const sessionId of sessionIds) forget(sessionId)
+      if (closing.aborted) return
+      queue.forget(sessionIds)
       try {
         const reads = await Promise.all(sessionIds.map(readBeforeDeletion))
         const changed = reads.filter((read) => read !== null)
         await Promise.all(
-          changed.map(({ found, read }) => processSession(found, 'insights recount before delete failed', read)),
+          changed.map(({ found, read }) => queue.countNow(found, 'insights recount before delete failed', read)),
         )
         if (changed.length > 0) announce()
       } catch (err) {
@@ -574,27 +343,24 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     },
 
     recordSessionFact(sessionId, fact) {
-      if (closing) return
+      if (closing.aborted) return
       try {
         store.addFact(sessionId, fact)
         // A turn counts from its beginning, and what it has cost may become known only after its end.
-        if (fact.kind !== 'turn_end') turnCompleted(sessionId)
+        if (fact.kind !== 'turn_end') queue.addSoon(sessionId)
       } catch (err) {
         logger.warn('insights session fact not recorded', { sessionId, err })
       }
     },
-    refreshTaskSummary: (taskId) => refreshTaskSummary(taskId),
-    syncTasks,
+    refreshTaskSummary: (taskId) => summaries.refresh(taskId),
+    syncTasks: (taskIds) => summaries.sync(taskIds),
 
     prEvents: options.prEvents,
     deletedNames: options.deletedNames,
     async close() {
-      closing = true
+      end.abort()
       clearInterval(retentionTimer)
-      for (const timer of timers.values()) clearTimeout(timer)
-      timers.clear()
-      await draining
-      await lastJob
+      await queue.close()
     },
   }
 }
