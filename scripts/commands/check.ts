@@ -1,5 +1,6 @@
 import { normalize } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { checkMembers } from './members.ts'
 import { checkNames } from './names.ts'
 import { findMissingPath, runTool, type ToolResult } from './tool.ts'
 
@@ -18,8 +19,9 @@ export default async function check(paths: string[]): Promise<number> {
     paths.length === 0
       ? runTool('knip', ['--production', '--no-progress', '--treat-tag-hints-as-errors'])
       : { ok: true, output: '' },
-    // It keeps this thread busy, so the programs above start first.
+    // These two keep this thread busy, so the programs above start first.
     paths.length === 0 ? setImmediate().then(checkNames) : { ok: true, output: '' },
+    paths.length === 0 ? setImmediate().then(checkMembers) : { ok: true, output: '' },
   ])
   const failed = [
     'Types',
@@ -27,6 +29,7 @@ export default async function check(paths: string[]): Promise<number> {
     'Format (mend with `npx oxfmt PATHS`)',
     'Unused, or no longer `@uncalled` (see knip.config.ts)',
     'Names of the contract that one side lacks (see scripts/commands/unused-names.ts)',
+    'Functions of interfaces',
   ].filter((title, index) => {
     const result = results[index]
     if (result?.ok) return false

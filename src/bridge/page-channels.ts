@@ -8,7 +8,7 @@ export interface BridgeSide {
   expose(name: string, api: unknown): void
   /** Rejects with the message of the error that the handler threw. */
   invoke: (channel: string, ...args: unknown[]) => Promise<unknown>
-  /** The page stands still until the answer is there. */
+  /** The page stands still until the answer is there. @uncalled */
   sendSync(channel: string, ...args: unknown[]): unknown
   send: (channel: string, ...args: unknown[]) => void
   on: (channel: string, listener: (...args: unknown[]) => void) => () => void

@@ -8,7 +8,7 @@ import type { CredentialSource } from './credential.ts'
 export interface AccountService {
   getUser(options?: { forceRefresh?: boolean }): Promise<AccountUser | null>
   whoami(options?: { forceRefresh?: boolean }): Promise<Whoami | null>
-  /** Answers the cached person without asking the service. */
+  /** Answers the cached person without asking the service. @uncalled */
   peekWhoami(): Whoami | null
   /** Reads the person and their account anew. False when one of the two could not be read. */
   refresh(reason: string): Promise<boolean>

@@ -18,7 +18,7 @@ export interface InboxWakeEvent {
 export interface InboxWakeEventStore {
   /** Notes an event. Never fails; false says that nothing was recorded. */
   recordInboxWakeEvent(sessionId: string, event: string, detail?: JsonRecord | null, at?: Date): boolean
-  /** The session's events, newest first. */
+  /** The session's events, newest first. @uncalled */
   listInboxWakeEvents(sessionId: string, limit?: number): InboxWakeEvent[]
 }
 

@@ -27,6 +27,7 @@ export interface SettingsStore {
    * prefix must filter again.
    */
   getSettingsByPrefix(prefix: string): SettingRow[]
+  /** @uncalled */
   deleteSettingsByPrefix(prefix: string): number
 }
 

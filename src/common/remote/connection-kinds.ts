@@ -17,7 +17,7 @@ export interface ConnectionKindTraits {
   /** An editor reaches the host only through an alias in the configuration of SSH. */
   editorNeedsSshConfigAlias: boolean
   serverKey(target: ConnectionTarget): string | undefined
-  /** Whether another program that names a host means this one. */
+  /** Whether another program that names a host means this one. @uncalled */
   matchesHandoffName(target: ConnectionTarget, name: string | undefined): boolean
 }
 

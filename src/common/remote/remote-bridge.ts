@@ -154,6 +154,7 @@ export interface RemoteBridge {
   stopOwnServer(): Promise<void>
   /** Null when the server can't be asked. */
   getRestartCost(config: ConnectionConfig): Promise<RestartCost | null>
+  /** @uncalled */
   reloadOwnDocument(): Promise<boolean>
   /** Takes the Codex login of the desktop's computer to the host that this window shows, once the person agrees. */
   importCodexLogin?(options?: CodexImportOptions): Promise<void>

@@ -16,7 +16,7 @@ export interface GpuLaunchGuard {
   settled: Promise<GpuOutcome>
   /** Before the first window is created. */
   reportAndJudge(options: { log: ScopedLogger; outcome: Promise<GpuOutcome>; relaunch?: Relaunch }): void
-  /** The launch counts as good though nobody judged it. */
+  /** The launch counts as good though nobody judged it. @uncalled */
   adoptUnverifiedLaunch(): void
   endJudging(): void
 }

@@ -20,7 +20,7 @@ export interface ThemeBootOptions {
 export interface ThemeBootProvider {
   /** Nothing until the person's own themes are known. */
   current(): ThemeBoot | undefined
-  /** What the settings put on screen while the system is dark, or light. */
+  /** What the settings put on screen while the system is dark, or light. @uncalled */
   onScreen(dark: boolean): { id: string; slot: 'dark' | 'light' }
   /** Settles at once unless a setting names a theme that is still being looked for. */
   ready(timeoutMs: number): Promise<void>

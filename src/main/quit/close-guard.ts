@@ -9,6 +9,7 @@ export interface CloseGuard {
   setUnsaved(windowId: number, unsaved: boolean): void
   pageReplaced(windowId: number): void
   setUnresponsive(windowId: number, unresponsive: boolean): void
+  /** @uncalled */
   bypassNextClose(windowId: number): void
   decideClose(windowId: number, facts: { pageAlive: boolean }): CloseDecision
   /** After `close` the caller closes the window again, which then passes. */

@@ -25,6 +25,7 @@ export interface TrayStatusOptions {
 
 export interface TrayStatusTracker {
   getStatus(): TrayStatus
+  /** @uncalled */
   levelOf(machine: string): TrayLevel
   dispose(): void
 }

@@ -4,6 +4,7 @@ import type { AppUpdater, UpdateState } from './app-updater.ts'
 /** Newer versions of this program, for whoever offers them to the person. */
 export interface Updates extends Pick<AppUpdater, 'status' | 'on'> {
   updateState(): UpdateState
+  /** @uncalled */
   onUpdateStateChanged(listener: () => void): () => void
   /** Never fails: pages hear why it did, unless it is quiet. */
   checkForUpdates(options?: { isQuiet?: boolean }): Promise<{ outcome: CheckOutcome }>

@@ -67,6 +67,7 @@ export interface AppWindows {
   kindOf(window: ShellWindow): AppWindowKind | undefined
   /** Names the machine whose back end the window shows: this one, or a saved connection. */
   machineOf(window: ShellWindow): string | undefined
+  /** @uncalled */
   connectionOf(window: ShellWindow): WindowConnection | undefined
   setConnection(window: ShellWindow, connection: WindowConnection): void
   shows(window: ShellWindow): ShownInfo | undefined

@@ -16,7 +16,7 @@ export interface LaunchFocusGrant {
   showOnce(window: ShellWindow, holdShow: boolean, show: Show): Show
   forget(window: ShellWindow): void
   reveal(window: ShellWindow, reason?: string): void
-  /** Answers whether another window may take the place of this one without a loss to the person. */
+  /** Answers whether another window may take the place of this one without a loss to the person. @uncalled */
   retireForReplacement(window: ShellWindow): boolean
 }
 

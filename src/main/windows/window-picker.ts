@@ -18,6 +18,7 @@ export interface WindowPicker {
   lastFocusedWhere(predicate: Predicate): ShellWindow | undefined
   /** The last focused one that fits; where none was, the oldest. */
   mostRecentWhere(predicate: Predicate): ShellWindow | undefined
+  /** @uncalled */
   showingTask(wanted: {
     host: string | undefined
     taskId: string

@@ -14,6 +14,7 @@ export interface WindowTracker {
   byWindowId<Value>(): Map<number, Value>
   windowIds(): Set<number>
   webContentsIds(): Set<number>
+  /** @uncalled */
   windowSet(): Set<ShellWindow>
   onClosed(listener: (record: TrackedWindow) => void): void
   /** Hears later than every `onClosed` listener. */

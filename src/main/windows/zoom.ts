@@ -19,11 +19,13 @@ export interface ZoomController {
   stepIn(): void
   stepOut(): void
   reset(): void
+  /** @uncalled */
   isReasserting(): boolean
   apply(window: ShellWindow): void
   applyAll(): void
   /** Makes the page lay itself out anew, though its factor seems right. */
   forceReapply(window: ShellWindow): void
+  /** @uncalled */
   forceReapplyAll(): void
   attachWindow(window: ShellWindow, options: { reapplyOnResize: boolean }): void
   scheduleResizeReapply(window: ShellWindow): void

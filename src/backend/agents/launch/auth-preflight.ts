@@ -34,7 +34,7 @@ export interface AuthPreflight {
    */
   invalidatePreflight(key?: string): void
   recordPreflightSuccess(key: string, stamp: BinaryStamp): void
-  /** The program with which the account was last found signed in. */
+  /** The program with which the account was last found signed in. @uncalled */
   cachedPreflightStamp(key: string): BinaryStamp | undefined
 }
 

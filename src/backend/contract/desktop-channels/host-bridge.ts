@@ -21,7 +21,10 @@ export interface HostBridge extends InstanceFlags {
   prompt?: HostPrompts
   protocol?: HostProtocol
   profiles?: HostProfilesBridge
-  appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
+  appCommands?: {
+    /** @uncalled */
+    offersQuitAndEndSessions?(): Promise<boolean>
+  }
   dialog?: HostDialogs
   clipboard?: HostClipboard
   /** Reads files that the person chose, dropped or pasted in this page, and no others. */
@@ -140,7 +143,7 @@ export interface HostWindow {
   reportSessionBuckets?(buckets: SessionBuckets): void
   /** While this is on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
-  /** Answers what the main process knows about the place where the person has just opened a menu. */
+  /** Answers what the main process knows about the place where the person has just opened a menu. @uncalled */
   takeMenuContext?(): Promise<unknown>
   /** Answers the application's menus, which the page draws at that point. */
   popupAppMenu?(point: { x: number; y: number }): Promise<readonly AppMenuItem[]>

@@ -45,11 +45,11 @@ export interface QmConfig {
   getQmConfig(path: string, key: string): Promise<string | undefined>
   getQmConfigRegex(path: string, regex: string): Promise<Map<string, string>>
   getQmConfigMap(path: string): Promise<QmConfigMap>
-  /** Reads the file itself, and fails where it can't. */
+  /** Reads the file itself, and fails where it can't. @uncalled */
   getQmConfigStrict(path: string, key: string): Promise<string | undefined>
   /** Without a value, removes the key. */
   setQmConfig(path: string, key: string, value: string | undefined, options?: QmWriteOptions): Promise<void>
-  /** The section commands answer whether they succeeded. */
+  /** The section commands answer whether they succeeded. @uncalled */
   runQmConfigSectionCommand(path: string, branch: string, ...args: string[]): Promise<boolean>
   renameQmConfigBranchSection(path: string, oldName: string, newName: string): Promise<boolean>
   removeQmConfigBranchSection(path: string, branch: string): Promise<boolean>
@@ -59,7 +59,7 @@ export interface QmConfig {
 export interface GitDirReader {
   /** For a folder that is no repository, its `.git`. */
   getGitDir(path: string): Promise<GitDir>
-  /** Whether the files alone tell; the answer is then in `cache.gitDir`. */
+  /** Whether the files alone tell; the answer is then in `cache.gitDir`. @uncalled */
   resolveGitDirWithoutGit(path: string): Promise<boolean>
   /** The main worktree; nothing for a bare repository's linked worktree. */
   getDefaultWorktreePath(path: string): Promise<string | undefined>
@@ -86,6 +86,7 @@ export interface GitConfig {
   ): Promise<void>
   getIgnoreConfig(path: string): Promise<IgnoreConfig>
   getSigningConfig(path: string): Promise<SigningConfig>
+  /** @uncalled */
   setSigningConfig(path: string, config: Partial<SigningConfig>, options?: { global?: boolean }): Promise<void>
 }
 

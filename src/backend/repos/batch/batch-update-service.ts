@@ -18,6 +18,7 @@ export interface BatchUpdateService {
   planBatchUpdate: (repoId: string, ids: readonly string[], options?: BatchUpdateOptions) => Promise<BatchPlanItem[]>
   /** Answers at once; the items then run one after another. */
   runBatchUpdate: (repoId: string, ids: readonly string[], options?: BatchUpdateOptions) => Promise<BatchUpdateRun>
+  /** @uncalled */
   getBatchUpdateRun: (runId: string) => BatchUpdateRun | null
   /** Null once it was dismissed. */
   getLatestBatchUpdateRun: (repoId: string) => BatchUpdateRun | null

@@ -5,6 +5,7 @@ import { locationKey } from '#backend/storage/tables/location-keys.ts'
 export interface LingeringHolds {
   /** Answers the release. */
   hold(path: string): () => void
+  /** @uncalled */
   isHot(key: string): boolean
   hot(): { key: string; paths: readonly string[] }[]
   dispose(): void

@@ -25,7 +25,7 @@ export interface SummarySubscription {
   readonly current: WorktreeSummary | undefined
   readonly dirtyReadAt: number | undefined
   onDidChange: Subscribe<WorktreeSummary>
-  /** Waits for the first summary, and raises the failure to read it. */
+  /** Waits for the first summary, and raises the failure to read it. @uncalled */
   getSubscribedSummary(signal?: AbortSignal): Promise<WorktreeSummary>
   dispose(): void
 }

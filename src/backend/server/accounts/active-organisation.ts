@@ -33,7 +33,7 @@ export interface ActiveOrganizationService {
   /** The organisation, as far as it is known without a request. */
   readPersisted(): Organisation | null
   orgId(): Promise<string | null>
-  /** Finds an organisation; null when the account doesn't belong to it. */
+  /** Finds an organisation; null when the account doesn't belong to it. @uncalled */
   resolveScope(organizationId: string): Promise<{ id: string } | null>
   currentFor(whoami: Whoami): Organisation | null
   clearPersistedAuthCaches(): void

@@ -29,7 +29,7 @@ export interface EventSockets {
   connectedSessionIds: () => ReadonlySet<string>
   /** The connected pages, each once, however many sockets it has. */
   listClients(): readonly SocketConnection[]
-  /** Closes the sockets whose sessions were revoked or have expired. */
+  /** Closes the sockets whose sessions were revoked or have expired. @uncalled */
   checkSessions(): void
   /** Tells every page that the server is about to end, and closes the sockets. */
   close(): void

@@ -55,6 +55,7 @@ export interface InsightsService {
   beforeSessionsDeleted(sessionIds: string[]): Promise<void>
   /** Notes what an agent's hooks or status line reported about a session, or what was known when a prompt was sent. */
   recordSessionFact(sessionId: string, fact: StoredSessionFact): void
+  /** @uncalled */
   refreshTaskSummary(taskId: string): Promise<void>
   /** Takes over which tasks are closed and how tasks belong together, for these tasks or for all. */
   syncTasks(taskIds?: Iterable<string>): Promise<void>

@@ -61,6 +61,7 @@ export interface TranscriptSearch {
   /** To be called when a turn of a terminal session has ended. */
   terminalTurnLanded(sessionId: string): void
 
+  /** @uncalled */
   fileSource(sessionId: string, fileId: number): HeldTranscriptFile | undefined
   listFileSources(sessionId: string): HeldTranscriptFile[]
   /**

@@ -38,6 +38,7 @@ export interface SessionLogStore {
   /**
    * Reads the whole log, with the length of its stored texts. Large diffs of older entries are trimmed on the way, also
    * in the store.
+   * @uncalled
    */
   readSessionUpdateLog(sessionId: string): { entries: LogEntry[]; textLength: number }
   getSessionUpdatesAfterRowId(sessionId: string, rowId: number): LogRow[]

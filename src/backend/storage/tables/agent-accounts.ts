@@ -26,6 +26,7 @@ export type NewAgentAccount = Omit<AgentAccountRow, 'id' | 'createdAt' | 'color'
 export interface AgentAccountStore {
   /** The accounts: those of the agents' own programs first, then the others in the person's order. */
   listAccountRows(): AgentAccountRow[]
+  /** @uncalled */
   getClaudeAccountHistoryMode(id: string): AgentAccountRow['historyMode'] | undefined
   /** Adds an account. Fails when it is that of the agent's own program and exists already. */
   insertClaudeAccount(account: NewAgentAccount): NewAgentAccount & Pick<AgentAccountRow, 'id' | 'createdAt'>

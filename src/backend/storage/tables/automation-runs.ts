@@ -98,6 +98,7 @@ export interface AutomationRunStore {
   getNewestAutomationRunIds(taskIds: string[]): string[]
   /** The tasks that automations have launched, the latest first. */
   listAutomationRunTasks(): { taskId: string; triggerId?: string }[]
+  /** @uncalled */
   listRetainedAutomationWorktrees(taskId?: string): RetainedAutomationWorktree[]
 }
 

@@ -23,6 +23,7 @@ export interface BindingStateStore {
   setLinkBindingState(taskId: string, bindingId: string, state: BindingState): boolean
   /** Sets a note's state. A deleted note has none. */
   setNoteBindingState(taskId: string, noteId: string, state: BindingState): boolean
+  /** @uncalled */
   isNoteHeldForRemoval(taskId: string, noteId: string): boolean
   /**
    * The bindings that are being removed: folders and files, then links, then notes. `before` leaves out those whose

@@ -31,12 +31,14 @@ export interface DashboardViewStore {
   /**
    * Moves a task and answers the keys that changed. A task without a key has no place in the order yet;
    * `adoptViewOrderAndMove` gives it one.
+   * @uncalled
    */
   moveTaskInViewOrder(viewId: string, taskId: string, anchor: OrderAnchor): TaskOrderKeys
   moveTasksInViewOrder(viewId: string, taskIds: string[], anchor: OrderAnchor): TaskOrderKeys
   /**
    * Stores the order that a page showed, and then moves the task. A task that has a place already keeps it, because
    * another page may have put it there meanwhile, unless the person has agreed to replace the order.
+   * @uncalled
    */
   adoptViewOrderAndMove(
     viewId: string,

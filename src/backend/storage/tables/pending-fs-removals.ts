@@ -13,7 +13,7 @@ export interface PendingFsRemoval {
 
 /** Files and folders that wait to be removed from the disk, so that an interrupted removal is finished later. */
 export interface PendingFsRemovalStore {
-  /** Identifies this profile, so that its folders can be told from those of others. */
+  /** Identifies this profile, so that its folders can be told from those of others. @uncalled */
   profileStamp(): string
   recordPendingFsRemoval(removal: PendingFsRemoval): void
   getPendingFsRemoval(path: string): PendingFsRemoval | undefined

@@ -13,7 +13,7 @@ export interface RewoundConversationStore {
     record(conversation: RewoundConversation): void
     /** The conversations by their keys. Discovery counts them as known, and doesn't offer them as new sessions. */
     knownKeys(): Pick<RewoundConversation, 'adapterId' | 'platformId'>[]
-    /** The entries of a session, for `restore` after the session's row was replaced. */
+    /** The entries of a session, for `restore` after the session's row was replaced. @uncalled */
     snapshotFor(sessionId: string): RewoundConversation[]
     restore(conversations: RewoundConversation[]): void
   }

@@ -186,7 +186,7 @@ export interface SessionMetadataStore {
   /** Changes members of a stored session. False when it doesn't exist. */
   updateSessionMetadata(id: string, changes: Changes<Omit<SessionMetadata, 'id'>>): boolean
   deleteSessionMetadata(id: string): void
-  /** Both deletions answer how many sessions went. */
+  /** Both deletions answer how many sessions went. @uncalled */
   deleteSessionsForRepo(repoId: string): number
   deleteSessionsForTask(taskId: string): number
 
@@ -226,7 +226,7 @@ export interface SessionMetadataStore {
   setSessionUnconfirmedProcess(id: string, process: ProcessIdentity | null): void
 
   setSessionAccountId(id: string, accountId: string | null): void
-  /** Sets the account of a session that has none. True when it was set. */
+  /** Sets the account of a session that has none. True when it was set. @uncalled */
   fillSessionAccountId(id: string, accountId: string): boolean
   setSessionForkPending(id: string, pending: boolean): void
   markSessionHasMessages(id: string): void

@@ -17,6 +17,7 @@ export interface SubagentRunStore {
   /** Deletes a run that turned out not to have started. */
   deleteSubagentRun(sessionId: string, adapterId: string, conversationId: string): void
   endOpenSubagentRuns(sessionId: string, at: string): void
+  /** @uncalled */
   listSubagentRuns(sessionId: string): SubagentRun[]
 }
 

@@ -100,8 +100,9 @@ export interface TaskFileStore {
     expectedVersion: number | undefined,
     actor: NoteActor,
   ): NoteWriteResult
+  /** @uncalled */
   renameTaskFile(taskId: string, fileId: string, title: string | null): boolean
-  /** Moves the files to the beginning of the task's list. */
+  /** Moves the files to the beginning of the task's list. @uncalled */
   reorderTaskFiles(taskId: string, fileIds: string[]): void
   /** Marks a file as deleted; its row and its versions stay. False when there is no such file. */
   deleteTaskFile(taskId: string, fileId: string, actor: NoteActor): boolean

@@ -146,7 +146,7 @@ export interface TaskLinkStore {
   /** Whether the task has a link to an issue that has moved to the address. */
   holdsIssueMovedTo(taskId: string, provider: string, url: string): boolean
 
-  /** The pull requests of the worktree in which a session works. */
+  /** The pull requests of the worktree in which a session works. @uncalled */
   listSessionPrLinks(sessionId: string): { links: BoundPrLink[]; ambiguous: boolean }
   /** The pull requests of tasks that work in one of the worktrees. */
   listBranchPrLinks(repoId: string, worktreeIds: string[]): BoundPrLink[]

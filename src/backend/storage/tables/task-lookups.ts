@@ -18,6 +18,7 @@ export interface TaskLookups {
    * one.
    */
   getTaskForEachWorktree(places: WorktreePlace[]): (TaskRecord | null)[]
+  /** @uncalled */
   getTaskForWorktree(repoId: string, worktreeId: string, taskId?: string): TaskRecord | null
   /**
    * The tasks that are or were linked to each address: archived ones last, the latest updated first. An issue is also

@@ -47,6 +47,7 @@ export type NewTaskHold = TaskHold & WakeBaseline & { sessionId?: string | null 
 
 export interface TaskStore {
   getTask(id: string): TaskRecordWithContext | undefined
+  /** @uncalled */
   getTasks(ids: string[]): TaskRecordWithContext[]
   /** The task without the texts that are for agents only. */
   getTaskSummary(id: string): TaskRecord | undefined
@@ -73,6 +74,7 @@ export interface TaskStore {
   /** Creates a task with a given id, or updates the one that has it. */
   upsertTask(task: NewTask & { id: string }): TaskRecordWithContext
   renameTask(id: string, name: string): TaskRecordWithContext | undefined
+  /** @uncalled */
   reorderTask(id: string, anchor: OrderAnchor): void
   clearTaskLaunchSession(id: string): void
   /** Deletes a task and what only it had. Its own folder is noted for removal from the disk. */

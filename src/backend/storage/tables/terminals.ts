@@ -49,7 +49,7 @@ export interface TerminalStore {
    * `deleteTerminalsForRepo` does the same.
    */
   deleteTerminalMetadata(terminalId: string): void
-  /** Deletes the terminals of a repository, and answers how many those were. */
+  /** Deletes the terminals of a repository, and answers how many those were. @uncalled */
   deleteTerminalsForRepo(repoId: string): number
 
   saveTerminalExitScreen(

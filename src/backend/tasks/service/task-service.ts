@@ -109,6 +109,7 @@ export interface TaskService {
   /**
    * Deletes worktrees of finished automation runs to free space. Orvane never calls this by itself: no timer removes a
    * worktree.
+   * @uncalled
    */
   reclaimAutomationWorktrees(
     taskId: string,

@@ -39,7 +39,7 @@ export interface PullRequestWatch extends LinkReadParticipant {
   stop(sessionId: string, bindingId: string): void
   /** To be called when a new snapshot of the link was stored. Never fails. */
   linkChanged(linkId: string): Promise<void>
-  /** Reads the links that are due. */
+  /** Reads the links that are due. @uncalled */
   timerPass(): Promise<void>
   dispose(): void
 }

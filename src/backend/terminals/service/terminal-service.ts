@@ -103,7 +103,7 @@ export interface TerminalService
   recover(): Promise<void>
   /** Calls the listener for each such terminal, also for those that were found before. */
   onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
-  /** Ends the programs that people run in terminals. `endShells` false leaves their shells. */
+  /** Ends the programs that people run in terminals. `endShells` false leaves their shells. @uncalled */
   endUserTerminals(options?: { endShells?: boolean }): Promise<void>
   /** Ends the shells that would outlive the back end. */
   endPersistentForShutdown(): Promise<void>

@@ -47,10 +47,12 @@ export interface TerminalProtocolState {
   setViewAnswering(view: TerminalViewRef, answering: boolean, context: ConnectionContext): void
   /**
    * Sets whether the view is hidden. A hidden view gets no output, and attaches again with its cursor when it is shown.
+   * @uncalled
    */
   setViewHidden(view: TerminalViewRef, hidden: boolean, context: ConnectionContext): void
   /** Sets whether a connection's window is hidden. Its views get no output then, until they attach again. */
   setWindowHidden(connectionId: string, hidden: boolean): void
+  /** @uncalled */
   pauseConnection(connectionId: string, paused: boolean): void
   releaseConnection(connectionId: string): void
   dropTerminalViews(terminalId: string): void

@@ -17,9 +17,11 @@ export interface ConnectProgress<Progress> {
   forget(windowId: number): void
   /** With a `configId`, only the progress of that connection. */
   clear(windowId: number, configId?: string): void
-  /** `pick` is asked at each step: the window that waits may change. */
+  /** `pick` is asked at each step: the window that waits may change. @uncalled */
   sink(pick: () => number | undefined, info: ConnectInfo): (progress: Progress) => void
+  /** @uncalled */
   sinkEach(pick: () => Iterable<number>, info: ConnectInfo): (progress: Progress) => void
+  /** @uncalled */
   registerRestoreAttempt(controller: AbortController, configId: string): () => void
   /** Answers whether there was one. */
   cancelRestoreAttempts(configId?: string): boolean

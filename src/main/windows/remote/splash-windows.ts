@@ -22,12 +22,13 @@ export interface SplashWindowsOptions {
 /** Local windows that stand in for those of another machine until the connection to that is there, or has failed. */
 export interface SplashWindows {
   open(record: WindowRecord, config: SavedConnection): ShellWindow
-  /** Without the window that the connection follows already. */
+  /** Without the window that the connection follows already. @uncalled */
   splashIds(configId: string): number[]
   configOf(windowId: number): string | undefined
   /** The splash has become the connected window. */
   converted(windowId: number): void
   land(windowId: number, error?: string): ShellWindow | undefined
+  /** @uncalled */
   landAll(error?: string): void
   cancel(windowId: number): boolean
 }

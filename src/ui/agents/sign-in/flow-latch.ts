@@ -10,7 +10,7 @@ export interface SignInFlowLatch {
   succeed: () => void
   /** The flow has ended by itself. */
   fail: () => void
-  /** From now on every flow is cancelled as it starts. The caller cancels the one that is answered. */
+  /** From now on every flow is cancelled as it starts. The caller cancels the one that is answered. @uncalled */
   latchCancel: () => string | null
 }
 

@@ -15,7 +15,7 @@ export interface EditorAdapter {
   getLineText: (line: number) => string
   /** What differs now; nothing for a whole file. */
   hunks: () => readonly Hunk[] | undefined
-  /** Answers false when the editor refuses. */
+  /** Answers false when the editor refuses. @uncalled */
   setSelection: (start: CodePosition, end: CodePosition) => boolean
   selection: () => { start: CodePosition; end: CodePosition } | undefined
 }

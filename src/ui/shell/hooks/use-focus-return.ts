@@ -4,6 +4,7 @@ import { findAppShell, findMainRegion, focusRegion, tryFocus } from './shell-foc
 export interface ShellFocusReturn {
   /** Call it with the element that opens the layer. */
   remember(opener?: HTMLElement | null): void
+  /** @uncalled */
   forgetOpener(): void
   /**
    * Call it as the layer closes, with its container: the focus is given back if it is in there, or nowhere. Without a

@@ -48,7 +48,7 @@ export interface ItemStartFailure {
 export interface ItemActionRunner {
   /** Launches a task for an issue or pull request, with one agent in the right repository. */
   startTaskFromItem: (item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick) => void
-  /** Starts a session in a task that is there. */
+  /** Starts a session in a task that is there. @uncalled */
   startSessionForItem: (
     request: StartSessionRequest,
     initialPrompt: string,
@@ -56,6 +56,7 @@ export interface ItemActionRunner {
     originItemId: string,
     handle: SessionRunHandle,
   ) => Promise<void>
+  /** @uncalled */
   reportStartFailure: (failure: ItemStartFailure, originItemId: string) => void
   /** The items whose tasks are being started, wherever that was asked for. */
   startingItemIds: readonly string[]

@@ -17,6 +17,7 @@ export interface DictationRegistration {
 
 export interface DictationHandle {
   setPhase(phase: DictationPhase): void
+  /** @uncalled */
   setTarget(target: string | null): void
   setPartial(text: string): void
   release(): void

@@ -32,6 +32,7 @@ export interface VoiceEngineState extends EngineStates {
   /** The graphics processor is looked at again. */
   adapterRechecking: boolean
   whisperModel: VoiceModelRecord | null | undefined
+  /** @uncalled */
   refreshWhisper: () => Promise<void>
 }
 

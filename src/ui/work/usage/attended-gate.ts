@@ -12,7 +12,7 @@ export interface AttendedGateOptions {
 
 export interface AttendedGate {
   isActive: () => boolean
-  /** Null while it is not. */
+  /** Null while it is not. @uncalled */
   activeSince: () => number | null
   subscribe: (listener: () => void) => () => void
 }

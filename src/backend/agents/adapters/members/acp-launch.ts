@@ -44,6 +44,7 @@ export interface AcpLaunchMembers {
   /** Every model has the same configuration options. */
   acpUniformModelOptions?: boolean
   checkInstalled?: () => boolean
+  /** @uncalled */
   checkInstalledAsync?: () => Promise<boolean>
 }
 

@@ -113,6 +113,7 @@ export interface TerminalMembers {
 
   terminalSessionIdArgs?: (conversationId: string) => string[]
   terminalResumeArgs?: (conversationId: string) => string[]
+  /** @uncalled */
   terminalInteractiveResumeArgs?: () => string[]
   terminalForkArgs?: (conversationId: string, newConversationId?: string) => string[]
   /** Undefined when the program cannot tell. */

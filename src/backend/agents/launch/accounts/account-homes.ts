@@ -15,6 +15,7 @@ import { backupPathOf, entryAt, hasDrifted, isBackupOf, linkSharedEntry, type Ho
 /** The homes of one agent's named accounts. */
 export interface AccountHomes {
   readonly sharedHistoryInPlace: boolean
+  /** @uncalled */
   accountConfigDirFor(accountId: string): string
   /**
    * The variables that point the program at an account's home. With null, at the home that is set for the program's own

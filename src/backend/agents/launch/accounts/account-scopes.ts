@@ -35,6 +35,7 @@ export interface AccountScopes {
   isFenced: (id: string) => boolean
   /** Fails when nothing may be launched under the account, also when it is gone. */
   assertUsable: (adapterId: AgentAdapterId, id: AccountId) => void
+  /** @uncalled */
   onIdentityMaybeChanged: (listener: AccountListener) => () => void
   identityMaybeChanged: AccountListener
 }

@@ -5,7 +5,7 @@ import { runAgentProgram } from '../discovery/agent-program.ts'
 
 /** The package registry that the person's own `npm` uses. Without `npm` there is none. */
 export interface PackageRegistry {
-  /** The registry's address, which ends with a slash. */
+  /** The registry's address, which ends with a slash. @uncalled */
   readRegistryAddress(): Promise<string | null>
   readPackageDocument(packageName: string, signal: AbortSignal): Promise<PackageDocument | null>
 }

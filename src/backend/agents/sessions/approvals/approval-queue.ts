@@ -66,7 +66,7 @@ export interface ApprovalQueue extends Pick<ApprovalGrants, 'listAlways' | 'revo
   listPending(): PendingApproval[]
   awaitingApprovalOf(sessionId: string): ApprovalSeverity | undefined
   awaitingSessions(): Map<string, ApprovalSeverity>
-  /** Removes the requests and grants of sessions that are gone. */
+  /** Removes the requests and grants of sessions that are gone. @uncalled */
   sweepRetired(): void
   /** Runs the actions that the user had approved before the last back end ended, and that had not begun. */
   resumeCutOff(): void

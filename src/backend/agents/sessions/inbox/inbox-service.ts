@@ -55,8 +55,9 @@ export interface Inbox extends Omit<SessionInbox, 'bindAgent'> {
   /** Notes that the user has typed a prompt into an agent's terminal. Prompts of chats are noticed without it. */
   notePersonTurn(sessionId: string): void
   resumeWakes(sessionId: string): void
+  /** @uncalled */
   sweepRetired(): void
-  /** Wakes all sessions that have been owed it since the last run. */
+  /** Wakes all sessions that have been owed it since the last run. @uncalled */
   reconcileOwed(): void
 }
 

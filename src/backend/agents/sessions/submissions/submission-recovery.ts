@@ -33,6 +33,7 @@ export interface NewSubmissionAttempt {
 
 /** The prompts whose way into an agent's terminal is not certain, in one file for each session. */
 export interface TerminalSubmissionRecovery {
+  /** @uncalled */
   isAttemptId(value: unknown): value is string
   list(sessionId: string): ShownSubmissionAttempt[]
   /** Adds the attempt, or replaces the one with its id. `replacesAttemptId` names one that it was made from. */

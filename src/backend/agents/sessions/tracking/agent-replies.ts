@@ -21,7 +21,7 @@ export interface ReplyTracker {
   note(key: string, entry: SessionUpdate): void
   /** Begins a new reply, for turns that begin without an entry of their own. */
   turnStarted(key: string): void
-  /** The agent's reply; empty when it said nothing. */
+  /** The agent's reply; empty when it said nothing. @uncalled */
   replyOf(key: string): string
   forget(key: string): void
   clear(): void

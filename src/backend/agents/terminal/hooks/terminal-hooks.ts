@@ -10,7 +10,7 @@ import type { NativeHookRunPort } from '#backend/terminals/orbiter-host/native-h
 
 /** The hook server, as the service of agents in terminals uses it. */
 export interface TerminalHooks {
-  /** Whether the agent can report through hooks at all. */
+  /** Whether the agent can report through hooks at all. @uncalled */
   hasAdapter(adapterId: string): boolean
   /**
    * Prepares what a launch must carry so that its hooks arrive. From here on, the launch's status line is accepted.

@@ -108,6 +108,7 @@ export interface ConflictPrediction {
     target: string,
     signal?: AbortSignal,
   ): Promise<ConflictCheckResult>
+  /** @uncalled */
   getPotentialApplyConflicts(
     repoPath: string,
     target: string,
@@ -115,7 +116,7 @@ export interface ConflictPrediction {
     options?: { stopOnFirstConflict?: boolean },
     signal?: AbortSignal,
   ): Promise<ConflictCheckResult>
-  /** Of putting the worktree's uncommitted changes onto the target. */
+  /** Of putting the worktree's uncommitted changes onto the target. @uncalled */
   getPotentialStashReapplyConflicts(
     repoPath: string,
     target: string,

@@ -46,12 +46,14 @@ export interface BranchListReads {
     signal?: AbortSignal,
   ): Promise<_GitBranch | undefined>
   getBranches(repoPath: string, options?: BranchListOptions, signal?: AbortSignal): Promise<{ values: _GitBranch[] }>
+  /** @uncalled */
   branchesContainingCore(
     repoPath: string,
     commits: readonly string[],
     options?: { all?: boolean; remotes?: boolean; mode?: 'contains' | 'pointsAt'; name?: string },
     signal?: AbortSignal,
   ): Promise<GitResult>
+  /** @uncalled */
   getPushTarget(
     repoPath: string,
     branch?: string,
@@ -85,7 +87,7 @@ export interface DefaultBranchReads {
 
 export interface BranchActivity {
   getBranchMetadataMap(repoPath: string): Promise<Map<string, GitBranchMetadata>>
-  /** On the current branch, at most once in a while. Never fails. */
+  /** On the current branch, at most once in a while. Never fails. @uncalled */
   recordBranchActivity(repoPath: string, keys: readonly BranchActivityKey[]): Promise<void>
   onCurrentBranchAccessed(repoPath: string): Promise<void>
   onCurrentBranchModified(repoPath: string): Promise<void>

@@ -100,6 +100,7 @@ export interface NewCommitOptions {
 
 /** Reads raise git's failure. */
 export interface CommitsGitSubProvider {
+  /** @uncalled */
   createCommitFromTree(repoPath: string, tree: string, options: NewCommitOptions, signal?: AbortSignal): Promise<string>
 
   /** The empty log before the first commit. */

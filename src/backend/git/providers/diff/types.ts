@@ -100,10 +100,12 @@ export interface DiffGitSubProvider {
     options?: { ordering?: CommitOrdering },
   ): Promise<{ current: FileAtRevision; next: FileAtRevision } | undefined>
 
+  /** @uncalled */
   openDiffTool(
     repoPath: string,
     path: string,
     options?: { tool?: string; staged?: boolean; ref1?: string; ref2?: string },
   ): Promise<void>
+  /** @uncalled */
   openDirectoryCompare(repoPath: string, ref1: string, ref2?: string, tool?: string): Promise<void>
 }

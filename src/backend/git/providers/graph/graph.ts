@@ -8,19 +8,23 @@ type SearchPages = AsyncGenerator<GraphSearchResult, void>
 
 /** The history of all refs as rows, and searching it. */
 export interface GraphGitSubProvider {
-  /** With its first page loaded. */
+  /** With its first page loaded. @uncalled */
   openGraphSession(repoPath: string, options?: GraphSessionOptions, signal?: AbortSignal): Promise<GraphSession>
-  /** From full ref to the object that it finally points to. */
+  /** From full ref to the object that it finally points to. @uncalled */
   getCurrentRefTips(repoPath: string, signal?: AbortSignal): Promise<Map<string, string>>
   getShallowBoundary(repoPath: string, signal?: AbortSignal): Promise<string | undefined>
+  /** @uncalled */
   isFastForward(repoPath: string, from: string, to: string, signal?: AbortSignal): Promise<boolean>
+  /** @uncalled */
   countSearchResults(
     repoPath: string,
     search: GraphSearch,
     options?: { maxCount?: number },
     signal?: AbortSignal,
   ): Promise<number>
+  /** @uncalled */
   searchGraph(repoPath: string, search: GraphSearch, options?: GraphSearchOptions, signal?: AbortSignal): SearchPages
+  /** @uncalled */
   continueSearchGraph(
     repoPath: string,
     earlier: GraphSearchResult,

@@ -30,7 +30,7 @@ export interface GraphSession {
   readonly stats: RowStats
   /** Of the last page. */
   readonly statsLoad: StatsLoad | undefined
-  /** The rows that it added. `superseded`: refresh first, since they would not fit those before them. */
+  /** The rows that it added. `superseded`: refresh first, since they would not fit those before them. @uncalled */
   loadMore(limit?: number, signal?: AbortSignal): Promise<GraphRow[] | 'superseded'>
   /** Reads as many commits as were loaded anew, if anything changed; answers what did. */
   refresh(signal?: AbortSignal): Promise<BaselineChange | 'refs-changed' | undefined>

@@ -15,20 +15,24 @@ type MaintenanceTask = 'commit-graph' | 'pack-refs' | 'incremental-repack' | 'lo
 export interface MaintenanceGitSubProvider {
   /** Whether the file was written. Throttled, and never fails. */
   ensureCommitGraph(path: string): Promise<boolean>
+  /** @uncalled */
   writeCommitGraph(path: string, incremental: boolean, signal?: AbortSignal): Promise<void>
-  /** Whether it ran. */
+  /** Whether it ran. @uncalled */
   runMaintenanceTask(
     path: string,
     task: MaintenanceTask,
     options?: { auto?: boolean; cancellation?: AbortSignal },
   ): Promise<boolean>
-  /** True for only one caller in the interval, across processes. */
+  /** True for only one caller in the interval, across processes. @uncalled */
   claimMaintenancePass(path: string, minimumIntervalMs: number): Promise<boolean>
 
+  /** @uncalled */
   getCapabilities(): Promise<OptimizationCapability[]>
-  /** Whether Orvane has it applied now; false also where the person's own setting wins. */
+  /** Whether Orvane has it applied now; false also where the person's own setting wins. @uncalled */
   applyOptimization(path: string, id: OptimizationId, signal?: AbortSignal): Promise<boolean>
+  /** @uncalled */
   revertOptimization(path: string, id: OptimizationId, signal?: AbortSignal): Promise<void>
+  /** @uncalled */
   reconcileSparseIndexMarkers(
     path: string,
     gitDir: string,
@@ -36,11 +40,15 @@ export interface MaintenanceGitSubProvider {
     signal?: AbortSignal,
   ): Promise<SparseIndexState>
 
+  /** @uncalled */
   probeQmMarkers(path: string): ReturnType<typeof probeQmMarkers>
+  /** @uncalled */
   probeConfig(path: string, signal?: AbortSignal): ReturnType<typeof probeConfig>
+  /** @uncalled */
   isPartialClone(path: string, signal?: AbortSignal): Promise<boolean>
   getLocalConfig(path: string, key: string, signal?: AbortSignal): Promise<string | undefined>
   unsetLocalConfig(path: string, key: string, signal?: AbortSignal): Promise<void>
+  /** @uncalled */
   readQmMarkerUncached(path: string, key: string, signal?: AbortSignal): Promise<string | undefined>
   readRegisteredMaintenancePaths(path: string, signal?: AbortSignal): Promise<string[]>
   resolveWorktreePaths(path: string, signal?: AbortSignal): Promise<string[]>

@@ -42,13 +42,14 @@ export interface RefsGitSubProvider extends RefWrites {
     options?: PriorityOption & { grep?: string },
     signal?: AbortSignal,
   ): Promise<{ sha: string; message: string }[]>
+  /** @uncalled */
   getReference(
     repoPath: string,
     ref: string,
     options?: { force?: boolean },
     signal?: AbortSignal,
   ): Promise<GitReference | undefined>
-  /** The short name that a ref stands for; `HEAD` itself while it is detached. */
+  /** The short name that a ref stands for; `HEAD` itself while it is detached. @uncalled */
   getSymbolicReferenceName(
     repoPath: string,
     ref: string,
@@ -62,6 +63,7 @@ export interface RefsGitSubProvider extends RefWrites {
     options?: PriorityOption,
     signal?: AbortSignal,
   ): Promise<{ name: string | undefined; missing: boolean }>
+  /** @uncalled */
   isValidReference(repoPath: string, ref: string, signal?: AbortSignal): Promise<boolean>
   /** The commit's full sha; with `relativePath`, the id of that file in it. */
   validateReference(

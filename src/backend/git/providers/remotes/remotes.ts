@@ -16,10 +16,14 @@ export interface RemotesGitSubProvider {
   getRemotes(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
   getRemoteNames(repoPath: string, signal?: AbortSignal): Promise<string[]>
   getRemote(repoPath: string, name: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  /** @uncalled */
   getDefaultRemote(repoPath: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  /** @uncalled */
   getRemotesWithProviders(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
   getBestRemotesWithProviders(repoPath: string, signal?: AbortSignal): Promise<_GitRemote[]>
+  /** @uncalled */
   getBestRemoteWithProvider(repoPath: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  /** @uncalled */
   setRemoteAsDefault(repoPath: string, name: string, value?: boolean): Promise<void>
 }
 

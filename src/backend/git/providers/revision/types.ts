@@ -59,7 +59,7 @@ export interface RevisionGitSubProvider extends TreeReads {
     revision: string,
     options?: ContentOptions,
   ): Promise<Buffer | undefined>
-  /** Replaces what looks like a sha by every commit that it abbreviates. */
+  /** Replaces what looks like a sha by every commit that it abbreviates. @uncalled */
   resolveShas(repoPath: string, candidates: Iterable<string>, signal?: AbortSignal): Promise<Set<string>>
   /** With a path, the last commit up to the revision that changed the file. */
   resolveRevision(

@@ -26,6 +26,7 @@ export interface StashGitSubProvider {
   getStash(repoPath: string, signal?: AbortSignal): Promise<GitStash>
   /** With the untracked files that the entry holds. */
   getStashCommitFiles(repoPath: string, sha: string, signal?: AbortSignal): Promise<_GitFileChange[]>
+  /** @uncalled */
   saveStash(repoPath: string, options?: SaveOptions): Promise<void>
   /** An entry that conflicts is kept, also with `deleteAfter`. */
   applyStash(repoPath: string, stashName: string, options?: { deleteAfter?: boolean }): Promise<{ conflicted: boolean }>

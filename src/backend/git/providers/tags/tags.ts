@@ -9,8 +9,9 @@ export interface TagsGitSubProvider {
   /** `sha` is what the tag points at, never the tag object. */
   getTags(repoPath: string, signal?: AbortSignal): Promise<readonly _GitTag[]>
   getTag(repoPath: string, name: string, signal?: AbortSignal): Promise<_GitTag | undefined>
-  /** With a message it is annotated. */
+  /** With a message it is annotated. @uncalled */
   createTag(repoPath: string, name: string, rev: string, message?: string): Promise<void>
+  /** @uncalled */
   deleteTag(repoPath: string, name: string): Promise<void>
 }
 

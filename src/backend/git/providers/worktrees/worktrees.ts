@@ -46,7 +46,9 @@ type CreateArguments = [
 export interface WorktreesGitSubProvider extends WorktreeReads {
   /** Raises `WorktreeCreateError`. */
   createWorktree(...args: CreateArguments): Promise<void>
+  /** @uncalled */
   createWorktreeWithResult(...args: CreateArguments): Promise<GitWorktree | undefined>
+  /** @uncalled */
   pruneWorktrees(repoPath: string, options?: { expire?: string }): Promise<void>
   /**
    * Git forgets the worktree at this path, as git lists it, whose folder is no longer there, and only that one: others may

@@ -28,7 +28,7 @@ export interface RemoteServerBuildSource {
   cdnLayerUrl(layer: ServerLayer, platformKey: PlatformKey): string | undefined
   /** The id of the build that can be installed now. */
   availableBuildId(): string
-  /** Calls the listener whenever another build becomes available. Answers a function that ends this. */
+  /** Calls the listener whenever another build becomes available. Answers a function that ends this. @uncalled */
   watchAvailableBuildId(listener: () => void): () => void
 }
 

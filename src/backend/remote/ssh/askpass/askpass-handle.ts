@@ -10,13 +10,14 @@ export interface AskpassHandle {
   readonly prompts: AskpassPrompts
   /** Set for the client of a master connection that must not ask anything. */
   readonly keepsBatchMode?: true
-  /** Whether a question may reach the person now. Absent when it never may. */
+  /** Whether a question may reach the person now. Absent when it never may. @uncalled */
   mayAskUser?(): boolean
   cleanup(): Promise<void>
 }
 
 /** The questions of a connection's clients. The hold is open while the person is asked. */
 export interface AskpassPrompts extends TimeoutHold {
+  /** @uncalled */
   askedUser(): boolean
   /** The first reason for which a sign-in was given up. */
   abortReason(): Error | undefined

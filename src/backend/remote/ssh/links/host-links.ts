@@ -44,8 +44,10 @@ export interface HostLinkLease {
   ensureMaster(signal: AbortSignal | undefined): Promise<MasterConnection>
   /** Ends a master connection through which the host no longer answers, so that the next use makes a new one. */
   dropSilentMaster(signal: AbortSignal | undefined): Promise<void>
+  /** @uncalled */
   liveMaster(): MasterConnection | undefined
   openUpdateSession(spec: UpdateSessionSpec, signal: AbortSignal | undefined): Promise<UpdateSessionHold | undefined>
+  /** @uncalled */
   liveUpdateSession(): UpdateSession | undefined
   /** Opens a tunnel to the server's port, for all users of the link. */
   openTunnel(daemonPort: number, signal: AbortSignal | undefined): Promise<SshTunnel>

@@ -30,6 +30,7 @@ export interface SourceDocs {
   /**
    * Plans the changes that turn the stored messages of a source into these; with `from`, only messages that begin there
    * or later. A message that merely moved keeps its row, which spares work in the full-text index.
+   * @uncalled
    */
   planSourceDocs(sourceId: number, docs: readonly TranscriptDoc[], from: number | null): DocChange[]
   createSourceDocsWriter(

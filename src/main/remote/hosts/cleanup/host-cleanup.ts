@@ -46,6 +46,7 @@ export interface HostCleanup {
     dirName?: string,
   ): Promise<CleanupRunResult>
   runSshCleanup: HostCleanup['runCleanup']
+  /** @uncalled */
   runWslCleanup(executor: ShellHost, options: CleanupOptions, dirName?: string): Promise<CleanupRunResult>
   /** What Orvane has on the host now. */
   look(config: ConnectionConfig, password?: string, dirName?: string): Promise<HostRemains>

@@ -21,7 +21,7 @@ export interface HotkeyManager {
   wouldHandleAlways(event: KeyboardEvent): boolean
   isEligible(command: string): boolean
   executeById(command: string): boolean
-  /** Hears each command that a key press ran. */
+  /** Hears each command that a key press ran. @uncalled */
   subscribeCommandKeys(listener: (command: string) => void): () => void
   /** Hears when other commands than before may be eligible. */
   subscribeEligibility(listener: () => void): () => void

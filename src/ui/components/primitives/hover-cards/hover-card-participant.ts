@@ -15,7 +15,7 @@ export interface HoverCardParticipantOptions extends Omit<HoverCardControllerOpt
 export interface CoordinatedHoverCard {
   controller: HoverCardController
   participant: HoverCardParticipant
-  /** Whether another card closed this one, not its own user. */
+  /** Whether another card closed this one, not its own user. @uncalled */
   displaced(): boolean
   bindElements(anchor: RefObject<Element | null>, content: RefObject<Element | null>): void
 }

@@ -30,6 +30,7 @@ export interface DashboardDragStore extends Pick<PageValue<DashboardDrag | null>
   /** Where the pointer was last, in the window. */
   pointer: () => Point | undefined
   movePointer: (point: Point) => void
+  /** @uncalled */
   subscribePointer: (listener: () => void) => () => void
 }
 

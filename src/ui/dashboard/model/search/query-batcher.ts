@@ -1,6 +1,6 @@
 export interface QueryBatcher<Query, Answer> {
   ask: (query: Query, signal: AbortSignal) => Promise<Answer>
-  /** Goes before all others, from now on. */
+  /** Goes before all others, from now on. @uncalled */
   prefer: (key: string) => void
   /** Sends nothing until the promise has settled. */
   hold: (until: Promise<unknown>) => void

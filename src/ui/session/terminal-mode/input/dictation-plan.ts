@@ -46,7 +46,7 @@ export type InputLineAction = { kind: 'insert'; text: string } | { kind: 'submit
 
 export interface ComposerActionQueue {
   push(action: InputLineAction): void
-  /** While it is held, nothing begins. */
+  /** While it is held, nothing begins. @uncalled */
   setHeld(isHeld: boolean): void
   clear(): void
 }

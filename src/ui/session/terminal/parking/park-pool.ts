@@ -23,6 +23,7 @@ export interface TerminalParkPool<Entry extends ParkedTerminal> {
   take(terminalId: string): Entry | undefined
   /** Lets go of the widgets of all other terminals. */
   retainOnly(terminalIds: Iterable<string>): void
+  /** @uncalled */
   disposeAll(): void
   readonly size: number
 }

@@ -11,9 +11,9 @@ export interface HoverIntent<Item> {
   close: () => void
   /** Whatever was about to happen doesn't. */
   cancel: () => void
-  /** The open item was opened by the pointer alone. */
+  /** The open item was opened by the pointer alone. @uncalled */
   isHoverOpen: () => boolean
-  /** The person goes on in what is open, which is no longer the pointer's. */
+  /** The person goes on in what is open, which is no longer the pointer's. @uncalled */
   claimFocus: () => void
 }
 

@@ -10,6 +10,7 @@ interface Shown {
 
 export interface AddResourceDialogState extends Shown {
   open: (category: ResourceCategory | 'kinds') => void
+  /** @uncalled */
   openLocation: (view: LocationView) => void
   close: () => void
 }

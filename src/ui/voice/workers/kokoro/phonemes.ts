@@ -65,6 +65,7 @@ const toPhonemes = (sounds: string): string => sounds.split(' ').map(soundToPhon
 const shortestPart = 3
 
 export interface Pronunciation {
+  /** @uncalled */
   isKnownWord(word: string): boolean
   /** The sounds of a text, as the voice model writes them. */
   phonemize(text: string): string

@@ -46,7 +46,7 @@ export interface ComposeContext {
 /** Completes the record of a session with what its source alone can't tell. */
 export interface SessionProjection {
   compose(base: SessionRecord, context: ComposeContext): SessionRecord
-  /** Adds what only live sessions have. */
+  /** Adds what only live sessions have. @uncalled */
   overlayLive(record: SessionRecord): SessionRecord
 }
 

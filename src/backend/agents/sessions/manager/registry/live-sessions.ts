@@ -80,6 +80,7 @@ export interface LiveSessionRegistry {
   require(id: string): LiveSessionEntry
   kindOf(id: string): SessionStrategy | undefined
   values(): LiveSession[]
+  /** @uncalled */
   can(id: string, capability: SessionCapability): boolean
   lacks(id: string, capability: SessionCapability): boolean
   /** Notes that the object makes room for another one: what it still reports of its state counts for nothing. */

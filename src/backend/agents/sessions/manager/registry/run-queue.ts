@@ -4,7 +4,7 @@ export interface KeyedRunQueue<Kind extends string> {
   /** Whether a job of that kind waits or runs. */
   has(key: string, kind: Kind): boolean
   busy(key: string): boolean
-  /** Resolves when no job of that kind is left; undefined when there is none now. */
+  /** Resolves when no job of that kind is left; undefined when there is none now. @uncalled */
   whenClear(key: string, kind: Kind): Promise<void> | undefined
 }
 
