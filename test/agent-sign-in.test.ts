@@ -90,7 +90,7 @@ esac
   300_000,
 )
 
-/** Each takes its login in its own way, and says by its process id in a file that it runs. */
+/** Programs of agents. Each takes its login in its own way, and says by its process id in a file that it runs. */
 const loginPrograms = {
   'bin/codex': `#!/bin/sh
 [ "$1" = login ] || exit 1

@@ -12,14 +12,14 @@ const root = fileURLToPath(new URL('../', import.meta.url))
 const allRuns = '.cache/bundled-tests'
 /** Two runs may stand beside each other. */
 const folder = `${allRuns}/${process.pid}`
-/** For fewer, the bundle would take longer than it saves. */
+/** How many files are worth a bundle: for fewer, it would take longer than it saves. */
 const fewestFiles = 30
 /** Modules that so many parts need lie in one file; what is loaded with it runs only where it is imported. */
 const fewestUsers = 20
 
 /**
- * Each file of page tests loads a thousand modules anew, which takes longer than its tests do. When many files are run,
- * a browser gets them in a few larger ones. A file that is run by itself is served from its sources, and so are its errors.
+ * Gives a browser many test files in a few larger ones, since each loads a thousand modules anew, which takes longer
+ * than its tests do. A file that is run by itself is served from its sources, and so are its errors.
  */
 export function bundledTests(findFiles: () => readonly string[]): Plugin {
   let bundled: Promise<ReadonlySet<string>> | undefined

@@ -8,7 +8,7 @@ import type { SeenFile } from '#common/git/seen-files.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { openGitPage, outcomeOf } from '#backend/server/handlers/git/testing/git-page.ts'
 
-/** By how long git has just taken, so that a busy machine slows the agent like the person. */
+/** How slow agent and person are, in units of how long git has just taken, so that a busy machine slows both. */
 const pace = { write: 3, git: 40 }
 const shared = ['a.md', 'b.md', 'c.md']
 const codeLines = (above: number) => [

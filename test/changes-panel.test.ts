@@ -44,7 +44,7 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
   await page.locator('[data-rail-row]').getByRole('button', { name: 'prices', exact: true }).click()
   const row = (path: string) => page.locator(`[data-item-path="${path}"]`)
-  /** By the row's menu, which needs no pointer that stays on a row while the list moves. */
+  /** Chooses a command in a row's menu, which needs no pointer that stays on the row while the list moves. */
   const choose = async (path: string, name: string) => {
     await row(path).click({ button: 'right' })
     await page.getByRole('menuitem', { name, exact: true }).click()

@@ -9,7 +9,7 @@ import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
 const lines = Array.from({ length: 40 }, (_, index) => `line ${index + 1}`)
-/** As Windows writes it, and without a last line break. */
+/** The file's text as Windows writes it, and without a last line break. */
 const textOf = (changes: Readonly<Record<number, string>>) =>
   `\uFEFF${lines.map((line, index) => changes[index + 1] ?? line).join('\r\n')}`
 

@@ -16,7 +16,7 @@ export const asciiOutput = (): Plugin => ({
   },
 })
 
-/** The same program: escapes mean the same in names, texts and patterns, and nothing in comments. */
+/** The same program in ASCII: escapes mean the same in names, texts and patterns, and nothing in comments. */
 export const escapeBeyondAscii = (code: string): string =>
   code.replaceAll(/(\\*)([^\0-\x7f])/g, (_, slashes: string, character: string) => {
     // A character that was escaped without need gives its backslash to the new escape.

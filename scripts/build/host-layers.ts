@@ -57,7 +57,7 @@ export function planHostLayers(build: string, target: BuildTarget): Promise<Laye
 }
 
 interface Layer extends Omit<LayerPlan, 'key'> {
-  /** For a layer that takes long to make: what it is made from. */
+  /** What a layer is made from, when making it takes long. */
   layOutInputs?: LayOut
 }
 

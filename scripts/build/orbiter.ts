@@ -42,7 +42,7 @@ export async function buildOrbiter(folder: string, target: BuildTarget = ownTarg
   }
 }
 
-/** All that the Orbiter is made of, beside Node.js. Answers the script that the executable will run. */
+/** Builds all that the Orbiter is made of, beside Node.js. Answers the script that the executable will run. */
 export async function bundleOrbiter(folder: string, mainFolder: string, target: BuildTarget): Promise<string> {
   const main = await bundle('orbiter', mainFolder, 'orbiter.mjs')
   mkdirSync(folder, { recursive: true })
@@ -56,7 +56,7 @@ export async function bundleOrbiter(folder: string, mainFolder: string, target: 
   return main
 }
 
-/** One file without neighbours. What it loads later is in it too, and costs nothing until then. */
+/** Builds one file without neighbours. What it loads later is in it too, and costs nothing until then. */
 async function bundle(entry: EntryName, outDir: string, fileName: string): Promise<string> {
   await build({
     configFile: false,

@@ -15,7 +15,7 @@ const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/
 /** What the built programs load from `node_modules`. */
 export const outsidePackages = [...nativePackages, ...driverPackages, ...bridgePackages]
 
-/** The same for a server, which opens no browser, with the bridges that agents run from there. */
+/** What a server loads from `node_modules`: it opens no browser, but agents run bridges from there. */
 export const packagesOfServers = (): string[] => [
   ...nativePackages,
   ...bridgePackages,
@@ -47,11 +47,11 @@ export function copyPackages(names: readonly string[], destination: string, sour
   for (const name of names) copy(name, source)
 }
 
-/** Also the sources of a library, and the pages in which its driver shows traces. */
+/** Files that a program doesn't need, also the sources of a library, and the pages in which its driver shows traces. */
 const isForDevelopers = (path: string) =>
   /\.(map|d\.[cm]?ts)$|[\\/](zod[\\/]src|playwright-core[\\/]lib[\\/]vite)$/.test(path)
 
-/** As Node.js finds it: in the nearest folder above that has it. */
+/** Finds a package as Node.js does: in the nearest folder above that has it. */
 function findPackage(name: string, from: string, source: string): string | undefined {
   for (let folder = from; folder.startsWith(source.replace(/[\\/]$/, '')); folder = dirname(folder)) {
     const found = join(folder, 'node_modules', name)

@@ -51,7 +51,7 @@ function nameFirstChunks(entry: string, graph: Graph): ReadonlyMap<string, strin
   return joinSmallFiles(names, graph)
 }
 
-/** In characters of the sources. */
+/** How many characters of source a small file has at most. */
 const smallFile = 60_000
 
 /** Fetching a small file takes longer than its code does. If it needs nothing but what every window has, it goes there too. */

@@ -10,7 +10,7 @@ import { platformKeyOf, type BuildTarget } from './build-target.ts'
 import { planHostLayers, readBuildIdOf } from './host-layers.ts'
 
 const portable = (path: string) => path.replaceAll(sep, '/')
-/** Only a program that holds a whole Node.js is as large. */
+/** From this size on, a program holds a whole Node.js. */
 const likeNodeBytes = 50e6
 
 /**

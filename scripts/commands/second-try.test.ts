@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
 
-/** Its test passes, and leaves an error behind whenever it runs, or only for the first time. */
+/** A file whose test passes, and which leaves an error behind whenever it runs, or only for the first time. */
 const strayError = (isRepeated: boolean) => `
   import { appendFileSync, readFileSync } from 'node:fs'
   test('passes', async () => {

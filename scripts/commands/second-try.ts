@@ -15,7 +15,7 @@ interface Failure {
 
 type Options = Parameters<typeof startVitest>[2]
 
-/** More than a busy machine explains. */
+/** How many files are tried again: a busy machine explains no more. */
 const mostSecondTries = 30
 
 /**

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 
 const isRoot = process.getuid?.() === 0
 
-/** As the person would type it: a container's root often has no `sudo`. */
+/** The command as the person would type it: a container's root often has no `sudo`. */
 export const aptGetCommand = isRoot ? 'apt-get' : 'sudo apt-get'
 
 /**

@@ -24,10 +24,10 @@ export const pinnedNode = join(
   'bin',
   process.platform === 'win32' ? 'node.exe' : 'node',
 )
-/** Where it lay before each system had its own. Agents that have run since then start their hooks by this path. */
+/** Where Node.js lay before each system had its own. Agents that have run since then start their hooks by this path. */
 const formerNode = join(root, 'node_modules/node/bin/node')
 export const setupLock = join(root, '.cache/setup.lock')
-/** For whoever gets the packages of other systems, and packs them. */
+/** Held by whoever gets the packages of other systems, and packs them. */
 export const layersLock = join(root, '.cache/layers.lock')
 
 /** The first npm that keeps install scripts to the packages named in `allowScripts`. */

@@ -142,7 +142,7 @@ export function createCloneText(): CloneText {
     }
   }
 
-  /** In place: the text was just parsed, so nobody else holds the record, and few of its fields differ. */
+  /** Unpacks a record in place: it was just parsed, so nobody else holds it, and few of its fields differ. */
   const unpackFields = (record: Record<string, unknown>) => {
     for (const key of Object.keys(record)) {
       const field = record[key]

@@ -24,7 +24,7 @@ export interface PageSetup {
   /** Written with `CloneText`. */
   presets: Record<string, string>
   keys: readonly CaughtKeyPattern[] | 'all'
-  /** Only those that the page leaves alone. */
+  /** Keys to catch only when the page leaves them alone. */
   leftKeys: readonly CaughtKeyPattern[]
 }
 

@@ -37,9 +37,9 @@ export interface DesktopContext {
   updates: Updates | null
   zoom: ZoomController
   systemDark: SystemDarkTracker
-  /** In the language that is set now. */
+  /** Translates into the language that is set now. */
   translate: () => Translator
-  /** What was translated already has to be so anew. */
+  /** Hears a change of the language: what was translated already has to be so anew. */
   onLanguageChanged: (listener: () => void) => () => void
   /** A window's bridge has the channels that were offered before it opened. */
   offer: (channels: NativeChannels) => void

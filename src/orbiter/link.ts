@@ -26,7 +26,7 @@ export class BackEndLink {
     return !this.#socket.destroyed
   }
 
-  /** At once, ahead of what the feed still holds. */
+  /** Sends a report at once, ahead of what the feed still holds. */
   send(report: OrbiterReport): void {
     if (this.isOpen) this.#write(report)
   }
@@ -35,7 +35,7 @@ export class BackEndLink {
     this.#socket.end(`${JSON.stringify({ t: 'reject', reason } satisfies OrbiterReport)}\n`)
   }
 
-  /** From now on the back end gets what the feed holds, as fast as it reads. */
+  /** Lets the back end get what the feed holds, as fast as it reads. */
   follow(feed: Feed): void {
     this.#feed = feed
     this.wake()

@@ -21,7 +21,7 @@ import { openMcpForwarder, type McpForwarder } from './mcp/forwarder.ts'
 import { listFamily } from './process-family.ts'
 import type { HostedProgram } from './program.ts'
 
-/** Without a program there is nothing to keep, so the Orbiter goes once its back end has, or when none ever comes. */
+/** How long an Orbiter without a program stays once its back end has gone. There is nothing to keep. */
 const emptyGraceMs = 1000
 const firstVisitMs = 60_000
 /** The old connection of a back end that connects anew may end a moment later. */
@@ -72,8 +72,8 @@ export class Orbiter {
   }
 
   /**
-   * For a signal, which everything gets at once when the computer shuts down. No program has failed then, and the back end
-   * must not note that one has while it quits: it hears no more, and finds this process until it has left.
+   * Ends on a signal, which everything gets at once when the computer shuts down. No program has failed then, and the
+   * back end must not note that one has while it quits: it hears no more, and finds this process until it has left.
    */
   stopUnheard(): void {
     const link = this.#link
@@ -208,7 +208,7 @@ export class Orbiter {
   }
 }
 
-/** Each kind of program is loaded when it is needed: there are many Orbiters, and each holds one. */
+/** Starts the hosted program. Each kind is loaded when it is needed: there are many Orbiters, and each holds one. */
 async function startProgram(launch: HostedLaunch, folder: string): Promise<HostedProgram> {
   // The system would say that the program is missing.
   if (!existsSync(launch.cwd)) throw Object.assign(new Error(`No folder ${launch.cwd}`), { code: 'ENOTDIR' })

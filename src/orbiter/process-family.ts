@@ -62,7 +62,10 @@ export async function endFamily(
   kill(left, 'SIGKILL')
 }
 
-/** By now parents may be gone and their children belong to nobody, but they are known from before. */
+/**
+ * The processes of the family that still run. By now parents may be gone and their children belong to nobody, but they
+ * are known from before.
+ */
 async function stillRunning(pid: number, known: ProcessRow[]): Promise<ProcessRow[]> {
   const rows = (await readProcessTable()).filter(({ stat }) => !stat.startsWith('Z'))
   const isKnown = (row: ProcessRow) => known.some((each) => each.pid === row.pid && each.pgid === row.pgid)

@@ -4,7 +4,7 @@ import type { BackEndLink } from './link.ts'
 /** What an Orbiter holds: an agent that speaks in lines, or whatever runs in a terminal. */
 export interface HostedProgram {
   readonly pid: number
-  /** Then the number may belong to any other process. */
+  /** Whether the program has ended: its process id may belong to any other one then. */
   readonly hasExited: boolean
   /** Missing when the program ended before anybody could look. */
   readonly identity: HostedProcess | undefined

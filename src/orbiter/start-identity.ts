@@ -4,8 +4,8 @@ import { linuxStartIdentity, probeProcessIdentity } from '#backend/foundation/pr
 import { parseProcStat } from '#backend/foundation/processes/process-table.ts'
 
 /**
- * Who a process is that was started just now. Call it before anything else can run: on Linux a program that ended at
- * once still has its entry then, and the back end learns which process it was.
+ * Identifies a process that was started just now. Call it before anything else can run: on Linux a program that ended
+ * at once still has its entry then, and the back end learns which process it was.
  */
 export function identityOfChild(pid: number): Promise<HostedProcess | undefined> {
   const identity = process.platform === 'linux' ? readLinuxIdentity(pid) : null

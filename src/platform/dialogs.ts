@@ -2,7 +2,7 @@ import type { ShellWindow } from './window.ts'
 
 export interface FileFilter {
   name: string
-  /** Without the dot. */
+  /** Extensions without their dot. */
   extensions: string[]
 }
 

@@ -23,7 +23,7 @@ export interface GuestBrowser {
 
 export interface GuestPageEvents {
   'dom-ready': []
-  /** Also when the load failed. */
+  /** The page has loaded or failed to. */
   'stopped-loading': []
   /** The main frame holds a new document. */
   navigated: []
@@ -66,15 +66,15 @@ export interface GuestPage {
 
 /** The person who sees a page. */
 export interface GuestViewer {
-  /** Who gets a frame says so, or no further ones come. */
+  /** Shows a picture. Who got it says so by `frameTaken`, or no further ones come. */
   onFrame: (frame: PageFrame) => void
-  /** For a field of the page. Answers paths of this machine; none leave the field as it is. */
+  /** Asks for the files of a field of the page. Answers paths of this machine; none leave the field as it is. */
   chooseFiles: (isMultiple: boolean) => Promise<string[]>
 }
 
 export interface GuestView {
   resize(size: PageSize): void
-  /** In the order of the calls. */
+  /** Passes on what the person does, in the order of the calls. */
   input(input: PageInput): void
   frameTaken(): void
   readSelection(): Promise<string>

@@ -117,7 +117,7 @@ function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {
   }
 }
 
-/** Only Linux may have no keyring at all. */
+/** The id of this computer's system, which names the stored key. Only Linux may have no keyring at all. */
 function readSystemId(): string {
   if (process.platform !== 'linux') return process.platform
   try {

@@ -12,8 +12,8 @@ export interface App {
   /** Hands a switch to the browser. Only before `start()`. */
   appendSwitch(name: string, value?: string): void
   /**
-   * For the user-data folder. Where another instance runs, that has taken over the command line and working directory, and
-   * this process should end.
+   * Claims the user-data folder. Where another instance runs, that has taken over the command line and working
+   * directory, and this process should end.
    */
   claimInstance(onSecondStart: SecondStart): Promise<InstanceClaim>
   /** Starts the program once more when this one has ended. */
@@ -63,7 +63,7 @@ export interface TrashOutcome {
 }
 
 export interface Clipboard {
-  /** Nothing when the clipboard holds no image. */
+  /** The clipboard's image as PNG; null when it holds none. */
   imagePng(): Promise<Uint8Array | null>
   formats(): Promise<string[]>
   buffer(format: string): Promise<Uint8Array | null>

@@ -29,9 +29,9 @@ export interface Shell {
   onWindowCreated: (listener: (window: ShellWindow) => void) => () => void
   /** The last window has closed; a desktop program without a tray usually quits now. */
   onAllWindowsClosed(listener: () => void): () => void
-  /** While no window is open, the person asks the desktop for one, as by the icon in a Mac's Dock. */
+  /** The person asks the desktop for a window while none is open, as by the icon in a Mac's Dock. */
   onWindowWanted(listener: () => void): () => void
-  /** What showed the windows died, and they are gone with it. A window created now starts it again. */
+  /** The browser died that showed the windows, and they are gone with it. A window created now starts it again. */
   onCrashed(listener: (reason: string) => void): () => void
   ipc: Ipc
   session: Session
@@ -120,7 +120,7 @@ export interface ShownNotification {
   close(): void
 }
 
-/** Of the menu that a tray's icon opens. */
+/** An item of the menu that a tray's icon opens. */
 export interface MenuItem {
   label?: string
   type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'

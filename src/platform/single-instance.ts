@@ -70,7 +70,7 @@ async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart:
   throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
 }
 
-/** Also true while the instance is still starting, and until its process has ended. */
+/** Whether an instance has the folder, also while that is still starting, and until its process has ended. */
 export const isInstanceRunning = (folder: string): boolean => isBackendDatabaseLocked(join(folder, 'instance'))
 
 /**
@@ -96,7 +96,7 @@ function takeLock(path: string): { release: () => void } | null {
   }
 }
 
-/** Only who can read the private file knows the port and the secret. */
+/** Listens for other starts. Only who can read the private file knows the port and the secret. */
 async function listenForStarts(addressFile: string, onSecondStart: SecondStart) {
   const secret = randomBytes(32).toString('base64url')
   const server = createServer((request, response) => {

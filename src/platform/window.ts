@@ -11,14 +11,17 @@ export interface Rectangle {
 export interface Display {
   id: string
   bounds: Rectangle
-  /** Without the bars of the desktop. */
+  /** The display without the bars of the desktop. */
   workArea: Rectangle
   label?: string
   scaleFactor: number
 }
 
 export interface WindowOptions {
-  /** Without a position the desktop chooses one. A function is asked when the window is there, and displays are known. */
+  /**
+   * Size and place. Without a position the desktop chooses one. A function is asked when the window is there, and
+   * displays are known.
+   */
   bounds?: Partial<Rectangle> | (() => Partial<Rectangle>)
   /** False keeps the window out of sight until `show()`. */
   show?: boolean
@@ -47,7 +50,7 @@ export interface WindowEvents {
   show: []
   resize: []
   move: []
-  /** Where the desktop reports it; a browser's windows keep the gesture to themselves. */
+  /** The person has swiped, where the desktop reports it. A browser's windows keep the gesture to themselves. */
   swipe: [direction: 'left' | 'right' | 'up' | 'down']
   maximize: []
   unmaximize: []
@@ -72,7 +75,7 @@ export interface ShellWindow {
   /** Where the window is, or was before it filled the screen. */
   normalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
-  /** What was set last; '' for a window that was given no title. */
+  /** The title that was set last; '' for a window that was given none. */
   readonly title: string
   setTitle(title: string): void
   show(): void

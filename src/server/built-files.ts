@@ -34,7 +34,10 @@ export const readBuildId = (): string | null => {
 export const readPagesFingerprint = (): string | null =>
   textOf(recordOf(JSON.parse(readBuildFacts() ?? '{}'))?.pages) ?? null
 
-/** Of the text that a build leaves beside its programs. People read it: builds of one version differ behind the `+`. */
+/**
+ * A build's version with a digest of the facts that it leaves beside its programs. People read it: builds of one
+ * version differ behind the `+`.
+ */
 export function buildIdOf(facts: string): string {
   const digest = createHash('sha256').update(facts).digest('hex')
   const version = textOf(recordOf(parseJson(facts))?.version)

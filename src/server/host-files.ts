@@ -11,9 +11,9 @@ export interface HostFacts {
   host: string
 }
 
-/** By these files desktops find, use and stop a server on its host. */
+/** The files by which desktops find, use and stop a server on its host. */
 export interface HostFiles {
-  /** It answers now. */
+  /** Tells that the server answers now. */
   announce(facts: HostFacts): void
   /** The stop that has begun is to end agents, too. */
   endsSessions(): boolean
@@ -25,7 +25,10 @@ export interface HostFiles {
 
 const stopPollMs = 250
 
-/** From here on the server counts as starting. Whoever starts it may have written its process id there before. */
+/**
+ * Takes the server's files over, which counts as starting from here on. Whoever starts it may have written its process
+ * id there before.
+ */
 export function openHostFiles(dataDir: string, schemaVersion: number): HostFiles {
   const pathOf = (name: HostFile) => join(dataDir, basename(serverFiles[name]))
   const remove = (...names: HostFile[]) => names.forEach((name) => rmSync(pathOf(name), { force: true }))

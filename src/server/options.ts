@@ -8,7 +8,9 @@ export interface ServerOptions {
   port: number | null
   /** Absent: only programs of this machine reach the server. */
   host?: string
-  /** By default the one of the desktop application, which then can't run beside the server. */
+  /**
+   * Where the data lies: by default in the folder of the desktop application, which then can't run beside the server.
+   */
   dataDir: string
   /** Null keeps the server running. */
   idleShutdownMinutes: number | null

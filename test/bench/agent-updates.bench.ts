@@ -18,7 +18,10 @@ const updateOf = (seq: number): SessionUpdate => ({
   update: { sessionUpdate: 'tool_call_update', toolCallId: 'call', title: `Frame ${seq} of a tool` },
 })
 
-/** Each update stands for itself: streamed text would be joined, and the comparison would flatter us. */
+/**
+ * An agent that sends many updates. Each stands for itself: streamed text would be joined, and the comparison would
+ * flatter us.
+ */
 const agent = `
   const send = (message) => process.stdout.write(JSON.stringify({ jsonrpc: '2.0', ...message }) + '\\n')
   const answers = { initialize: { protocolVersion: 1 }, 'session/new': { sessionId: 'a' } }
@@ -76,7 +79,7 @@ const bench: Bench = async () => {
 
 export default bench
 
-/** From the prompt until a page has the last update. */
+/** The time from the prompt until a page has the last update. */
 async function timeRoad(folder: string): Promise<number> {
   const root = openScratchBackend(folder, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: folder, port: 0, version: {} })

@@ -13,7 +13,7 @@ import { untilQuiet } from './quiet-page.ts'
 const rounds = 12
 const words = 'task 12'
 const wheelSteps = 20
-/** Of a mouse. */
+/** How far one step of a mouse's wheel scrolls. */
 const wheelStepPx = 120
 /** Longer than whatever waits for a pause in the typing. */
 const pauseMs = 600

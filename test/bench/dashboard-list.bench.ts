@@ -21,7 +21,7 @@ const rounds = 40
 const framesPerRound = 60
 const pixelsPerFrame = 90
 const sessionCount = 200
-/** Of the tabs beside the one that is shown. Each counts its tasks with every change. */
+/** The filters of the tabs beside the one that is shown. Each counts its tasks with every change. */
 const tabFilters = [
   ['!progress:done'],
   ['progress:exploration', 'progress:development'],
@@ -145,7 +145,7 @@ const scroll = (page: Page) =>
     [framesPerRound, pixelsPerFrame] as const,
   )
 
-/** The same with a card in the hand, which moves with each frame. It is put back at the end. */
+/** Scrolls with a card in the hand, which moves with each frame. It is put back at the end. */
 const drag = (page: Page) =>
   page.evaluate(
     async ([frames, step]) => {

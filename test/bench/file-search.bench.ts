@@ -44,7 +44,7 @@ const bench: Bench = async () => {
   // The threads and processes that search keep none alive.
   const alive = setInterval(() => {}, 60_000)
 
-  /** As the palette opens and the first word is typed. Answers how long that took, and how long others had to wait. */
+  /** Opens the palette and types the first word. Answers how long that took, and how long others had to wait. */
   async function open(searched: readonly string[], name: string) {
     writeFileSync(join(searched.at(-1)!, 'area-7', `${name}.ts`), '')
     const request = {
@@ -111,7 +111,7 @@ interface Opening {
   stop: number
 }
 
-/** All have the same files, by hard links. */
+/** Adds worktrees that all have the same files, by hard links. */
 async function addWorktrees(repository: Awaited<ReturnType<typeof createRepository>>, folder: string) {
   const { path } = repository
   const git = (...args: string[]) => repository.git(...args)

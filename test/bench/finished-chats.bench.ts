@@ -10,7 +10,7 @@ import { finishTask } from './made-history.ts'
 
 const few = 2
 const more = 10
-/** By then, all that expires has done so. */
+/** After this time, all that expires has done so. */
 const laterMs = 100 * 24 * 60 * 60_000
 const tidyingMs = 30_000
 const settlingMs = 10_000

@@ -9,7 +9,7 @@ import type { Bench } from './bench.ts'
 const rounds = 200
 const logBytes = 200 * 1024 * 1024
 
-/** In turns, so that a busy machine slows both. Answers the median time of each. */
+/** Runs both in turns, so that a busy machine slows both. Answers the median time of each. */
 async function compare(ours: () => Promise<unknown>, yardstick: () => Promise<unknown>) {
   const times: [number[], number[]] = [[], []]
   for (let round = 0; round < rounds; round++) {

@@ -44,7 +44,9 @@ async function measureIdleness(browser: TestBrowser): Promise<BenchRow> {
   }
 }
 
-/** Of this process, of the programs that it has run to their end, and of its helpers, which run on. */
+/**
+ * The processor time of this process, of the programs that it has run to their end, and of its helpers, which run on.
+ */
 function processorMs(): number {
   if (process.platform !== 'linux') return process.cpuUsage().user / 1000 + process.cpuUsage().system / 1000
   // The browser is a child of this process too, but no Node.js.

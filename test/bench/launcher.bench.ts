@@ -16,7 +16,7 @@ const root = fileURLToPath(new URL('../../', import.meta.url))
 const rounds = 9
 const startMs = 120_000
 
-/** From the global key to the launcher's form, in a lived-in profile whose window is open. */
+/** Measures the time from the global key to the launcher's form, in a lived-in profile whose window is open. */
 export default async function launcher(): Promise<BenchRow[]> {
   const closeScreen = await openTestScreen()
   using temporary = temporaryFolder()
@@ -33,7 +33,7 @@ export default async function launcher(): Promise<BenchRow[]> {
   })
   const bare = join(folder, 'bare')
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  /** As Orvane opens its windows: the browser hands the command over to the one that runs. */
+  /** Opens a window as Orvane does: the browser hands the command over to the one that runs. */
   const openEmptyWindow = () =>
     spawn(watchedBrowser, [`--user-data-dir=${bare}`, '--no-first-run', ...sandbox, `--app=${emptyPage}`])
   const yardstick = openEmptyWindow()

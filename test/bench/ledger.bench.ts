@@ -10,7 +10,10 @@ const framesPerTurn = 2000
 const turns = 20
 const scope = { sessionId: 'session', incarnationId: 'incarnation', ownerToken: 'token' }
 
-/** Both write the same rows, each frame in a transaction of its own, in turns so that a busy machine slows both. */
+/**
+ * Compares two ledgers. Both write the same rows, each frame in a transaction of its own, in turns so that a busy
+ * machine slows both.
+ */
 const bench: Bench = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-ledger-bench-'))
   const ledger = openLedger(join(folder, 'ours.db'))

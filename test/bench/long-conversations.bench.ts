@@ -113,7 +113,7 @@ async function slowestRequest(client: Client, until: Promise<unknown>): Promise<
   return slowest
 }
 
-/** By the server's own processes; agents and their hosts are none of them. */
+/** How much the server's own processes have read. Agents and their hosts are none of them. */
 function bytesRead({ program }: TestServer): number {
   const table = readProcessTableSync()
   const own = new Set([program.pid])
@@ -127,7 +127,7 @@ function bytesRead({ program }: TestServer): number {
   }, 0)
 }
 
-/** Until everything that was said before is counted and indexed. */
+/** Measures starts until everything that was said before is counted and indexed. */
 async function measureStarts(): Promise<BenchRow> {
   using folder = temporaryFolder()
   await using server = await startServer({ env: { ORVANE_AGENTS: 'opencode' } })

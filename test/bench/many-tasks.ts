@@ -4,7 +4,7 @@ import { openScratchBackend } from '../kit/backend.ts'
 import { temporaryFolder } from '../kit/folders.ts'
 import { welcomedSettings } from '../kit/welcomed-profile.ts'
 
-/** Each task has two worktrees and five links. */
+/** A profile with many tasks, each with two worktrees and five links. */
 export function openProfile(taskCount: number, repoPath: string) {
   const folder = temporaryFolder()
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)

@@ -33,7 +33,7 @@ export async function openBuiltPage(name: string) {
 /** A page whose global `bench` has measures by name, each of which answers milliseconds. */
 export type Measured<Measure extends string> = [page: Page, measure: Measure, px?: number]
 
-/** In turns, so that a busy machine slows both. */
+/** Measures two pages in turns, so that a busy machine slows both. */
 export async function compare<Measure extends string>(
   one: Measured<Measure>,
   other: Measured<Measure>,

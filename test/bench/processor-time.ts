@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-/** Of a process, and of the programs that it has run to their end. Linux only. */
+/** The processor time of a process, and of the programs that it has run to their end. Linux only. */
 export function processorMsOf(pid: number): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
     .replace(/^.*\) /, '')

@@ -2,7 +2,10 @@ import type { Page } from 'playwright-core'
 
 const quietMs = 2000
 
-/** For a minute after the start, the page reads the state of all tasks. What that costs has its own benchmark. */
+/**
+ * Waits until a page is quiet. For a minute after the start, it reads the state of all tasks, and what that costs has
+ * its own benchmark.
+ */
 export async function untilQuiet(page: Page): Promise<void> {
   let last = performance.now()
   const note = () => void (last = performance.now())

@@ -92,7 +92,7 @@ async function measureCopies(config: ConnectionConfig, files: string[]): Promise
   return ms
 }
 
-/** In threads of their own, as the browser and the host are: `workerData` tells what to do. */
+/** Runs in threads of their own, as the browser and the host are: `workerData` tells what to do. */
 const otherSide = `
 const { parentPort, workerData } = require('node:worker_threads')
 const { megabytes, requests, port, kind } = workerData

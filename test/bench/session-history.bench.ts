@@ -8,7 +8,7 @@ import type { Bench } from './bench.ts'
 
 const lengths = { long: 50_000, short: 500 }
 const rounds = 60
-/** As pages ask for it. Both histories are longer. */
+/** How much pages ask for at once. Both histories are longer. */
 const budgetBytes = 512 * 1024
 
 /** How long a session has run must not show when somebody opens it. */

@@ -27,7 +27,7 @@ const bench: Bench = async () => {
 
 export default bench
 
-/** Both take the same frames, in turns so that a busy machine slows both. */
+/** Gives a long and a short transcript the same frames, in turns so that a busy machine slows both. */
 function measure(rows: number, next: () => SessionUpdate) {
   const transcripts = { long: transcriptOf(rows), short: transcriptOf(50) }
   const spent = { long: 0, short: 0 }

@@ -16,7 +16,10 @@ const root = fileURLToPath(new URL('../../', import.meta.url))
 const rounds = 7
 const timeoutMs = 60_000
 
-/** From the command to the painted tasks of a lived-in profile, everything being installed, built and started once before. */
+/**
+ * Measures the time from the command to the painted tasks of a lived-in profile, everything being installed, built and
+ * started once before.
+ */
 export default async function start(): Promise<BenchRow[]> {
   const closeScreen = await openTestScreen()
   using temporary = temporaryFolder()

@@ -18,7 +18,7 @@ const bench: Bench = async () => {
     const { events, page, repoId, repoPath, requests } = window
     const times = { ours: [] as number[], yardstick: [] as number[] }
 
-    /** From the press on the button until the agent's words are drawn. */
+    /** The time from the press on the button until the agent's words are drawn. */
     async function launchInPage(reply: string): Promise<number> {
       await page.evaluate(() => {
         location.hash = '#/dashboard'
@@ -43,7 +43,7 @@ const bench: Bench = async () => {
       )
     }
 
-    /** Until the back end tells of the same words. */
+    /** The time until the back end tells of the same words. */
     async function launchAlone(reply: string): Promise<number> {
       const { promise: said, resolve } = Promise.withResolvers<void>()
       const hear = (frame: unknown) => JSON.stringify(frame).includes(`"text":"${reply}"`) && resolve()

@@ -15,7 +15,7 @@ const keysPerRound = 25
 const others = 20
 const turns = 12
 const switches = 16
-/** By then nothing of a change is left to do. */
+/** After this time nothing of a change is left to do. */
 const restMs = 700
 
 /** What a task holds, and what happens in it beside the conversation on screen, must not slow its page. */

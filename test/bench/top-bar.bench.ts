@@ -42,7 +42,10 @@ const bench: Bench = async () => {
 
 export default bench
 
-/** Each task has a session. One of them stays unread, so that the top bar always says something. */
+/**
+ * Opens the top bar over many tasks, each with a session. One of them stays unread, so that the bar always says
+ * something.
+ */
 async function openTopBar(browser: Browser, root: BackendRoot, taskCount: number) {
   const at = new Date().toISOString()
   root.db.transaction(() => {

@@ -8,7 +8,7 @@ import type { Bench, BenchRow } from './bench.ts'
 const sessions = 500
 const messagesPerSession = 200
 const rounds = 25
-/** From a word in half of all messages to one in a few. */
+/** Queries, from a word in half of all messages to one in a few. */
 const queries = ['retry', 'worker thread', 'fetch4711']
 
 /** What a page waits for, with the worker and the sessions' metadata, against the full-text queries by themselves. */

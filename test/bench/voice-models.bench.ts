@@ -51,7 +51,9 @@ const voiceModels: Bench = async () => {
   ]
 }
 
-/** More than it held before, in megabytes. Buffers that are waiting to be freed count. */
+/**
+ * How much more memory the page needs than it held before, in megabytes. Buffers that are waiting to be freed count.
+ */
 async function measureMemory(page: Page, work: () => Promise<unknown>): Promise<number> {
   const devTools = await page.context().newCDPSession(page)
   const held = async () => {

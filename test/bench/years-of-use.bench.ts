@@ -117,7 +117,7 @@ async function openYears(finished: Awaited<ReturnType<typeof finishTask>>, brows
       await client.agent.sendPrompt(sessionId, 'say It is done.')
       await untilAnswered()
     },
-    /** Of the back end and its helpers. */
+    /** The processor time of the back end and its helpers. */
     processorMs() {
       const table = readProcessTableSync()
       const own = [server.program.pid]

@@ -21,7 +21,7 @@ export async function openDraftStorage(context: BrowserContext, origin: string) 
         const request = database.transaction('texts').objectStore('texts').getAll()
         request.onsuccess = () => resolve(request.result.map(({ text }) => text))
       })`),
-    /** From now on the browser stores nothing, as when its disk is busy. Resolves once that is so. */
+    /** Lets the browser store nothing from now on, as when its disk is busy. Resolves once that is so. */
     hold: (): Promise<void> =>
       page.evaluate(`new Promise((resolve) => {
         globalThis.isHeld = true

@@ -57,7 +57,7 @@ export async function startDraftsService() {
   const service = {
     url,
     drafts,
-    /** While a snapshot is on its way to the object store, or from there. */
+    /** Called while a snapshot is on its way to the object store, or from there. */
     onTransfer: () => {},
     [Symbol.dispose]: () => server.close().closeAllConnections(),
   }

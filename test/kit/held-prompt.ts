@@ -3,8 +3,8 @@ import { waitUntil } from './processes.ts'
 import type { pageClient } from './requests.ts'
 
 /**
- * With half a line in an agent's program, a person writes a prompt below it. It is held, taken back, outlives a reload
- * of the page, and is sent once the line is clear. Completes when nothing of it waits any more.
+ * Sends a prompt that is held. With half a line in an agent's program, a person writes it below. It is taken back,
+ * outlives a reload of the page, and is sent once the line is clear. Completes when nothing of it waits any more.
  */
 export async function sendHeldPrompt(
   page: Page,

@@ -18,7 +18,7 @@ import { scriptedAgent, type ScriptedAgent } from './scripted-agent.ts'
 const root = fileURLToPath(new URL('../../', import.meta.url))
 const claudeCode = join(root, 'src/backend/agents/terminal/testing/scripted-program.ts')
 const token = 'ghp_ada'
-/** Also of what was given up because of it. */
+/** Lines of a log that tell of a slow machine, also of what was given up because of it. */
 const tellsOfTime = /perf\]|slow|waited in queue|aborted|cancelled/
 
 /**
@@ -34,7 +34,7 @@ export interface NewMachine extends AsyncDisposable {
   token: string
   /** What a colleague has cloned of the same repository. */
   colleague: TestRepository
-  /** Of all pages so far. */
+  /** The complaints of all pages so far. */
   complaints: string[]
   /** Starts Orvane, and answers what its window shows. */
   start(): Promise<{ program: Program; page: Page }>
@@ -47,7 +47,7 @@ export interface NewMachine extends AsyncDisposable {
 interface MachineOptions {
   files: Files
   script: AgentScript
-  /** Of the program, beside that of this process. */
+  /** The program's environment, beside that of this process. */
   env?: NodeJS.ProcessEnv
 }
 

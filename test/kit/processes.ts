@@ -36,7 +36,7 @@ export interface Program extends AsyncDisposable {
   readonly exited: Promise<Exit>
   /** Fails when the program ends or the time is over before it printed this, and shows what it printed instead. */
   waitForOutput(wanted: RegExp, timeoutMs?: number): Promise<RegExpExecArray>
-  /** To the leader alone. */
+  /** Sends a signal to the leader alone. */
   signal(signal: NodeJS.Signals): void
   /** kill -9 for the whole group, as when the machine loses patience: nobody gets to tidy up. */
   kill(): Promise<void>
@@ -107,7 +107,10 @@ export async function startProgram(launch: Launch): Promise<Program> {
   return program
 }
 
-/** For the group of a program that has ended. The dead who wait for their parent to notice don't count: init takes its time. */
+/**
+ * Whether a group whose program has ended still has members. The dead who wait for their parent to notice don't count:
+ * init takes its time.
+ */
 async function hasLivingMember(group: number): Promise<boolean> {
   if (!canListProcesses(process.platform)) return false
   const rows = await readProcessTable()

@@ -8,7 +8,7 @@ import type { TestRepository } from './repositories.ts'
 
 const run = promisify(execFile)
 
-/** The same numbers for the same seed, from 0 up to 1. */
+/** Random numbers from 0 up to 1, the same for the same seed. */
 export function seededNumbers(seed: number): () => number {
   let state = seed
   return () => {
@@ -24,7 +24,7 @@ export interface RandomHistory {
   steps: string[]
   /** The commits of `topic` that `main` lacks, without merges. */
   own: ReadonlySet<string>
-  /** Those that `main` has got as others, and not taken back since. */
+  /** Commits that `main` has got as others, and not taken back since. */
   landed: ReadonlySet<string>
   /** `main` has taken back some of what came from `topic`. */
   hasReverted: boolean
@@ -108,7 +108,7 @@ export async function makeRandomHistory(
   /** The commits of `topic` in which somebody did something, the newest first. */
   const listOwn = () => list('rev-list', '--no-merges', 'main..topic')
 
-  /** By the commit of `main` that has them. */
+  /** What has landed, by the commit of `main` that has it. */
   const landings = new Map<string, string[]>()
 
   const onTopic = async (): Promise<string | undefined> => {

@@ -21,7 +21,9 @@ export interface TestRepository extends Disposable {
   addRemote(name?: string): Promise<string>
 }
 
-/** Neither the person's own git settings nor a hook that runs the tests may reach the repositories. */
+/**
+ * The environment of git. Neither the person's own settings nor a hook that runs the tests may reach the repositories.
+ */
 const environment: NodeJS.ProcessEnv = {
   ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
   GIT_CONFIG_GLOBAL: devNull,
@@ -57,7 +59,10 @@ const readNewConfig = once(async () => {
   return readFileSync(join(folder.path, '.git/config'), 'utf8')
 })
 
-/** As `git init` does, which would be one more of the thousands of times that git is started. */
+/**
+ * Makes a repository's folder as `git init` does, which would be one more of the thousands of times that git is
+ * started.
+ */
 async function initGitDir(path: string, { bare = false } = {}): Promise<void> {
   const config = await readNewConfig()
   const ofBare = config.replace('bare = false', 'bare = true').replace(/^.*logallrefupdates.*\n/m, '')
@@ -65,7 +70,7 @@ async function initGitDir(path: string, { bare = false } = {}): Promise<void> {
   for (const name of ['objects', 'refs/heads', 'hooks', 'info']) mkdirSync(join(path, name), { recursive: true })
 }
 
-/** On the branch `main`, with one commit that holds the files. */
+/** Makes a repository on the branch `main`, with one commit that holds the files. */
 export async function createRepository(files: Files = { 'README.md': '# Test\n' }): Promise<TestRepository> {
   const folder = temporaryFolder()
   await initGitDir(join(folder.path, 'repository/.git'))

@@ -39,7 +39,7 @@ export const pageClient = (origin: string, token: string) =>
     return text ? JSON.parse(text) : undefined
   })
 
-/** The same for the address that a server prints when it starts. */
+/** A client for the address that a server prints when it starts. */
 export async function pageClientAt(signInAddress: string) {
   const { origin, searchParams } = new URL(signInAddress)
   const body = JSON.stringify({ bootstrap: searchParams.get('bootstrap') })

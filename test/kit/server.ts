@@ -28,7 +28,7 @@ export interface TestServer extends AsyncDisposable {
 interface ServerOptions {
   env?: NodeJS.ProcessEnv
   homeFiles?: Files
-  /** In place of an empty one, for a person who has never seen Orvane. */
+  /** The home folder of a person who has never seen Orvane, in place of an empty one. */
   newcomersHome?: string
 }
 

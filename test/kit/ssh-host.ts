@@ -21,13 +21,13 @@ export const missingSshHost = (): string | undefined =>
 export interface SshHost extends AsyncDisposable {
   readonly user: string
   readonly password: string
-  /** Of the account. */
+  /** The account's home folder. */
   readonly home: string
   /** Leads there, and accepts its host key alone. */
   readonly config: ConnectionConfig
   /** Lines for a file of known hosts. */
   readonly hostKeys: string
-  /** With it, ssh takes this folder for the person's home, in place of the real one. */
+  /** A folder that ssh takes for the person's home, in place of the real one. */
   readonly clientHome: string
   readonly clientEnv: Readonly<
     Record<'LD_PRELOAD' | 'NSS_WRAPPER_PASSWD' | 'NSS_WRAPPER_GROUP' | 'XDG_RUNTIME_DIR', string>
@@ -44,7 +44,7 @@ export interface SshHost extends AsyncDisposable {
   listClients(): HostProcess[]
   /** Breaks every connection, and answers none until `restart`. What runs detached goes on. */
   drop(): Promise<void>
-  /** Nothing gets through the present connections any more, and neither side is told. New ones are answered. */
+  /** Lets nothing through the present connections any more, and tells neither side. New ones are answered. */
   fallSilent(): Promise<void>
   restart(): Promise<void>
 }
@@ -63,7 +63,7 @@ export interface SshHostOptions {
   hasSftp?: boolean
   /** Default: `tester`. */
   homeName?: string
-  /** Of the account. Default: `/bin/sh`. */
+  /** The account's shell. Default: `/bin/sh`. */
   shell?: string
 }
 
@@ -144,8 +144,8 @@ export async function startSshHost({
   let earlierOutput = ''
 
   /**
-   * Each connection has processes of its own, which leave the server's group, and may be starting the next. So all are
-   * halted before any is killed.
+   * Ends the server. Each connection has processes of its own, which leave the server's group, and may be starting the
+   * next. So all are halted before any is killed.
    */
   async function halt() {
     const family = new Set([server.pid])

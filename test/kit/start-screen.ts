@@ -13,7 +13,7 @@ export async function addAgent(page: Page, agent: { name: string; command: strin
 }
 
 interface NewTask {
-  /** Without one, the task gets a folder of its own. */
+  /** The folder to work in. Without one, the task gets a folder of its own. */
   folder?: string
   prompt: string
   /** The agent works in the folder itself, and not in a worktree. */

@@ -51,7 +51,7 @@ export interface TerminalPage extends AsyncDisposable {
 export async function openTerminalPages(
   /** The folder beside this file that holds the page. */
   pageName: 'terminal-page' | 'workspace-page' | 'code-page' | 'sync-page' | 'tree-page' = 'terminal-page',
-  /** Of the browser. */
+  /** More arguments of the browser. */
   args: string[] = [],
 ): Promise<TerminalPages> {
   const folder = temporaryFolder({ 'pages/index.html': '' })

@@ -4,7 +4,10 @@ import { reconnectCauses, type PendingReconnect } from '#contract/desktop-channe
 const maxDetailLength = 2000
 const maxNameLength = 200
 
-/** Nothing for what lacks a required field; an optional one is kept only when it is what it should be. */
+/**
+ * What a window waits for. Undefined when a required field is missing; an optional one is kept only when it is what it
+ * should be.
+ */
 export function parsePendingReconnect(value: unknown): PendingReconnect | undefined {
   const { configId, postConnectRoute, cause, detail, name } = recordOf(value) ?? {}
   if (typeof configId !== 'string' || typeof postConnectRoute !== 'string') return undefined
@@ -18,6 +21,6 @@ export function parsePendingReconnect(value: unknown): PendingReconnect | undefi
   }
 }
 
-/** One line that says something. */
+/** Whether a name is one line that says something. */
 const isConnectionName = (name: unknown): name is string =>
   !!textOf(name)?.trim() && String(name).length <= maxNameLength && !/[\p{Cc}\u2028\u2029]/u.test(String(name))

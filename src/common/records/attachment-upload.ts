@@ -10,7 +10,10 @@ const attachmentUploadSchema = z.object({
   name: z.string(),
   mimeType: z.string(),
   description: z.string().optional(),
-  /** The same for each try at one file, so that a task gets it once, also when the answer to a try was lost. */
+  /**
+   * Names the upload, the same for each try at one file, so that a task gets it once, also when the answer to a try was
+   * lost.
+   */
   uploadId: z.string().optional(),
 })
 

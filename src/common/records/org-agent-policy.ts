@@ -4,7 +4,7 @@ import { parsePermissionLevel, type PermissionLevel } from './permission-level.t
 /** An organisation's rules for the agents that its members run. */
 export interface OrgAgentPolicy {
   enforceAgents: boolean
-  /** By adapter id. */
+  /** Which agents the organisation allows, by adapter id. */
   agents: Record<string, { enabled: boolean }>
   blockCustomAgents: boolean
   /** Null: no cap. */

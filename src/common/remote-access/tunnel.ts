@@ -29,7 +29,7 @@ export interface PairedDevice {
   ipAddress: string | null
   pairedAt: string
   lastConnectedAt: string | null
-  /** It is the one that asks. */
+  /** The device is the one that asks. */
   current: boolean
   connected: boolean
 }

@@ -1,4 +1,4 @@
-/** Each is a picture in `notification-icons` of the pages. */
+/** The icons of notices. Each is a picture in `notification-icons` of the pages. */
 export const pushIcons = ['check', 'question', 'shield', 'shield-alert', 'plan', 'cross', 'key', 'prompt'] as const
 export type PushIcon = (typeof pushIcons)[number]
 export type PushAction = 'approve' | 'deny'
@@ -23,7 +23,7 @@ export interface ShowPushMessage {
   target: PushTarget
   icon?: PushIcon
   silent?: boolean
-  /** Also while the page is on screen. */
+  /** The notice is shown also while the page is on screen. */
   showWhileOpen?: boolean
   answerKey?: string
   answerText?: PushAnswerText

@@ -2,7 +2,7 @@ import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.t
 
 /** A server has another account than this computer, and the person says which one it is to work with. */
 export interface AccountQuestion {
-  /** Of the saved connection. */
+  /** The name of the saved connection. */
   connectionName: string
   serverEmail: string
   localEmail: string

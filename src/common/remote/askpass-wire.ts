@@ -9,7 +9,7 @@ export const askpassSessionVariable = 'ORVANE_ASKPASS_SESSION'
 export const askpassSessionFile = 'session.json'
 
 export interface AskpassSessionAddress {
-  /** Of the socket. */
+  /** The address of the back end's socket. */
   address: string
   token: string
 }
@@ -31,14 +31,14 @@ export type AskpassReply =
 
 const maxPromptBytes = 16_384
 const maxHintBytes = 64
-/** Of a whole message; JSON may write six characters for one. */
+/** The size of a whole message; JSON may write six characters for one. */
 export const maxAskpassMessageBytes = 6 * maxPromptBytes + 1024
 
 export function encodeAskpassRequest({ token, prompt, hint, spawn }: AskpassRequest): string {
   return JSON.stringify({ v: 1, token, prompt, hint, spawn })
 }
 
-/** Nothing for what is no such message of this version. */
+/** The request in a message; undefined for what is none of this version. */
 export function parseAskpassRequest(bytes: Uint8Array): AskpassRequest | undefined {
   const message = parseJson(new TextDecoder().decode(bytes))
   if (!isRecord(message) || message.v !== 1) return undefined

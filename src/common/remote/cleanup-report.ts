@@ -9,14 +9,14 @@ export interface CleanupOptions {
 
 export interface CleanupOutcome {
   status: 'ok' | 'not-found' | 'skipped' | 'failed'
-  /** For the person. */
+  /** What went wrong, in words for the person. */
   warning?: string
 }
 
 /** What a server says that it runs, and for whom. */
 export interface DaemonUsage {
   agentSessions: readonly DaemonAgentSession[]
-  /** Without the one that asks. */
+  /** The clients that are connected, without the one that asks. */
   connectedClients: readonly DaemonClient[]
   /** What runs in terminals and would end with the server. Absent when there is nothing, and from older servers. */
   busyTerminals?: readonly string[]
@@ -27,7 +27,7 @@ export interface DaemonAgentSession {
   label: string
   adapterName: string
   worktreePath: string
-  /** In milliseconds. */
+  /** When the session was made, in milliseconds. */
   createdAt: number
   taskId?: string
   /** Has nothing to do: nothing is cut off when it ends. Never said by older servers. */
@@ -45,7 +45,7 @@ export interface DaemonClient {
 export interface DaemonUsageProbe {
   /** Null when the server doesn't run, or can't be asked. */
   usage: DaemonUsage | null
-  /** It runs and gave no answer, so somebody may use it. */
+  /** The server runs and gave no answer, so somebody may use it. */
   isUnanswered?: true
   warning?: string
 }
@@ -60,7 +60,7 @@ export type HostRemains = Readonly<Record<HostPart, HostPartState>>
 
 export const unknownRemains: HostRemains = { server: 'unknown', data: 'unknown', processes: 'unknown', key: 'unknown' }
 
-/** Of each step that ran. Empty when nothing was asked for, or the connection has no host to clean. */
+/** The outcome of each step that ran. Empty when nothing was asked for, or the connection has no host to clean. */
 export interface CleanupRunResult {
   authorizedKeys?: CleanupOutcome
   usage?: { value: DaemonUsage | null; warning?: string }
@@ -77,7 +77,7 @@ export interface KeyUndoReport {
   localKey?: CleanupOutcome
 }
 
-/** Of a removal: what was cleaned up on the host, and on this computer. */
+/** What a removal cleaned up on the host, and on this computer. */
 export interface RemovalReport extends CleanupRunResult, KeyUndoReport {
   /** False while something is on the host that was to go: the connection stays, with its key, to try again. */
   isRemoved: boolean

@@ -7,7 +7,7 @@ export type AccentColor = (typeof taskGroupColors)[number]
 
 /** One place where a back end can run for a window, as the person saved it. */
 export interface ConnectionConfig {
-  /** Also the name of files and of lines in the configuration of SSH, see `isConnectionId`. */
+  /** Names the connection, its files and its lines in the configuration of SSH, see `isConnectionId`. */
   id: string
   /** May be empty. */
   name: string
@@ -73,7 +73,7 @@ export function parseConnectionConfig(value: unknown): ConnectionConfig {
   return config
 }
 
-/** Nothing for a value that breaks the rules of `parseConnectionConfig`. */
+/** The value as a connection; undefined when it breaks the rules of `parseConnectionConfig`. */
 export function readConnectionConfig(value: unknown): ConnectionConfig | undefined {
   try {
     return parseConnectionConfig(value)

@@ -30,7 +30,7 @@ const byProcessor: Readonly<
   },
 }
 
-/** For what a host calls its system and its processor. */
+/** The platform of a host, by what that calls its system and its processor. */
 export function remotePlatformKey(os: string, arch: string): PlatformKey {
   const system = Object.hasOwn(byProcessor, os) ? byProcessor[os] : undefined
   if (!system) throw new Error(`Unsupported remote OS '${os || '(empty)'}'. Supported: Linux, macOS (Darwin), Windows.`)

@@ -1,4 +1,4 @@
-/** By these codes pages choose their words for a port that could not be forwarded. */
+/** The codes by which pages choose their words for a port that could not be forwarded. */
 export const portForwardCodes = {
   invalidPort: 'port_forward_invalid',
   capReached: 'port_forward_limit',

@@ -36,7 +36,7 @@ export interface SshToolchain {
 
 export interface ConnectionTestResult {
   ok: boolean
-  /** For the person; empty when all is well. */
+  /** What ssh wrote, for the person; empty when all is well. */
   stderr: string
 }
 
@@ -48,7 +48,7 @@ export interface KeyInstallResult extends ConnectionTestResult {
 export interface HostKeys {
   /** Lines for a file of known hosts. */
   raw: string
-  /** Such as `SHA256:…`. */
+  /** The fingerprint of a key, such as `SHA256:…`. */
   fingerprint: string
 }
 
@@ -83,7 +83,7 @@ export interface HostLiveStatus {
 
 export interface PortForwardRequest {
   remotePort: number
-  /** As the host itself sees it; default 127.0.0.1. */
+  /** The address as the host itself sees it; default 127.0.0.1. */
   remoteHost?: string
 }
 
@@ -110,7 +110,7 @@ export interface WindowConnectProgress {
 }
 
 export interface CodexImportOptions {
-  /** Also over a newer login there. */
+  /** Copies the login also over a newer one there. */
   forceOverwrite?: boolean
   accountId?: string
 }
@@ -122,14 +122,14 @@ export interface RemoteBridge {
   listTargets(kind: FoundMachine['type']): Promise<readonly FoundMachine[]>
   listSwitchTargets?(): Promise<readonly SwitchTarget[]>
   save(config: ConnectionConfig): Promise<void>
-  /** Both or neither: the connection and the host's keys. */
+  /** Saves both the connection and the host's keys, or neither. */
   saveWithHostKey(input: { config: ConnectionConfig; hostKeys: string }): Promise<void>
   remove(id: string): Promise<void>
   removeWithCleanup(id: string, options: RemovalOptions, password?: string): Promise<RemovalReport>
   previewAuthorizedKeysCleanup(config: ConnectionConfig, password?: string): Promise<{ warning?: string }>
   probeDaemonUsage(config: ConnectionConfig, password?: string): Promise<DaemonUsageProbe>
   hostLiveStatus?(id: string): Promise<HostLiveStatus | undefined>
-  /** Of the host that this window shows. */
+  /** Changes how the host that this window shows is displayed. */
   setOwnDisplay?(display: ConnectionDisplayPatch): Promise<void>
 
   openTargetWindow(
@@ -144,7 +144,7 @@ export interface RemoteBridge {
     postConnectRoute?: string,
     prompts?: ConnectPromptOptions,
   ): Promise<void>
-  /** By id alone, once for each input of the person: also for the page of another machine. */
+  /** Connects by id alone, once for each input of the person: also for the page of another machine. */
   connectSavedHere?(id: string): Promise<void>
   connectSavedWindow?(id: string): Promise<void>
   disconnect(): Promise<void>
@@ -161,7 +161,7 @@ export interface RemoteBridge {
 
   detectSshToolchain(): Promise<SshToolchain>
   listLocalSshKeys(): Promise<readonly LocalSshKey[]>
-  /** Nothing when the host shows no key. */
+  /** The host's keys; undefined when it shows none. */
   getHostFingerprint(host: HostAddress): Promise<HostKeys | undefined>
   /** Answers the file's path. */
   writeKnownHosts(input: { id: string; raw: string }): Promise<string>

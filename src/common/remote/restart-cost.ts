@@ -15,5 +15,5 @@ export interface ServerDrain {
   activeToolCalls: number
 }
 
-/** So long the server waits for them at most. */
+/** How long the server waits for running tool calls at most. */
 export const serverDrainMs = 60_000

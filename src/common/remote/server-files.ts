@@ -6,15 +6,15 @@ export const serverFiles = {
   node: 'bin/node',
   windowsNode: 'bin/node.exe',
   orbiter: 'bin/orvane-orbiter',
-  /** Its full path in a command line is what identifies a process as this server. */
+  /** The server's program. Its full path in a command line is what identifies a process as this server. */
   entry: 'server/index.js',
   pages: 'ui',
   /** The pages' files of the installed build and of the one before it, a path a line. */
   pageList: '.ui.files',
   previousPageList: '.ui.previous-files',
-  /** One line; written last by an install. */
+  /** The installed version in one line, written last by an install. */
   version: 'VERSION',
-  /** One file for each installed layer, named by its id. */
+  /** The folder with one file for each installed layer, named by its id. */
   layers: '.layers',
   installLock: '.install.lock',
   updateLock: '.update.lock',
@@ -24,7 +24,7 @@ export const serverFiles = {
   oldLog: 'data/server.old.log',
   pid: 'data/server.pid',
   port: 'data/server.port',
-  /** Only for its owner to read: whoever holds the token may do everything. */
+  /** The server's token. Only for its owner to read: whoever holds it may do everything. */
   token: 'data/server.token',
   host: 'data/server.host',
   /** A number that grows with what the server can store. It stays, so that no older build is put over newer data. */
@@ -33,14 +33,14 @@ export const serverFiles = {
   stopped: 'data/server.stopped',
   replace: 'data/server.replace',
   endSessions: 'data/server.end-sessions',
-  /** On Windows, which has no signals: the pid of the server that is to stop. */
+  /** The pid of the server that is to stop, on Windows, which has no signals. */
   stopRequest: 'data/server.stop',
 } as const
 
 /** Below the person's home folder. */
 export const defaultServerDirName = '.orvane-server'
 
-/** With it, a server that was started to end its agents says that some still run. */
+/** The exit code of a server that was to end its agents while some still run. */
 export const agentsLeftExitCode = 3
 
 /** Set to 1 for a server whose output is its log: it prints no secret, and tells by its files that it is ready. */

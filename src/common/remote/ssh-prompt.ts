@@ -3,7 +3,7 @@ import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.t
 /** A question of SSH, as a page shows it to the person. */
 export interface SshPromptNotice extends ConnectionPrompt {
   kind: 'password' | 'passphrase' | 'otp' | 'pin' | 'other'
-  /** Of the saved connection. */
+  /** The name of the saved connection. */
   connectionName: string
   /** What the server asks, for the kind `other`. */
   text?: string
@@ -17,7 +17,7 @@ export interface SshPromptNotice extends ConnectionPrompt {
   canSkipKey: boolean
   /** The answer may be kept as long as Orvane runs. */
   canRemember: boolean
-  /** In milliseconds. Later, nobody waits for the answer. */
+  /** When it is too late for an answer, in milliseconds. */
   expiresAt: number
 }
 

@@ -10,14 +10,14 @@ export type ServerActionKind = 'update' | 'restart' | 'stop'
 
 export interface ServerAction {
   kind: ServerActionKind
-  /** By this window. */
+  /** This window has started the action. */
   startedHere: boolean
 }
 
 export interface BuildIds {
-  /** Of the server that runs; absent when it named none. */
+  /** The version of the server that runs; absent when it named none. */
   daemon?: string
-  /** That this desktop can install. */
+  /** The version that this desktop can install. */
   available: string
 }
 
@@ -31,7 +31,7 @@ export interface VersionMismatch {
 export interface WindowConnectionState {
   phase: ConnectionPhase
   config?: ConnectionConfig
-  /** Of the last round trip, in milliseconds. */
+  /** How long the last round trip took, in milliseconds. */
   rtt: number | null
   buildIds?: BuildIds
   versionMismatch?: VersionMismatch

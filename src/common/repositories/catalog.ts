@@ -90,7 +90,7 @@ export interface RepositoriesScan extends RepoImport {
 }
 
 export interface RepoFacts {
-  /** Of its folder. */
+  /** The name of its folder. */
   name: string
   /** The local branches; none are known of a repository that is still to be cloned. */
   branchNames: string[]
@@ -107,13 +107,13 @@ export type RepoSourceInspection =
   | { kind: 'clone'; url: string; cloneParent: string; facts: RepoFacts }
   | { kind: 'invalid'; reason: 'empty' | 'unrecognized' | 'missing' | 'not-directory' | 'not-repository' }
 
-/** Without a parent, the repositories root is meant. */
+/** Where a new repository goes. Without a parent, the repositories root is meant. */
 export interface NewRepositoryFolder {
   parentPath?: string
   folderName: string
 }
 
-/** Without a folder name, the address gives it. */
+/** How a clone is named. Without a folder name, the address gives it. */
 export interface CloneOptions extends Partial<NewRepositoryFolder> {
   url: string
 }

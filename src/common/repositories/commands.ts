@@ -38,7 +38,7 @@ export interface StartedCommandRun {
   worktreePath: string
   commandId: string
   name: string
-  /** With its placeholders filled. */
+  /** The command line with its placeholders filled. */
   command: string
   terminalId: string
 }

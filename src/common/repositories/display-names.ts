@@ -44,9 +44,9 @@ function distinctPathEndings(namesakes: readonly NamedRepository[]): Map<string,
 }
 
 export interface AliasCollision {
-  /** As it was offered. */
+  /** The name as it was offered. */
   alias: string
-  /** Who already answers to it. */
+  /** The repository that already answers to it. */
   repoName: string
 }
 

@@ -6,11 +6,11 @@ export interface RemoteAddressRules {
 }
 
 export interface RemoteName {
-  /** As the address has it: neither this nor `owner` is percent-decoded. */
+  /** The repository's name as the address has it: neither this nor `owner` is percent-decoded. */
   name: string
   /** Every path segment before the name, joined by `/`. */
   owner?: string
-  /** Without user and port. */
+  /** The host without user and port. */
   host?: string
 }
 

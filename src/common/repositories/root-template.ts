@@ -4,7 +4,10 @@ export const rootTemplateTokens = ['<REPOSITORY_PATH>', '<REPOSITORY_NAME>'] as 
 const anyToken = /<[^<>]*>/g
 const absoluteStart = /^(?:\/|~(?:[\\/]|$)|\\\\|[a-z]:[\\/]|<REPOSITORY_PATH>)/i
 
-/** It gives an absolute path, knows its tokens, and has the repository's path nowhere but at its start. */
+/**
+ * Whether a template is sound: it gives an absolute path, knows its tokens, and has the repository's path nowhere but
+ * at its start.
+ */
 export function isWorktreeRootTemplate(template: string): boolean {
   const text = template.trim()
   const rest = rootTemplateTokens.reduce((left, token) => left.replaceAll(token, ''), text)

@@ -5,7 +5,10 @@ export type ReadLine = (line: number) => string | undefined
 type MovedLines = Pick<ReviewItem, 'startLine' | 'endLine'>
 type QuotedRange = Pick<ReviewItem, 'quoted' | 'startLine' | 'endLine'>
 
-/** Less than that stands in many places, and a comment would end up at any of them. */
+/**
+ * How much text lines must have to be looked for. Less stands in many places, and a comment would end up at any of
+ * them.
+ */
 const leastQuotedLength = 8
 
 const withoutReturn = (text: string) => text.replace(/\r$/, '')

@@ -1,7 +1,7 @@
 import { diffArrays } from 'diff'
 import { findMovedLines } from './find-quoted-lines.ts'
 
-/** Both from 1, and both within the range. */
+/** The first and the last line, from 1. Both are within the range. */
 export interface LineRange {
   startLine: number
   endLine: number

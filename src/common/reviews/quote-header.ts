@@ -3,7 +3,7 @@ import type { ReviewItem } from './review-item.ts'
 
 /** Lines of a quote that go into a prompt. */
 export const quoteLineLimit = 40
-/** As git shortens the ids of commits. */
+/** As many digits as git shows of the ids of commits. */
 const shortRevisionLength = 7
 
 type QuotedItem = Pick<

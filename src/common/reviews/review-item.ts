@@ -8,7 +8,7 @@ export interface ReviewItem {
   /** Empty for lines of a note. */
   worktreeId: string
   root: string | null
-  /** Of a note `note:` and its id. */
+  /** The file's path; for a note `note:` and its id. */
   path: string
   side: 'additions' | 'deletions'
   startLine: number
@@ -16,7 +16,7 @@ export interface ReviewItem {
   quoted: readonly string[]
   /** Lines of the diff, each with its mark: `+`, `-` or a space. */
   excerpt: readonly string[] | null
-  /** What the diff was taken against. */
+  /** The revision that the diff was taken against. */
   baseRevision: string | null
   scope: 'working' | { commit: string }
   note?: { noteId: string; version: number }
@@ -26,13 +26,13 @@ export interface ReviewItem {
   sends: readonly { sessionId: string; promptId: string | null; sentAt: number }[]
   /** The oldest first. */
   replies: readonly ReviewReply[]
-  /** All times are in milliseconds. */
+  /** When the item was resolved. All times are in milliseconds. */
   resolvedAt: number | null
   /** Null when the person resolved it. */
   resolvedBySessionId: string | null
   /** The person has read the replies up to this time. */
   repliesSeenAt: number | null
-  /** It is in a prompt that is being sent now. */
+  /** The item is in a prompt that is being sent now. */
   sending: boolean
   sendingSessionId: string | null
   createdAt: number

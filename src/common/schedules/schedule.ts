@@ -37,7 +37,7 @@ export function schedulePreset(preset: SchedulePreset, base: ScheduleBase): Auto
   return { time, timezone, startDate, extraHours, frequency: 'daily', interval: 1, weekdays, ...presetChanges[preset] }
 }
 
-/** In wall-clock milliseconds: as if the date were one of UTC. */
+/** Midnight in wall-clock milliseconds: as if the date were one of UTC. */
 export function midnightOf(date: string): number {
   const [year, month, day] = date.split('-').map(Number)
   return Date.UTC(year || 1970, (month || 1) - 1, day || 1)

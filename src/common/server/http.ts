@@ -51,7 +51,7 @@ export interface ServerVersion {
   nativeBridgeVersion?: string
   /** Grows with each change of what the server stores. */
   schemaVersion?: number
-  /** Of the pages that the server offers. */
+  /** Identifies the pages that the server offers. */
   uiFingerprint?: string | null
 }
 

@@ -76,7 +76,10 @@ export function agentStateWord(record: SessionRecord): AgentStateWord {
 export const isUnread = ({ state, lastState, unseen }: SessionRecord): boolean =>
   unseen === true || state === 'unread' || (state === 'disconnected' && lastState === 'unread')
 
-/** Its agent ended in the middle of its work or after a failure, as with the machine, and nobody has looked since. */
+/**
+ * The session's agent ended in the middle of its work or after a failure, as with the machine, and nobody has looked
+ * since.
+ */
 export const hasBrokenOff = (record: SessionRecord): boolean => {
   const { lastState, state, unseen } = record
   if (state !== 'disconnected' || !unseen || !lastState) return false

@@ -2,10 +2,10 @@
 export type NumberKind = 'number' | 'integer'
 
 export interface AnswerLimits {
-  /** Of a number, or of how many options are chosen. */
+  /** The least number, or how many options have to be chosen. */
   minimum?: number
   maximum?: number
-  /** Of words, in characters. */
+  /** The least length of a text, in characters. */
   minLength?: number
   maxLength?: number
   /**

@@ -17,6 +17,6 @@ export interface ArchivedSession {
   accountId: string | null
   strategy: SessionStrategy
   overrides?: LaunchOverrides
-  /** Its last process may still run. */
+  /** The session's last process may still run. */
   stopUnconfirmed?: true
 }

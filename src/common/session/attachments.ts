@@ -1,6 +1,6 @@
 import { hasTexts } from '#common/json/checks.ts'
 
-/** Of one prompt. */
+/** How many attachments one prompt may have. */
 export const maxPromptAttachments = 20
 export const maxAttachmentBytes = 209_715_200
 

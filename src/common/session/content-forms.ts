@@ -16,7 +16,7 @@ export function isContentBlock(block: unknown): boolean {
   return block.type !== 'text' || typeof block.text === 'string'
 }
 
-/** The same for an entry of a tool call's `content`. */
+/** Whether an entry of a tool call's `content` has one of the known forms. */
 export function isToolCallContent(entry: unknown): boolean {
   if (!isRecord(entry) || typeof entry.type !== 'string') return false
   if (entry.type === 'diff') {

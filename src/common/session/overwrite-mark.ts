@@ -2,8 +2,9 @@ import { ownMetaKey } from '#common/agents/tool-call-meta.ts'
 import { recordOf } from '#common/json/read.ts'
 
 /**
- * On a diff that writes a whole file. `nothing`: there was none. `unread`: what the file held isn't in the diff. `committed`:
- * the diff has what the last commit held. Without the mark, nobody knows whether there was a file.
+ * What a diff that writes a whole file shows of the file before. `nothing`: there was none. `unread`: what the file
+ * held isn't in the diff. `committed`: the diff has what the last commit held. Without the mark, nobody knows whether
+ * there was a file.
  */
 const marks = ['nothing', 'shown', 'unread', 'committed'] as const
 export type OverwriteMark = (typeof marks)[number]

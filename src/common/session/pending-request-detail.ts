@@ -19,7 +19,7 @@ export interface PendingRequestDetail {
   locations?: { path: string; line?: number }[]
   /** Empty for questions. */
   options: Pick<PermissionOption, 'optionId' | 'name' | 'kind'>[]
-  /** As the agent sent them. */
+  /** The questions as the agent sent them. */
   questions?: unknown[]
   plan?: string
   planTruncated?: boolean

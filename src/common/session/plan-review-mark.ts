@@ -13,7 +13,7 @@ export interface PlanReviewMark {
 
 export const planReviewMeta = (planReview: PlanReviewMark) => ({ [ownMetaKey]: { planReview } })
 
-/** From the `_meta` of a tool call. Undefined for everything that is no plan under review, or the end of one. */
+/** The mark in the `_meta` of a tool call. Undefined for everything that is no plan under review, or the end of one. */
 export function readPlanReviewMark(meta: unknown): PlanReviewMark | undefined {
   const mark = recordOf(recordOf(recordOf(meta)?.[ownMetaKey])?.planReview)
   const requestId = textOf(mark?.requestId)

@@ -1,8 +1,8 @@
 /** What an agent read from its model's prompt cache. */
 export interface PromptCacheReading {
-  /** Of all turns. `partial`: the first ones were not seen. */
+  /** The sum of all turns. `partial`: the first ones were not seen. */
   turnTotal?: CacheCounts & { partial?: true }
-  /** Of all requests that the last prompt led to. */
+  /** The sum of all requests that the last prompt led to. */
   lastTurn?: CacheCounts
   lastRequest?: CacheCounts
   /** How long after the last request the cache is kept. */

@@ -35,7 +35,7 @@ export interface SessionError {
   hostCode?: string
   hostMessage?: string
   provider?: string
-  /** With the host code `model_unavailable`: the gateway or cloud that answered so. */
+  /** The gateway or cloud that answered with the host code `model_unavailable`. */
   modelRoute?: AgentAuthMethod
   /** Details of a host process that did not start. */
   orbiter?: unknown
@@ -60,7 +60,10 @@ export interface SessionRecord {
   worktreePath: string
   homeKind?: 'folder' | 'task-folder' | (string & {})
   label: string
-  /** Of a session without a live object: `terminated`, `errored`, `spawning` while its agent is found again, else `disconnected`. */
+  /**
+   * The present state. A session without a live object is `terminated`, `errored`, `spawning` while its agent is found
+   * again, else `disconnected`.
+   */
   state: SessionState
   /** What a session without a live object was doing last. */
   lastState?: SessionState
@@ -105,7 +108,7 @@ export interface SessionRecord {
   planSourceId?: string
   /** Work that goes on beside the turn. */
   backgroundTasks?: BackgroundTask[]
-  /** Its last rest was no news. */
+  /** The session's last rest was no news. */
   quietLanding?: true
   /** Nobody can tell whether the agent in the terminal is at work. */
   activityUnconfirmed?: true
@@ -117,7 +120,7 @@ export interface SessionRecord {
   /** The staged prompt of an agent in a terminal. */
   terminalPromptDelivery?: TerminalPromptDelivery
 
-  /** As the agent offers and has them; only of live sessions. */
+  /** The options as the agent offers and has them; only of live sessions. */
   configOptions?: SessionConfigOption[]
   availableModes?: AgentMode[]
   currentModeId?: string
@@ -140,7 +143,9 @@ export interface SessionRecord {
   /** The last `usage_update`, of a session without a live one. */
   lastUsage?: AcpSessionUpdate
   usage?: AcpSessionUpdate
-  /** Of a live session only the MCP switches: everything else stands in its options. */
+  /**
+   * The overrides of the launch. A live session has only the MCP switches here: everything else stands in its options.
+   */
   overrides?: LaunchOverrides
   touchedWorktreeIds?: string[]
   inboxNews?: number
@@ -177,14 +182,14 @@ export interface AgentMode {
 /** A failed turn is tried again after a while. */
 export interface PendingTurnRetry {
   phase: 'pending'
-  /** From 1. */
+  /** The number of the try, from 1. */
   attempt: number
   maxAttempts: number
   /** ISO time. */
   nextRetryAt: string
   /** The family of the failure. */
   kind?: string
-  /** It has failed often enough to tell the user. */
+  /** The request has failed often enough to tell the user. */
   stillFailing?: boolean
 }
 

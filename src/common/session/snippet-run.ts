@@ -5,14 +5,14 @@ export interface SnippetRun {
   command: string
   /** The end of what it has written, to either stream. */
   output: string
-  /** In milliseconds since the epoch. */
+  /** When the command was started, in milliseconds since the epoch. */
   startedAt: number
   /** Missing while it runs. */
   end?: SnippetRunEnd
 }
 
 export interface SnippetRunEnd {
-  /** In milliseconds since the epoch. */
+  /** When it ended, in milliseconds since the epoch. */
   at: number
   exitCode: number
   /** Why it could not run, or what ended it. */

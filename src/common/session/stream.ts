@@ -2,7 +2,7 @@ import type { SessionUpdate } from './updates.ts'
 
 /** An update with its place in the stream. */
 export interface SequencedUpdate {
-  /** From 1; consecutive updates of an epoch differ by exactly 1. */
+  /** The update's number, from 1; consecutive updates of an epoch differ by exactly 1. */
   seq: number
   update: SessionUpdate
   /** ISO time; null for entries that the reader made up to close an open end. */

@@ -59,9 +59,9 @@ export interface PromptsHeldUpdate {
 export interface PromptHoldDetail {
   message: string
   restoreId?: string
-  /** They go with the person's next prompt, unless they are taken back before. */
+  /** The held prompts go with the person's next prompt, unless they are taken back before. */
   untilNextPrompt?: true
-  /** They also go with the next start of the agent, which the account's sign-in allows. */
+  /** The held prompts also go with the next start of the agent, which the account's sign-in allows. */
   untilSignIn?: true
   [member: string]: unknown
 }
@@ -69,7 +69,7 @@ export interface PromptHoldDetail {
 export interface PromptDroppedUpdate {
   type: 'prompt_dropped'
   promptId: string
-  /** For example `delivered`, `removed`, `error`, `subagent-gone`. */
+  /** Why, for example `delivered`, `removed`, `error`, `subagent-gone`. */
   reason: string
 }
 

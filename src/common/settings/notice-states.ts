@@ -6,12 +6,12 @@ export type NoticeState = {
   at: number
   /** Empty when unknown. */
   appVersion: string
-  /** Of the notice's text. */
+  /** The revision of the notice's text. */
   revision: number
   count: number
 } & (
   | { status: 'seen' | 'dismissed' }
-  /** It went without an answer. */
+  /** `shown`: the notice went without an answer. */
   | { status: 'shown'; unanswered: number }
 )
 
@@ -26,7 +26,7 @@ function readNoticeState(stored: JsonRecord): NoticeState | undefined {
   return status === 'seen' || status === 'dismissed' ? { ...facts, status } : undefined
 }
 
-/** By the ids of the notices. What is damaged is left out. */
+/** The states by the ids of their notices. What is damaged is left out. */
 export function readNoticeStates(stored: unknown): Record<string, NoticeState> {
   if (!isRecord(stored)) return {}
   const entries = Object.entries(stored).flatMap(([id, entry]) => {

@@ -6,12 +6,12 @@ import { readConnectionConfig, type ConnectionConfig } from '#common/remote/conn
 /** What a new profile finds in its data folder at its first start. */
 export interface ProfileSeed {
   version: 1
-  /** In the form in which settings are stored. */
+  /** The settings in the form in which they are stored. */
   settings: Readonly<Record<string, string>>
   repos: readonly SeededRepo[]
   deviceId?: string
   connections?: readonly ConnectionConfig[]
-  /** One of these connections, on which the first window opens. */
+  /** The connection, one of these, on which the first window opens. */
   reopenConnectionId?: string
 }
 
@@ -23,13 +23,13 @@ export interface SeededRepo {
   aliases?: readonly string[]
   syncMethod?: 'rebase' | 'merge'
   syncPush?: boolean
-  /** Its commands, in the form in which they are stored. */
+  /** The repository's commands, in the form in which they are stored. */
   commands?: string
 }
 
 export const profileSeedFileName = 'profile-seed.json'
 
-/** The same for all profiles of a computer. */
+/** The setting with the id of this computer, the same for all of its profiles. */
 export const deviceIdKey = 'app.deviceId'
 export const savedConnectionsKey = 'remote.savedConnections'
 

@@ -22,7 +22,9 @@ export interface SettingRow {
 }
 
 export const welcomedAtKey = 'onboarding.welcomedAt'
-/** By guide id, a record `{ status, at, appVersion, revision, count }` of what was shown. */
+/**
+ * The setting with a record `{ status, at, appVersion, revision, count }` of each guide that was shown, by guide id.
+ */
 export const seenGuidesKey = 'onboarding.seenGuides'
 /** Explains the list of issues and pull requests that wait for the person. */
 export const todoGuideId = 'todo'
@@ -32,7 +34,7 @@ export const completedSetupStepsKey = 'onboarding.completedSteps'
 /** Milliseconds. */
 export const setupCompletedAtKey = 'onboarding.setupCompletedAt'
 
-/** They belong to the person at this computer, whichever machine a window shows. */
+/** The settings that belong to the person at this computer, whichever machine a window shows. */
 export const onboardingKeys: readonly string[] = [
   guidedOnboardingKey,
   welcomedAtKey,

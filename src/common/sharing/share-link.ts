@@ -10,7 +10,7 @@ export interface TaskShareReference {
   draftId: string
   changesetId: string
   patchId: string
-  /** Of the patch, in lower case. */
+  /** The digest of the patch, in lower case. */
   sha256: string
   organizationId: string | null
   access: ShareAccess

@@ -7,7 +7,7 @@ export const archiveOrders = ['updated', 'created', 'name'] as const
 export type ArchiveOrder = (typeof archiveOrders)[number]
 
 export interface ArchiveRequest {
-  /** Nothing in it: the whole archive. */
+  /** What to look for. An empty search gives the whole archive. */
   search: Partial<TaskFilterState>
   order: ArchiveOrder
   /** The last task of the page before. */
@@ -39,7 +39,7 @@ export interface ArchiveRankRequest {
 }
 
 export interface RankedArchive extends ArchivedTasks {
-  /** By task id. */
+  /** The ids of sessions, by task id. */
   sessionIds: Record<string, string[]>
   /** Matches behind those. */
   more: number

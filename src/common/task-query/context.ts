@@ -6,7 +6,7 @@ export type TodoScopeKind = 'related' | 'everything'
 
 interface KnownNames {
   taskGroups?: readonly { id: string; name: string }[] | undefined
-  /** By id. */
+  /** The names of repositories, by id. */
   repoNames?: ReadonlyMap<string, string> | undefined
   repoAliases?: ReadonlyMap<string, readonly string[]> | undefined
   milestoneNames?: readonly string[] | undefined

@@ -14,7 +14,7 @@ export interface TaskFilterRow {
   stage: TaskStage
   sessions: readonly FilteredSession[]
   groupId?: string | null | undefined
-  /** It has pull requests or issues. */
+  /** The task has pull requests or issues. */
   linked: boolean
   starred: boolean
 }

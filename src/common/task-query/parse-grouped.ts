@@ -38,7 +38,7 @@ export interface TokenPlace {
 export interface TaskQueryParse {
   filters: Set<FilterToken>
   groups: FilterGroup[]
-  /** What is search text, in any order. */
+  /** The stretches that are search text, in any order. */
   free: Span[]
   /** The positions of all characters that acted as operators. */
   operators: Set<number>

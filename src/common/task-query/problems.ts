@@ -41,7 +41,7 @@ export interface QualifierProblem extends Span {
 
 export type TaskQueryProblem = StructureProblem | SearchInProblem | QualifierProblem
 
-/** Where the parser had to bend the text. */
+/** The places where the parser had to bend the text. */
 export function taskQueryProblems(
   text: string,
   context: TaskQueryContext,

@@ -3,7 +3,7 @@ import { readQualifierHead, readSearchInHead, type QualifierHead, type Span } fr
 
 export interface ValuePart extends Span {
   quoted: boolean
-  /** Its quote never closes. */
+  /** The term's quote never closes. */
   open: boolean
 }
 

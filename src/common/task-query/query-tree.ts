@@ -5,12 +5,12 @@ import { groupKeyOf, isExclusion, type FilterToken, type SearchSource } from './
 
 export interface QualifierNode extends Span {
   kind: 'qualifier'
-  /** None when it can't be resolved. */
+  /** The resolved filters; undefined when the term can't be resolved. */
   tokens: FilterToken[] | undefined
   key: string | undefined
   excludes: boolean
   pending: boolean
-  /** None when its quote never closes. */
+  /** The parsed qualifier; undefined when its quote never closes. */
   piece: QualifierToken | undefined
 }
 

@@ -20,7 +20,7 @@ export interface PaletteTaskItem {
   references: readonly string[]
   /** The `linkUrlKey` of each linked issue and pull request. */
   linkKeys: readonly string[]
-  /** As `foldLetters` leaves them. */
+  /** The texts to search, as `foldLetters` leaves them. */
   searchTexts: readonly string[]
 }
 
@@ -28,7 +28,7 @@ const bare = (reference: string) => reference.replace(/^[#!]/, '').toLowerCase()
 
 export function paletteTaskItem(
   task: TaskSummary,
-  /** Its sessions, and when the last of them was at work, in milliseconds. */
+  /** The task's sessions, and when the last of them was at work, in milliseconds. */
   { sessionIds, activeAt }: { sessionIds: readonly string[]; activeAt: number },
   repoNames: ReadonlyMap<string, string>,
 ): PaletteTaskItem {

@@ -3,7 +3,7 @@ import { parseGroupedTaskQuery, type TaskQueryParse } from './parse-grouped.ts'
 import { orderSources, type TaskFilterState } from './tokens.ts'
 
 export interface ReadOptions {
-  /** For a text that is whole, as an agent's is: nothing unfinished is set aside. */
+  /** Reads a text that is whole, as an agent's is: nothing unfinished is set aside. */
   strict?: boolean
 }
 

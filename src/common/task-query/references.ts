@@ -2,7 +2,7 @@ import { createTypedFilter } from '#common/text/typed-filter.ts'
 
 const referenceForm = /^([#!]?)(\d+|[a-z][a-z\d_]*-\d+)$/i
 
-/** What is typed as `#12`, `!12`, `12` or `ABC-12`; with its mark it can't be a word. */
+/** Reads a typed `#12`, `!12`, `12` or `ABC-12`. With its mark it can't be a word. */
 export function readReference(query: string): { reference: string; isMarked: boolean } | null {
   const [, mark, reference] = referenceForm.exec(query.trim()) ?? []
   return reference ? { reference: reference.toLowerCase(), isMarked: mark !== '' } : null
@@ -10,7 +10,7 @@ export function readReference(query: string): { reference: string; isMarked: boo
 
 const filterByReference = createTypedFilter()
 
-/** Those with a reference that begins with the typed one, whole matches first. All references are in lower case. */
+/** The items with a reference that begins with the typed one, whole matches first. All references are in lower case. */
 export function findByReference<Item>(
   items: readonly Item[],
   reference: string,

@@ -19,7 +19,7 @@ interface Rendering {
   /** The text before the colon. */
   head: string
   value: string
-  /** It may share a comma list with others under its head. */
+  /** The value may share a comma list with others under its head. */
   joinable: boolean
   /** A presence word, which is never joined. */
   alone: boolean

@@ -89,7 +89,7 @@ export function resolveFacetValue(
   return facet === 'task' ? byName : exact(text)
 }
 
-/** One for each value that resolves; none when no value does. */
+/** The filters of a qualifier, one for each value that resolves; undefined when no value does. */
 export function qualifierTokens(
   { head, parts, value, quoted }: QualifierToken,
   context: TaskQueryContext,

@@ -14,7 +14,7 @@ export interface SearchRequest {
   taskText: { sources: TextSource[] } | null
 }
 
-/** By task id, where the words were found. */
+/** Where the words were found, by task id. */
 export type SearchHits = ReadonlyMap<string, readonly SearchPlace[]>
 
 export interface LeftOutSource {
@@ -46,7 +46,7 @@ export function mergeHits(one: SearchHits, other: SearchHits): SearchHits {
 
 export const isTextSource = (source: SearchSource): source is TextSource => source !== 'name' && source !== 'chats'
 
-/** Nothing when names are all that is searched. */
+/** What a query asks of the back end; undefined when names are all that is searched. */
 export function searchRequestOf(q = '', searchIn?: readonly SearchSource[]): SearchRequest | undefined {
   const text = q.trim().replace(/\s+/g, ' ')
   const sources: readonly SearchSource[] = searchIn?.length ? orderSources(searchIn) : searchSources

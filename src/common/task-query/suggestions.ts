@@ -71,7 +71,7 @@ export function orSuggestions(
 
 type Expression = FilterNode | { kind: 'all' | 'any'; items: Expression[] }
 
-/** Without the levels that change nothing. Undefined where merging them would change the meaning. */
+/** The expression without the levels that change nothing. Undefined where merging them would change the meaning. */
 function flatten(node: QueryNode): Expression | undefined {
   if (node.kind !== 'paren') return isFilter(node) ? node : undefined
   if (node.closeFrom === undefined) return undefined
@@ -98,7 +98,7 @@ function filtersOf(expression: Expression): FilterNode[] | undefined {
   return items.every((item) => item.kind === 'qualifier') ? items : undefined
 }
 
-/** The same parenthesis without those inside it that change nothing. */
+/** The parenthesis without those inside it that change nothing. */
 export function unnestedForm(text: string, paren: ParenNode, as: 'side' | 'group'): string | undefined {
   const expression = flatten(paren)
   if (!expression) return undefined

@@ -7,7 +7,7 @@ export interface TaskTextQuery {
 
 export interface TaskTextRequest {
   queries: TaskTextQuery[]
-  /** Only tasks that are not archived. */
+  /** Finds only tasks that are not archived. */
   isOpen?: boolean | undefined
 }
 

@@ -7,7 +7,7 @@ export interface Span {
 }
 
 export interface QualifierHead {
-  /** Of sign, word, scope and colon. */
+  /** How long the sign, word, scope and colon are together. */
   length: number
   exclude: boolean
   entry: HeadEntry
@@ -21,7 +21,7 @@ interface ValuePart {
 
 interface ReadValue extends ValuePart {
   to: number
-  /** Of a comma list. */
+  /** The parts of a comma list. */
   parts?: ValuePart[]
   /** The list ends in a comma. */
   pending: boolean
@@ -56,7 +56,7 @@ function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | n
 
 export const quote = (value: string): string => `"${value.replace(/["\\]/g, '\\$&')}"`
 
-/** With grouping, the closing parentheses at a word's end are not the word's. */
+/** Takes the closing parentheses off a word's end: with grouping they are not the word's. */
 function withoutClosers(typed: string, grouping: boolean): string {
   let length = typed.length
   while (grouping && typed[length - 1] === ')') length--
@@ -144,7 +144,7 @@ function readWord(text: string, from: number, grouping: boolean, isWordStart: bo
   return { kind: operator || 'free', from, to: from + typed.length }
 }
 
-/** Without `grouping`, parentheses and operator words are plain text. */
+/** Cuts a query into its pieces. Without `grouping`, parentheses and operator words are plain text. */
 export function* tokenizeTaskQuery(
   text: string,
   context: TaskQueryContext,

@@ -12,7 +12,7 @@ export interface TaskFilterState {
   searchIn?: SearchSource[]
 }
 
-/** In the order in which they are written. */
+/** Where a search looks, in the order in which the places are written. */
 export const searchSources = ['name', 'notes', 'files', 'links', 'chats'] as const
 export type SearchSource = (typeof searchSources)[number]
 

@@ -30,7 +30,7 @@ export const noValue = {
 
 export interface FacetDefinition {
   facet: string
-  /** Without one, only presence words can say it. */
+  /** The word before the colon. Without one, only presence words can say it. */
   head?: string
   /** The only values that it takes. Those of `agent` are the context's. */
   words?: readonly string[]

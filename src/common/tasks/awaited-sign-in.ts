@@ -7,7 +7,9 @@ export interface AwaitedSignIn {
   accountId: string | null
 }
 
-/** It stays on its task until the wait is over, whoever opens the task meanwhile. */
+/**
+ * The kind of notice that a task awaits a sign-in. It stays until the wait is over, whoever opens the task meanwhile.
+ */
 export const signInNoticeKind = 'awaits-sign-in'
 
 export const signInNoticeOf = ({ adapterId, accountId }: AwaitedSignIn) => ({

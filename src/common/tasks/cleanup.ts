@@ -7,11 +7,12 @@ export interface ArchiveOptions {
   deleteBranches?: boolean
   deleteRemoteBranches?: boolean
   /**
-   * By the ids of worktrees, what somebody was shown and has agreed to lose. What lies there beyond that keeps its worktree, as
-   * all work does of which nobody was told. `true` comes from older pages and approvals, and covers everything.
+   * What somebody was shown and has agreed to lose, by the ids of worktrees. What lies there beyond that keeps its
+   * worktree, as all work does of which nobody was told. `true` comes from older pages and approvals, and covers
+   * everything.
    */
   confirmed?: boolean | Record<string, AgreedLoss>
-  /** Of those that `true` doesn't cover: the person has seen that nothing would be lost with them. */
+  /** The worktrees that `true` doesn't cover: the person has seen that nothing would be lost with them. */
   losslessWorktreeIds?: string[]
   keepWorktreeIds?: string[]
   /** Terminals in which something runs that the person was told of, and that may end. Others stay, with their worktree. */
@@ -59,9 +60,9 @@ export interface CleanupFailure extends CleanedWorktree {
   kept?: KeptReason[]
   /** How many files, commits, tasks or agents those reasons are, where that is known. */
   keptCounts?: Partial<Record<KeptReason, number>>
-  /** Those of its uncommitted files that git ignores, and shows nowhere. */
+  /** The uncommitted files that git ignores, and shows nowhere. */
   ignoredFiles?: string[]
-  /** Those that nobody had seen when it was agreed that the worktree goes. */
+  /** The files that nobody had seen when it was agreed that the worktree goes. */
   newFiles?: string[]
   remoteReason?: RemoteBranchKeptReason
   error: string

@@ -18,7 +18,7 @@ export interface CorrelatedPullRequest {
   entry: ProviderPullRequestRow
   /** The task's links that lead to it. */
   linkUrls: string[]
-  /** Its head is the worktree's branch. */
+  /** The pull request's head is the worktree's branch. */
   branchMatched?: true
   checkout?: PullRequestCheckout
 }
@@ -64,7 +64,7 @@ export type TaskLinkCorrelation =
 export interface WorktreeCorrelationRequest {
   repoId: string
   worktreeId: string
-  /** Of the tasks that share the worktree; without it the latest updated one. */
+  /** The task, of those that share the worktree. Without it, the latest updated one is meant. */
   taskId?: string | null
 }
 

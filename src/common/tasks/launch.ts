@@ -27,7 +27,7 @@ export interface StartedFrom {
 
 /** The agent of a session that a launch starts, and what it is told first. */
 export interface LaunchAgent {
-  /** Without one, only the places are prepared. */
+  /** The agent to start. Without one, only the places are prepared. */
   adapterId?: string
   accountId?: string | null
   overrides?: LaunchOverrides
@@ -39,13 +39,13 @@ export interface LaunchAgent {
 }
 
 export interface LaunchTaskInput extends LaunchAgent {
-  /** Of the task to launch into; one that doesn't exist yet is the new task's. */
+  /** The task to launch into; an id that doesn't exist yet becomes the new task's. */
   taskId?: string
   /** The session works in the first that could be prepared, and may use the others. */
   repos: RepoConfig[]
   /** `issue` or `pull_request`, when the launch starts from one. */
   trigger?: string
-  /** With a pull request: `author` or `reviewer`. */
+  /** The person's part in a pull request: `author` or `reviewer`. */
   mode?: string
   issueLink?: LaunchLink
   links?: LaunchLink[]
@@ -71,14 +71,14 @@ export type LaunchedPlace = Omit<PreparedPlace, 'newWorktreeSetup'> & { repoId: 
 
 /** A place that could not be prepared. */
 export interface PlaceError {
-  /** Of a repository or a folder. */
+  /** The id of a repository or a folder. */
   repoId: string
   error: string
   code?: string
   data?: unknown
 }
 
-/** It is answered when the places are ready; the agent is still starting then. */
+/** The answer to a launch. It comes when the places are ready; the agent is still starting then. */
 export interface LaunchTaskResult {
   task: TaskSummary
   worktrees: LaunchedPlace[]
@@ -111,7 +111,10 @@ export interface TaskStartFailure {
   retrying: boolean
 }
 
-/** With the code `auth_failed` and `awaitingSignIn`, the launch goes on once the agent is signed in. */
+/**
+ * An agent could not be started. With the code `auth_failed` and `awaitingSignIn`, the launch goes on once the agent is
+ * signed in.
+ */
 export type TaskSpawnFailedEvent = Pick<TaskStartFailure, 'taskId' | 'adapterId' | 'accountId' | 'worktreeId'> & {
   error: { code: string; message: string; data?: unknown }
   awaitingSignIn: boolean
@@ -152,7 +155,7 @@ export interface BranchNameInput {
   prompt: string
   taskId?: string
   repoId?: string
-  /** Of the issue or pull request that the work is for. */
+  /** The number or key of the issue or pull request that the work is for. */
   identifier?: string
 }
 

@@ -11,6 +11,6 @@ export interface LinkRefreshResult {
   branchesProven: boolean
   rateLimited: { providerId: ProviderId; retryAfterMs: number }[]
   rateLimitedProviderIds: ProviderId[]
-  /** While it cools down, or a provider limits requests. */
+  /** When to try again, while a refresh cools down or a provider limits requests. */
   retryAfterMs?: number
 }

@@ -7,14 +7,14 @@ export interface PullRequestMarks {
   draft?: boolean | null
 }
 
-/** One that was never read counts as open. */
+/** How a pull request stands. One that was never read counts as open. */
 export function pullRequestStatus({ state, merged, draft }: PullRequestMarks): PullRequestStatus {
   if (merged || state === 'merged') return 'merged'
   if (state === 'closed') return 'closed'
   return draft ? 'draft' : 'open'
 }
 
-/** For whoever shows it: undefined while nobody has read how it stands. */
+/** How a pull request stands, for whoever shows it: undefined while nobody has read it. */
 export const toldPullRequestStatus = (marks: PullRequestMarks): PullRequestStatus | undefined =>
   marks.state || marks.merged || marks.draft ? pullRequestStatus(marks) : undefined
 

@@ -32,7 +32,7 @@ export interface Project {
   id: string
   name: string
   createdAt: string
-  /** In the order in which they joined. */
+  /** The project's repositories, in the order in which they joined. */
   repos: { id: string }[]
 }
 

@@ -14,19 +14,19 @@ export interface PlacePullRequest {
 }
 
 interface NewBranchFields {
-  /** Without one, the repository's default branch. */
+  /** The branch to start from. Without one, the repository's default branch. */
   baseBranch?: string
   /** The base is taken as it is here, and not fetched. */
   baseRefOverride?: 'local'
   /** The base is the branch that the repository's own folder is on. */
   forkedFrom?: 'current'
-  /** Without one, it is made from the task's name. */
+  /** The new branch's name. Without one, it is made from the task's name. */
   branchName?: string
 }
 
 /** Where a task is to work in one repository, and how that place is obtained. */
 export type RepoConfig = {
-  /** For `direct` the id of a folder resource. */
+  /** The id of the repository; for `direct` that of a folder resource. */
   repoId: string
   repoPath: string
   prUrl?: string
@@ -57,7 +57,7 @@ export type RepoConfigOf<Strategy extends PlaceStrategy> = Extract<RepoConfig, {
 /** A place that is ready to be worked in. */
 export interface PreparedPlace {
   worktreePath: string
-  /** Of a folder `direct:` and its id. */
+  /** The worktree's id; for a folder `direct:` and the folder's. */
   worktreeId: string
   branch: string | null
   head: string | null

@@ -9,7 +9,7 @@ export type ResourceStateChange = BindingState | 'removed'
  */
 export type ResourceSkipReason = 'not-found' | 'protected' | 'unsupported' | 'not-held'
 
-/** By the ids of the task's resource list. */
+/** What became of a task's resources, by their ids in its resource list. */
 export interface ResourceStateOutcome {
   applied: string[]
   skipped: { id: string; reason: ResourceSkipReason }[]
@@ -20,7 +20,7 @@ export interface LinkAttachment {
   url: string
   kind?: 'issue' | 'pr' | 'url' | 'artifact'
   provider?: string | null
-  /** Of a pull request or an issue only until its host has named it. */
+  /** The title of a pull request or an issue, only until its host has named it. */
   title?: string | null
 }
 

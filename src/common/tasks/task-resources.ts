@@ -11,7 +11,10 @@ export type BindingState = 'live' | 'archived' | 'removing'
 export type TaskResourceRecord = WorktreeResource | FolderResource | FileResource | LinkResource | NoteResource
 
 interface BoundResource {
-  /** Of a worktree, folder or file the task's id, a colon and its own; of a link the binding's; of a note the note's. */
+  /**
+   * The task's id, a colon and the id of the worktree, folder or file. For a link it is the binding's id, for a note
+   * the note's.
+   */
   id: string
   taskId: string
   addedAt: string
@@ -72,7 +75,7 @@ export interface LinkResource extends BoundResource {
   draft: boolean | null
   merged: boolean | null
   syncedAt: string | null
-  /** It is scoped to a repository in which the task has no worktree. */
+  /** The link is scoped to a repository in which the task has no worktree. */
   scopeUnbound: boolean
   sessionId?: string
 }

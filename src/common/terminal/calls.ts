@@ -43,7 +43,7 @@ export interface PageTerminalStart extends TerminalPlace {
 export interface TerminalBusyProbe {
   busy: boolean
   reason: 'foreground-job' | 'suspended-job' | 'background-job' | 'alt-screen' | null
-  /** Of the job, where it is known. */
+  /** The job's command line, where it is known. */
   command: string | null
 }
 
@@ -51,7 +51,7 @@ export interface TerminalBusyProbe {
 export interface TerminalPlaces {
   taskIds?: string[]
   worktreeIds?: string[]
-  /** Of repositories and folders of the library. */
+  /** Ids of repositories and folders of the library. */
   repoIds?: string[]
 }
 
@@ -59,7 +59,7 @@ export interface TerminalPlaces {
 export interface BusyTerminal {
   terminalId: string
   label: string
-  /** Of what runs there, where it is known. */
+  /** The command line of what runs there, where it is known. */
   command: string | null
   taskId: string | null
   worktreeId: string

@@ -10,9 +10,9 @@ export interface TerminalLinesRequest {
 
 export interface TerminalLinesResult {
   lines: string[]
-  /** Of the first returned line. */
+  /** The place of the first returned line. */
   firstLine: LineMark
-  /** To pass as `afterLine` in the next read. */
+  /** The place to pass as `afterLine` in the next read. */
   nextLine: LineMark
   /** Lines after the caller's mark are no longer kept, or the mark can't be used. */
   truncated: boolean

@@ -10,7 +10,7 @@ export interface ProgramStatus {
   /** Tells several sources in one terminal apart; empty for the one that named none. */
   id: string
   state: ProgramState
-  /** Only when blocked. */
+  /** What the program waits for, when it is blocked. */
   kind?: ProgramBlocker
   /** Percent; only when working or blocked. */
   progress?: number

@@ -38,7 +38,7 @@ export interface TerminalRecord {
 /** What a terminal's size may be. Smaller ones break programs, larger ones cost memory. */
 export const terminalBounds = { minCols: 20, maxCols: 2000, minRows: 4, maxRows: 1000 } as const
 
-/** For sizes that may be fractions: whole numbers are the caller's to demand. */
+/** Whether a size, which may be a fraction, is allowed. Whole numbers are the caller's to demand. */
 export function isWithinTerminalBounds(cols: number, rows: number): boolean {
   const { minCols, maxCols, minRows, maxRows } = terminalBounds
   return cols >= minCols && cols <= maxCols && rows >= minRows && rows <= maxRows

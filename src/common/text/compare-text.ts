@@ -1,4 +1,4 @@
-/** By code units: the same order in every language. */
+/** Compares by code units: the same order in every language. */
 export const compareText = (one: string, other: string): number => (one < other ? -1 : Number(one > other))
 
 /** Whatever the case. A missing text is the same as none. */

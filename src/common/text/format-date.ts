@@ -1,6 +1,6 @@
 const [second, minute, hour, day] = [1000, 60_000, 3_600_000, 86_400_000]
 
-/** From the largest: the unit, from which difference on it is used, its length, and its short English suffix. */
+/** The units from the largest: from which difference on each is used, its length, and its short English suffix. */
 const units: readonly [Intl.RelativeTimeFormatUnit, threshold: number, divisor: number, suffix: string][] = [
   ['year', 730 * day, 365 * day, 'yr'],
   ['month', (365 * day) / 12, (365 * day) / 12, 'mo'],
@@ -89,7 +89,10 @@ export function dateFormatOptions(format?: string | null): Intl.DateTimeFormatOp
 const ordinalSuffixes: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'st', two: 'nd', few: 'rd' }
 let ordinals: Intl.PluralRules | undefined
 
-/** By a style, or by tokens: `MMMM Do, YYYY h:mma`. Text in brackets stays as it is. The locale may be `system`. */
+/**
+ * Writes a date in a style, or by tokens: `MMMM Do, YYYY h:mma`. Text in brackets stays as it is. The locale may be
+ * `system`.
+ */
 export function formatDate(date: Date | number, format?: string | null, locale?: string, cache = true): string {
   if (Number.isNaN(new Date(date).getTime())) return ''
   const formatterFor = (name: string, readOptions: () => Intl.DateTimeFormatOptions) => {

@@ -41,7 +41,10 @@ function bonusAt(text: string, at: number, nameStart: number): number {
   return startsWord ? nameBonus + fuzzyWeights.capitalAfterLowerCase : nameBonus
 }
 
-/** Of one needle character: per text position, the score of matching it exactly there, and the best score so far. */
+/**
+ * The scores of one character of the needle: for each text position that of matching it exactly there, and the best so
+ * far.
+ */
 interface Row {
   exact: Float64Array
   best: Float64Array

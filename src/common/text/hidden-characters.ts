@@ -42,7 +42,7 @@ const proper = [
 const properOrHidden = new RegExp(`(${proper})|${mayHide.source}`, 'gu')
 
 const rightToLeft = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
-/** They set a full stop or a bracket right beside a word that is written to the left, and move no other words. */
+/** Marks that set a full stop or a bracket right beside a word that is written to the left, and move no other words. */
 const placesPunctuation = /[\u061C\u200E\u200F]/
 
 export interface HiddenCharacter {

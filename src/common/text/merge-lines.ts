@@ -1,7 +1,7 @@
 import { diffArrays } from 'diff'
 
 interface LineChange {
-  /** In the text that both changes began from; `end` is the first line behind it. */
+  /** The changed range in the text that both changes began from; `end` is the first line behind it. */
   start: number
   end: number
   lines: string[]

@@ -2,10 +2,13 @@
 // cut off within one, the lines below are no part of it.
 const escapes = /\u001B(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001B\n]*(?:\u0007|\u001B\\)?|[@-_])/g
 
-/** Without the colours, links and cursor movements that programs print for a terminal. */
+/** The text without the colours, links and cursor movements that programs print for a terminal. */
 export const withoutTerminalEscapes = (text: string): string => text.replace(escapes, '')
 
-/** Without colours and cursor movements; of a line that was written over again and again the last state stays. */
+/**
+ * The text as a terminal would show it, without colours. Of a line that was written over again and again the last state
+ * stays.
+ */
 export function printTerminalText(text: string): string {
   return withoutTerminalEscapes(text)
     .replaceAll('\r\n', '\n')

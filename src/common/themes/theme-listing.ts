@@ -34,7 +34,7 @@ export interface GalleryEntry {
   /** The rank among the featured ones; lower comes first. */
   featured?: number
   needsNewerOrvane?: boolean
-  /** Of its current file. */
+  /** The digest of its current file. */
   sha256: string
   /** The hashes of its earlier files, by version. */
   versions: Record<string, string>

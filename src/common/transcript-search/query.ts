@@ -2,9 +2,9 @@
 const searchable = /.{3}/su
 
 export interface TranscriptQuery {
-  /** All of them have to be in a message. */
+  /** The words to look for. All of them have to be in a message. */
   terms: string[]
-  /** What is too short to look for. */
+  /** The words that are too short to look for. */
   ignored: string[]
 }
 

@@ -51,14 +51,14 @@ export interface SessionMatchesAnswer {
 }
 
 export interface SessionMatches {
-  /** One per query, in their order. */
+  /** One answer per query, in their order. */
   answers: SessionMatchesAnswer[]
   progress: TranscriptSearchStatus
 }
 
 export interface TranscriptSearchRequest {
   query: string
-  /** Only sessions of this agent, repository or task. */
+  /** Looks only at sessions of this agent, repository or task. */
   filters?: { adapterId?: string; repoId?: string; taskId?: string }
   /** `nextCursor` of the page before. */
   cursor?: string | null
@@ -83,13 +83,13 @@ export interface SessionHits {
 
 export interface InSessionMatches {
   anchors: TranscriptAnchor[]
-  /** There are more than these. */
+  /** There are more matches than these. */
   truncated: boolean
 }
 
 export interface FileWindowRequest {
   fileId: number
-  /** In bytes. */
+  /** The place in the file, in bytes. */
   offset: number
   direction: 'around' | 'before' | 'after'
   budgetBytes?: number

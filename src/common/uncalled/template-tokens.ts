@@ -2,7 +2,7 @@ import { LruCache } from '../collections/lru-cache.ts'
 
 export interface TemplateToken {
   key: string
-  /** Of the opening `${`. */
+  /** The place of the opening `${`. */
   start: number
   /** Just past the closing brace. */
   end: number

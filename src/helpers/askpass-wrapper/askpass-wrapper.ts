@@ -8,7 +8,9 @@ import { declinablePromptStarts, unansweredSignInMark } from '#common/git/askpas
 const { env } = process
 const args = process.argv.slice(2)
 
-/** One file per prompt: several ssh processes count together, and the back end sees that the person was asked. */
+/**
+ * Leaves one file per prompt: several ssh processes count together, and the back end sees that the person was asked.
+ */
 function countPrompt(): boolean {
   for (let prompt = 1; prompt <= Number(env.ORVANE_ASKPASS_MAX_PROMPTS); prompt++) {
     try {

@@ -12,7 +12,9 @@ interface OwnParams {
   models: string[]
 }
 
-/** It switches the conversation from model to model, so only a probe asks for it. */
+/**
+ * The efforts of each model. Reading them switches the conversation from model to model, so only a probe asks for it.
+ */
 async function readEfforts({ query }: BridgeSession, models: string[]) {
   // The program answers this request, though its library doesn't declare it.
   const settings = query as unknown as { getSettings(): Promise<{ applied?: { effort?: unknown } }> }

@@ -21,7 +21,10 @@ export async function deliverHookEvent(facts: Json, waits: boolean): Promise<Jso
 
 let lastReport: Promise<unknown> = Promise.resolve()
 
-/** For extensions, whose process is the program's own. Events go out in order; one that `waits` holds up no other. */
+/**
+ * Reports an event for an extension, whose process is the program's own. Events go out in order; one that `waits` holds
+ * up no other.
+ */
 export function reportHookEvent(facts: Json, { waits = false } = {}): Promise<Json | undefined> {
   const answer = lastReport.then(() => deliverHookEvent({ pid: process.pid, ...facts }, waits)).catch(() => undefined)
   if (!waits) lastReport = answer

@@ -12,7 +12,7 @@ export { reportHookEvent } from './hook-events.ts'
 export { takePrompts } from './inbox-wait.ts'
 export { sendSealedEvent } from './sealed-events.ts'
 
-/** With this code a waiting hook wakes its agent, which then reads the error output. */
+/** The exit code with which a waiting hook wakes its agent, which then reads the error output. */
 const wakeExitCode = 2
 
 async function readInput(): Promise<string> {

@@ -53,7 +53,7 @@ async function ask({ id, method }: JsonRecord, line: string): Promise<void> {
   }
 }
 
-/** What the server says unasked. */
+/** Passes on what the server says unasked. */
 async function listen(): Promise<void> {
   while (await server.listen().catch(() => true)) await sleep(reopenMs)
 }

@@ -7,7 +7,7 @@ import type { ToolKind } from '#common/session/acp.ts'
 interface AskedPermission {
   id: string
   sessionID: string
-  /** Such as `edit`, `bash` or `external_directory`. */
+  /** What the agent wants to do, such as `edit`, `bash` or `external_directory`. */
   permission: string
   patterns: string[]
   metadata: Record<string, unknown>

@@ -14,9 +14,9 @@ interface Folder {
 }
 
 /**
- * For Linux: one watch for each folder. A new folder is watched first and listed then, so that nothing made in between is
- * missed. All watches share one queue of the kernel, whose overflow Node.js does not report: a turn that brings about as
- * many events as the queue holds is taken for one.
+ * Watches folders on Linux, each by a watch of its own. A new folder is watched first and listed then, so that nothing
+ * made in between is missed. All watches share one queue of the kernel, whose overflow Node.js does not report: a turn
+ * that brings about as many events as the queue holds is taken for one.
  */
 export function createFolderWatches(queueSize = readQueueSize()): SubscribeToFolder {
   const trees = new Set<WatchedTree>()
@@ -56,7 +56,7 @@ class WatchedTree {
   readonly #listener: SubscriptionListener
   readonly #countEvent: () => void
   readonly #onClosed: () => void
-  /** By relative path; the root is the empty one. */
+  /** The watched folders by relative path; the root is the empty one. */
   readonly #folders = new Map<string, Folder>()
   /** Relative path to whether it came, went or moved, rather than only changed. */
   readonly #pending = new Map<string, boolean>()
@@ -154,7 +154,7 @@ class WatchedTree {
     this.#folders.get(parentOf(path))?.children.delete(path)
   }
 
-  /** Only notes, so that the kernel's queue empties fast. */
+  /** Only notes an event, so that the kernel's queue empties fast. */
   #note(folder: string, name: string | null, renamed: boolean) {
     this.#countEvent()
     if (!name) return

@@ -8,8 +8,8 @@ const reasons = { create: 'create', update: 'change', delete: 'delete' } as cons
 const lostEvents = /must be re-scanned|buffer overflow/i
 
 /**
- * For macOS and Windows, whose systems watch a whole tree. The package finds its own binary: the prebuilt one for this
- * machine, else a release or debug build inside it. Fails when there is none.
+ * Watches folders on macOS and Windows, whose systems watch a whole tree. The package finds its own binary: the
+ * prebuilt one for this machine, else a release or debug build inside it. Fails when there is none.
  */
 export async function loadNativeWatches(): Promise<SubscribeToFolder> {
   const { subscribe } = await import('@parcel/watcher')

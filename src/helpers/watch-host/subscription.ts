@@ -4,7 +4,7 @@ import type { HostFileEvent } from '#common/git/watch-host-messages.ts'
 export interface SubscriptionListener {
   onEvents(events: HostFileEvent[]): void
   onOverflow(): void
-  /** To look for what was missed isn't worth it: the folder is let go of instead. */
+  /** The folder is let go of once events were lost: to look for what was missed isn't worth it. */
   endsWhenLost: boolean
   /** After these two, the subscription is closed. */
   onRemoved(): void

@@ -8,7 +8,7 @@ import { parsePageAnswer, parsePageInput, parsePageMove, parsePageSize } from '.
 
 interface HeldTab {
   owner: Page
-  /** While the person sees the page. */
+  /** The tab's picture and input, while the person sees the page. */
   view?: Promise<GuestView> | undefined
   picking?: AbortController | undefined
 }

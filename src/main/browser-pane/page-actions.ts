@@ -8,7 +8,10 @@ const typedMaxChars = 200
 
 const elementOf = (page: Page, ref: string) => page.locator(`aria-ref=${ref}`)
 
-/** Their value is set as a whole: keys would go to the day, the month and the year in the order of the system's language. */
+/**
+ * Fields whose value is set as a whole: keys would go to the day, the month and the year in the order of the system's
+ * language.
+ */
 const valueFields = `input:is(${['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range']
   .map((type) => `[type=${type}]`)
   .join()})`

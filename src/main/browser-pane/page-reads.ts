@@ -7,7 +7,7 @@ import { BrowserOperationError, checkEvaluateResult } from './errors.ts'
 
 const maxErrorLength = 500
 
-/** Also after a failed load, and at the latest after the time limit of loading. */
+/** Settles when the page has loaded or failed to, at the latest after the time limit of loading. */
 export async function waitForMainFrameLoad(tab: GuestPage): Promise<void> {
   if (!tab.isLoading()) return
   const { promise, resolve } = Promise.withResolvers<void>()

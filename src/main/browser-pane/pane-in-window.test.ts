@@ -19,7 +19,7 @@ import { shareTestScreen } from '../testing/test-desktop.ts'
 
 const patiently = { timeout: 60_000 }
 
-/** Its buttons lie where the test clicks. */
+/** A page whose buttons lie where the test clicks. */
 const shop = `<!doctype html><title>Shop</title><body style="margin: 0">
   <button style="position: fixed; inset: 0 auto auto 0; width: 200px; height: 100px"
     onclick="out.textContent = confirm('Sure?') ? 'Bought' : 'Left'">Buy</button>

@@ -20,7 +20,7 @@ const pageSessionId = 'tab'
 
 /** `onEnded`: the debugger has detached, for whatever reason. */
 export async function openRelay(tab: GuestPage, onEnded: () => void): Promise<Relay> {
-  /** Each message in a turn of its own, so that the library is done with one before it gets the next. */
+  /** Passes each message on in a turn of its own, so that the library is done with one before it gets the next. */
   const deliver = (message: object) => void setImmediate(() => transport.onmessage?.(message))
   const transport: ConnectOverCDPTransport = {
     send(message) {

@@ -20,9 +20,9 @@ import { openRelay } from './relay.ts'
 export interface BrowserTabDriver {
   /** Never fails. */
   runPageOperation(operation: PageOperation): Promise<PageOperationResult>
-  /** While the person picks an element, the page must stay as it is. */
+  /** Holds the agent's work back. While the person picks an element, the page must stay as it is. */
   setWaiting(isWaiting: boolean): void
-  /** What the page asks now, it asks because of the agent. */
+  /** Whether the agent acts now: what the page asks meanwhile, it asks because of the agent. */
   isActing(): boolean
   end(): void
 }
@@ -41,7 +41,7 @@ const refOf = (operation: PageOperation) =>
 export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTabDriver {
   let attached: GuestDebugger | undefined
   let connection: Connection | undefined
-  /** Of the latest snapshot of the document that the tab holds now. */
+  /** The references of the latest snapshot of the document that the tab holds now. */
   let refs: ReadonlySet<string> | null = null
   let emulated: Viewport | null = null
   let running: PageOperation | undefined

@@ -8,11 +8,11 @@ type Mode = 'bytes' | 'pointers'
 export interface ClipboardFilesOptions {
   readPaths: () => Promise<string[]>
   readOne: (path: string, mode: Mode) => Promise<ClipboardFile>
-  /** Nothing when the clipboard holds no image. */
+  /** The clipboard's image; null when it holds none. */
   readImagePng: () => Promise<Uint8Array | null>
 }
 
-/** What goes to a page as text has to stay small. */
+/** How large a copied file may be. What goes to a page as text has to stay small. */
 export const clipboardFileLimitBytes = 20 * 1024 * 1024
 const maxFiles = 20
 const imageName = 'pasted-image.png'

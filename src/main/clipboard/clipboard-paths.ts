@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import type { Clipboard } from '#platform/services.ts'
 
-/** Where the copied files lie. None where the clipboard can't be read. */
+/** The paths of the copied files. None where the clipboard can't be read. */
 export async function readClipboardPaths(
   clipboard: Pick<Clipboard, 'formats' | 'buffer'> | null,
   platform: NodeJS.Platform = process.platform,

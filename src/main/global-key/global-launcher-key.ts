@@ -7,12 +7,12 @@ export interface GlobalKeyOptions {
 }
 
 export interface GlobalLauncherShortcut {
-  /** Each settles when the desktop has answered for every key. */
+  /** Takes the key that is set. Like the methods below, it settles when the desktop has answered for every key. */
   update(options: GlobalKeyOptions): Promise<void>
-  /** While on, the keys are free for others: a page may be recording one. */
+  /** Frees the keys for others, since a page may be recording one. */
   suspend(): Promise<void>
   resume(): Promise<void>
-  /** For good. */
+  /** Frees the keys for good. */
   release(): Promise<void>
 }
 

@@ -5,7 +5,7 @@ import { registerGlobalLauncherShortcut } from './global-launcher-key.ts'
 
 const command = 'open-launcher'
 
-/** One key opens the launcher from any program, also while no window is open. */
+/** Lets one key open the launcher from any program, also while no window is open. */
 export function installGlobalKey(desktop: DesktopContext): void {
   const { shell, root, state, profiles, showLauncher, afterStart } = desktop
   if (!profiles.isDefaultProfile) return

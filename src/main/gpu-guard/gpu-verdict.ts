@@ -63,7 +63,7 @@ export function claimGpuRoute(verdict: GpuVerdict, version: string): GpuClaim {
   )
 }
 
-/** Without a record the route's is taken away. Answers whether that succeeded. */
+/** Stores how a route went. Without a record, the stored one is taken away. Answers whether that succeeded. */
 export function writeGpuVerdict(verdict: GpuVerdict, record?: GpuRecord): boolean {
   return underLock(verdict.file, () => writeRecord(verdict, record)) ?? false
 }

@@ -29,7 +29,7 @@ interface HeldLink {
   isForHost: boolean
 }
 
-/** More than this is no person's doing. */
+/** How many links may wait for their windows. More is no person's doing. */
 const maxHeldLinks = 20
 const maxAddressLength = 100_000
 const isLink = (address: string) => address.length <= maxAddressLength && parseAppUrl(address) !== undefined
@@ -42,7 +42,7 @@ export function createLinkRouter({
   logger,
   profiles,
 }: Pick<DesktopContext, 'root' | 'state' | 'windows' | 'tracker' | 'logger' | 'profiles'>): LinkRouter {
-  /** By window: the links that its page has yet to take. */
+  /** The links that each window's page has yet to take. */
   const held = tracker.byWindowId<HeldLink[]>()
   /** Windows whose page has taken what was held, and hears what follows. */
   const ready = tracker.windowIds()
@@ -60,7 +60,7 @@ export function createLinkRouter({
     if (links.length < maxHeldLinks) held.set(window.id, [...links, { address, isForHost }])
   }
 
-  /** To a window on the machine that the link names, which may have to be connected first. */
+  /** Opens a link in a window on the machine that it names, which may have to be connected first. */
   async function deliverToHost(config: ConnectionConfig, address: string, holder: Page | undefined) {
     const from = holder?.window
     const isThere = from && windows.kindOf(from) === 'main' && windows.machineOf(from) === config.id
@@ -87,7 +87,7 @@ export function createLinkRouter({
     })
   }
 
-  /** Only the default profile's instance starts others. */
+  /** Hands a link to another profile, which the default profile's instance starts, and no other. */
   async function openInProfile(profileId: string | null, url: string): Promise<void> {
     const { coordinator, root: profilesRoot } = profiles
     if (coordinator && profileId !== null) {
@@ -98,7 +98,7 @@ export function createLinkRouter({
     await reachInstance(profileDataFolder(profilesRoot, null), args)
   }
 
-  /** In a window of this computer, unless the link stands in one of a host. */
+  /** Opens a link in a window of this computer, unless it stands in one of a host. */
   function openHere(address: string, from?: ShellWindow): void {
     // A link may hold a prompt, which is nobody's business.
     if (!isLink(address)) return logger.warn('what was to be opened is no link', { length: address.length })

@@ -11,7 +11,7 @@ export interface ApplicationMenuOptions<Window> extends MenuShell {
 /** The menus as a page draws them. What their items do stays here. */
 export interface ApplicationMenu<Window> {
   popup(window: Window): AppMenuItem[]
-  /** Only an enabled item of the menu that the window has just shown counts. */
+  /** Runs a command of the menu. Only an enabled item that the window has just shown counts. */
   choose(window: Window, command: unknown): void
 }
 

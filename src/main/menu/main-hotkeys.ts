@@ -24,7 +24,7 @@ export interface MainHotkeys {
   /** Takes a key that was kept from the page. */
   beforeInputHandler(input: KeyPress, page: Page): void
   applyOverrides(overrides: HotkeyOverrides): void
-  /** While on, every key press of the page is told to it, and none does anything. */
+  /** While on, the page is told every key press, and none does anything. */
   setCapturing(page: Page, on: boolean): void
   /** Hears whether any page captures keys. */
   onCapturingChange: (listener: (isCapturing: boolean) => void) => () => void
@@ -42,7 +42,7 @@ export function createMainHotkeys({ handlers, overrides, isMac }: MainHotkeysOpt
   const readRows = () => ({
     /** The global key opens the launcher, also from our own windows. */
     main: ofPlatform().filter(({ id }) => findHotkeyDefinition(id)?.layer === 'main' && id !== 'open-launcher'),
-    /** What the page makes nothing of. */
+    /** Keys that run a command of ours once the page has made nothing of them. */
     menu: ofPlatform().filter(({ id }) => {
       const definition = findHotkeyDefinition(id)
       return definition && definition.layer !== 'main' && (definition.aliasOf ?? id) in handlers

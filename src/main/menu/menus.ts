@@ -13,13 +13,13 @@ export type MenuEntry =
 export interface MenuShell {
   translate: () => Translator
   isMac: boolean
-  /** Nothing where this program isn't updated by itself. */
+  /** How the update stands; undefined where this program isn't updated by itself. */
   updateState: () => ReturnType<Updates['updateState']> | undefined
 }
 
 const appName = 'Orvane'
 
-/** By the label of the catalogue, unless the menu has its own. */
+/** An item with the label of the catalogue, unless the menu has its own. */
 const item = ({ translate }: MenuShell, command: string, label?: PlainMessageKey): MenuEntry => ({
   command,
   label: translate()(label ?? findHotkeyDefinition(command)!.label),

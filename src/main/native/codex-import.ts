@@ -34,7 +34,7 @@ const failure = (code: ImportFailure, message: string) => new CodedError(code, m
 export interface CodexImportChannelPorts {
   translate: () => Translator
   dialog: Pick<ShellDialogs, 'message'>
-  /** Nothing for a window that shows this computer. */
+  /** The machine that a window shows; undefined for this computer. */
   targetOf: (window: ShellWindow) => ImportTarget | undefined
 }
 

@@ -7,7 +7,7 @@ export interface SshPromptChoices {
   canRemember: boolean
 }
 
-/** Nothing for a reply that does not answer this prompt. */
+/** The person's reply; undefined when it does not answer this prompt. */
 export function parseSshPromptReply(value: unknown, prompt: SshPromptChoices): SshPromptReply | undefined {
   const reply = recordOf(value)
   if (reply?.type === 'cancel') return { type: 'cancel' }

@@ -18,9 +18,9 @@ export interface ThemeBootOptions {
 
 /** Knows the theme of the first frame before any page asks for it. */
 export interface ThemeBootProvider {
-  /** Nothing until the person's own themes are known. */
+  /** The theme to begin with; undefined until the person's own themes are known. */
   current(): ThemeBoot | undefined
-  /** What the settings put on screen while the system is dark, or light. @uncalled */
+  /** The theme that the settings put on screen while the system is dark, or light. @uncalled */
   onScreen(dark: boolean): { id: string; slot: 'dark' | 'light' }
   /** Settles at once unless a setting names a theme that is still being looked for. */
   ready(timeoutMs: number): Promise<void>

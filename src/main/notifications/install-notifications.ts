@@ -11,7 +11,7 @@ import { followWithoutWindows } from './notices-without-windows.ts'
 import { parseNotificationRequest } from './notification-request.ts'
 import { createDesktopNotifications } from './system-notifier.ts'
 
-/** For the back end, which is opened before there are windows to bring forward. */
+/** Shows notifications for the back end, which is opened before there are windows to bring forward. */
 export const createSystemNotifier = (shell: Shell, state: DesktopShellState): SystemNotifier => ({
   isSupported: () => shell.notify !== null,
   show: (notification) => state.showNotification?.(notification) ?? false,

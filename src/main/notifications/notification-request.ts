@@ -8,7 +8,9 @@ const maxTargetIdLength = 256
 const optionalTexts = ['body', 'subtitle', 'groupKey', 'eventKey'] as const
 const targetIds = ['taskId', 'sessionId', 'requestId', 'approvalId', 'terminalId'] as const
 
-/** Nothing when any field has the wrong type; only a target that leads nowhere is left out. */
+/**
+ * What a page wants to show. Undefined when any field has the wrong type; only a target that leads nowhere is left out.
+ */
 export function parseNotificationRequest(value: unknown): HostNotification | undefined {
   const given = recordOf(value)
   if (!given || typeof given.id !== 'string' || typeof given.title !== 'string') return undefined

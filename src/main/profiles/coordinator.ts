@@ -11,7 +11,7 @@ import { isWindowListWritten, removeWindowList } from './window-list.ts'
 const startLimitMs = 30_000
 /** A profile may ask its person whether to quit. */
 const quitLimitMs = 60_000
-/** Its back end has that long from its last word to its end. */
+/** How long a profile's back end may take from its last word to its end. */
 const endLimitMs = 5_000
 
 /** Starts and ends the instances of all profiles but the default one. */

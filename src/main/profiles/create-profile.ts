@@ -89,7 +89,7 @@ export async function createProfile(
   }
 }
 
-/** All profiles of a computer are one device. */
+/** The id of this computer, which all of its profiles share. */
 function findDeviceId(defaultFolder: string): string {
   const stored = readProfileDatabase(databaseOf(defaultFolder), (db) => readProfileSetting(db, deviceIdKey))
   return textOf(stored) ?? installIdOf(defaultFolder)

@@ -6,7 +6,7 @@ import { isAtOrBelow } from '#backend/git/paths.ts'
 import { parseWorktreeList } from '#backend/git/providers/worktrees/worktree-list.ts'
 import { readProfileDatabase } from './profile-data.ts'
 
-/** Whose tasks may hold worktrees, and in which repositories. */
+/** The tasks of a profile, which may hold worktrees, and its repositories. */
 export interface WorktreeHolders {
   repoPaths: readonly string[]
   taskIds: ReadonlySet<string>

@@ -8,7 +8,7 @@ import { quitModes, type QuitMode } from '../quit/quitting.ts'
 export type LauncherCommand =
   /** `isAgreed`: the person was asked in the last window, which was that of another profile. */
   | { kind: 'quit'; mode: QuitMode; isAgreed?: true }
-  /** Without a question, as after a signal. */
+  /** Ends the instance without a question, as after a signal. */
   | { kind: 'end' }
   | { kind: 'open-launcher' }
   | { kind: 'focus-window'; windowId: number }

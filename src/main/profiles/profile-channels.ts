@@ -56,7 +56,7 @@ export interface HostProfileChannelOptions extends Pick<ProfileChannelOptions, '
   confirmRemoteRemoval: (window: ShellWindow, hostId: string, serverId: string) => Promise<boolean>
 }
 
-/** Only where Orvane knows of other machines. */
+/** What pages ask of the profiles on other machines. */
 export const createHostProfileChannels = ({
   hosts,
   showsRemotePage,

@@ -63,7 +63,7 @@ export function parseTakenSignIn(options: unknown): TakenSignIn | undefined {
   return { accountId, profileId: optionalProfileId(signIn.profileId) }
 }
 
-/** Of a machine, or of what is to be done on one. */
+/** The id of a machine, or of what is to be done on one. */
 export function requireHostId(value: unknown): string {
   const id = textOf(value)
   if (id === undefined) throw new Error('Invalid machine id')

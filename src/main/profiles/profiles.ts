@@ -26,13 +26,13 @@ export interface Profiles {
   onWindowsChanged(listener: () => void): () => void
   /** Changes the state file under its lock, and the snapshot with it. `mutate` runs again when the lock was lost. */
   update(mutate: (state: ProfilesState) => ProfilesState): Promise<ProfilesState>
-  /** Only the default profile's instance starts and ends others. */
+  /** Starts and ends other instances. Only the default profile's has it. */
   readonly coordinator: ProfileCoordinator | null
   dispose(): void
 }
 
 export interface OpenProfileOptions {
-  /** All its windows come back, as after an update. */
+  /** Opens all windows of the last run, as after an update. */
   resume?: boolean
   /** A link for it to follow. */
   url?: string

@@ -10,7 +10,7 @@ const claimFileName = '.orvane-profile.json'
 const folderPrefix = 'orvane-'
 const sharedFolder = (home: string) => join(home, '.orvane', 'profiles')
 
-/** Who has marked a folder as theirs. `free`: nobody, or it isn't there. */
+/** Whose mark a folder has. `free`: nobody's, or the folder isn't there. */
 function readClaim(path: string, profileId: string): 'ours' | 'foreign' | 'free' {
   try {
     const claim = recordOf(parseJson(readFileSync(join(path, claimFileName), 'utf8')))
@@ -54,7 +54,7 @@ export function listTakenFolderNames(home: string): string[] {
   return [...inHome.map((name) => name.slice(folderPrefix.length)), ...namesIn(sharedFolder(home))]
 }
 
-/** What a profile has in the home folder, and nothing that another one, or nobody, has marked. */
+/** The folders of a profile in the home folder, and none that another one, or nobody, has marked. */
 export function listProfileFolders(home: string, { id, folderName }: Owner): string[] {
   const own = join(home, folderPrefix + folderName)
   const shared = join(sharedFolder(home), folderName)

@@ -17,9 +17,9 @@ export interface LeftWork {
 export interface WindowList {
   windows: readonly { id: number; label: string }[]
   lastFocused: number | null
-  /** When the person was last in one of them; 0 for never. */
+  /** When the person was last in one of the windows; 0 for never. */
   focusedAt: number
-  /** Of an instance without a window, which ends with the last one of the other profiles. */
+  /** What still works in an instance without a window, which ends with the last one of the other profiles. */
   leftWork?: LeftWork
 }
 

@@ -22,7 +22,7 @@ export interface QmOptions {
   arch?: string
   channel?: string
   installRoot?: string
-  /** Of a copy beside the application. */
+  /** Where a copy lies beside the application. */
   siblingPath?: (platform: string) => string
   /** Downloads in any case. */
   force?: boolean

@@ -12,7 +12,7 @@ import { extractArchive } from './archives.ts'
 import { qmStampFile, type QmStamp } from './qm-stamp.ts'
 
 export interface QmRelease extends Omit<QmStamp, 'version'> {
-  /** With the placeholders `{env}`, `{platform}` and `{arch}`. */
+  /** The address of the list of releases, with the placeholders `{env}`, `{platform}` and `{arch}`. */
   manifestAddress: string
   cacheFolder: string
   fetch: Fetch
@@ -110,7 +110,7 @@ export interface QmPackage {
   address: string
 }
 
-/** Each system's own kind first. */
+/** Chooses the package for a system, whose own kind comes first. */
 export function chooseQmPackage(packages: Record<string, unknown>, platform = process.platform): QmPackage {
   const kinds = Object.keys(packages)
   if (kinds.length === 0) throw new Error('Manifest packages is empty')

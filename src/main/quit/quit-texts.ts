@@ -20,7 +20,7 @@ export interface QuitTexts {
   cancelLabel: string
 }
 
-/** For each kind of work that there is: how much, and what quitting does to it. */
+/** Tells for each kind of work that there is how much of it, and what quitting does to it. */
 function describeWork({ sessions, endsSessions, terminals, unsavedWindows = 0 }: QuitCounts, t: Translator) {
   const describe = (kind: 'activeSessions' | 'busyTerminals' | 'unsavedWindows', count: number) =>
     count > 0

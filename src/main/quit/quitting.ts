@@ -28,20 +28,20 @@ export interface Quitting {
   confirm(request?: Partial<QuitRequest>): Promise<boolean>
   /** The end alone. */
   exit(request?: Partial<QuitRequest>): Promise<never>
-  /** From the question on. */
+  /** True from the question on whether to quit. */
   isQuitting: () => boolean
-  /** From the person's yes on. */
+  /** True from the person's yes on. */
   isTearingDown: () => boolean
   /** Whether agents are to end with the instance, however that ends. */
   endsSessions(): boolean
-  /** Where agents end with Orvane anyway, there is nothing to offer. */
+  /** Whether the person can choose to end the agents. Where those end with Orvane anyway, there is nothing to offer. */
   offersEndSessions: () => boolean
   join(participant: QuitParticipant): () => void
-  /** While one of these says so, the instance stays after its last window. */
+  /** While `isNeeded` says so, the instance stays after its last window. */
   keepAlive(isNeeded: () => boolean): () => void
   /** Work that must not be broken off halfway: the instance stays for it, and a quit waits for its end. */
   finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
-  /** Nothing but windows keeps the instance alive, and the given reason of `keepAlive`. */
+  /** Whether the instance ends with its windows: nothing else keeps it, but for the given reason of `keepAlive`. */
   endsWithWindows: (besides?: () => boolean) => boolean
   /** What a quit would disturb. */
   countWork: () => Promise<QuitCounts>
@@ -57,7 +57,7 @@ export interface QuittingOptions {
   /** Otherwise the person wants agents to end with Orvane, though not while it starts anew. */
   keepsAgents: () => boolean
   hasWindows: () => boolean
-  /** For a person who wants to go on after the last window has closed. */
+  /** Opens a window for a person who wants to go on after the last one has closed. */
   reopenWindow: () => void
   translate: () => Translator
   logger: ScopedLogger

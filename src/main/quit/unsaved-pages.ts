@@ -9,7 +9,10 @@ export interface UnsavedPages {
   isAtRisk(this: void, window: ShellWindow): boolean
   /** Asks the person where there is unsaved work. */
   mayReplace(this: void, window: ShellWindow): Promise<boolean>
-  /** For a page that has to go, but not now: settles when nothing of it is unsaved any more. Nothing for one that can go. */
+  /**
+   * Settles when nothing of a page is unsaved any more, for one that has to go, but not now. Undefined for one that can
+   * go.
+   */
   untilReplaceable(this: void, window: ShellWindow): Promise<void> | undefined
 }
 

@@ -3,7 +3,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { findSavedConnection } from './hosts/find-saved-connection.ts'
 
 export interface DevRemote {
-  /** Of the server that is used there, below `~/`; undefined for the usual one. */
+  /** The folder of the server that is used there, below `~/`; undefined for the usual one. */
   remoteRoot: string | undefined
   find(saved: readonly ConnectionConfig[]): ConnectionConfig | undefined
 }

@@ -181,7 +181,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     getSaved: () => hosts.saved.getSaved(),
     showRecovery: (window, recovery) => remoteWindows.showRecovery(window, recovery),
   })
-  /** Also to windows that wait for their turn. */
+  /** Shows the progress of a connection also to windows that wait for their turn. */
   function showProgress(windowId: number, { id: configId, name }: ConnectionConfig, step: StageProgress | null) {
     const waiting = manager.records.allWindows(configId).filter((id) => manager.records.waitingOn(id) === configId)
     for (const id of new Set([windowId, ...waiting])) {

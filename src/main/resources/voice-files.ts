@@ -24,7 +24,7 @@ const knownModelFiles = new Set([
 ])
 const weightsPattern = /^onnx\/[\w-]+\.onnx(_data)?$/
 
-/** Nothing for a path that could lead out of its folder, on any system. */
+/** The decoded path; undefined when it could lead out of its folder, on any system. */
 function decodeSafePath(path: string): string | undefined {
   try {
     const decoded = decodeURIComponent(path)

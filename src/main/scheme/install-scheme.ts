@@ -9,7 +9,7 @@ import { pagesFolder } from '#server/built-files.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { localMachine } from '../windows/app-windows.ts'
 
-/** One that was started on a folder of its own is only a guest. */
+/** Whether this instance opens links. One that was started on a folder of its own is only a guest. */
 const opensLinks = ({ app }: Shell) => app.path('userData') === userDataFolder([])
 
 /** The desktop opens `orvane:` addresses with this program. */

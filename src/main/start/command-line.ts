@@ -21,7 +21,7 @@ Opens Orvane, or brings it to the front. A LINK begins with orvane: and leads to
 
 const { end, launcher, newWindow, routed, ...valuedSwitches } = launcherSwitches
 const flags = new Set<string>([end, launcher, newWindow, routed, backgroundSwitch, resumeSwitch])
-/** Their values may also follow as the next word. */
+/** Switches whose value may also follow as the next word. */
 const spacedSwitches = new Set<string>([dataFolderSwitch, webgpuSwitch])
 const known = new Set<string>([...flags, ...spacedSwitches, ...Object.values(valuedSwitches)])
 const nameOf = (option: string) => option.replace(/=.*$/s, '')

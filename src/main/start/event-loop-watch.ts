@@ -10,7 +10,7 @@ type Histogram = Pick<
 const budgetP99Ms = 16
 const budgetMaxMs = 100
 const warnAtMs = 50
-/** Each sample wakes the process, so the steady monitor takes few. */
+/** How often the steady monitor samples. Each sample wakes the process, so it takes few. */
 const steadyResolutionMs = 20
 
 const startup = { resolutionMs: 10, tickMs: 2_000, lastsMs: 30_000, warnAtMs: 75 }
@@ -39,7 +39,10 @@ function createUtilization() {
   }
 }
 
-/** One loop serves every window and the whole back end: logs how long it kept them waiting. Answers how to stop. */
+/**
+ * Logs how long the event loop kept others waiting, which serves every window and the whole back end. Answers how to
+ * stop.
+ */
 export function watchEventLoopDelay(options: EventLoopWatchOptions): () => void {
   const { logger, role, windowMs: periodMs = 10_000, createHistogram = monitorEventLoopDelay } = options
   const {

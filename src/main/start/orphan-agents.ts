@@ -9,7 +9,7 @@ import { readBootId, readStartTicks } from './process-facts.ts'
 export interface OrphanCleanup {
   killed: number
   alreadyDead: number
-  /** They run for another instance, or in an Orbiter that outlives us all. */
+  /** How many run for another instance, or in an Orbiter that outlives us all. */
   skippedOwnedByOther: number
   pidReused: number
   skippedUnverified: number
@@ -18,7 +18,7 @@ export interface OrphanCleanup {
 
 /** What runs on the machine now. */
 export interface RunningProcesses {
-  /** Nothing where boots of the machine have no id. */
+  /** The id of the machine's present boot; null where boots have none. */
   bootId(): string | null
   isAlive(pid: number): boolean
   /** Tells the process from every other with its pid; nothing when that cannot be read. */

@@ -17,7 +17,10 @@ export interface StartRequest {
 
 const windowCommands: ReadonlySet<LauncherCommand['kind']> = new Set(['new-window', 'open-launcher', 'focus-window'])
 
-/** In the background nothing keeps the program at first: its tray has yet to appear, and the other profiles to be found. */
+/**
+ * How long a start in the background stays without a reason: its tray has yet to appear, and the other profiles to be
+ * found.
+ */
 const backgroundGraceMs = 15_000
 
 export function receiveCommands({ logger, dataDir }: { logger: ScopedLogger; dataDir: string }) {

@@ -13,7 +13,7 @@ export const launcherSwitches = {
 
 /** Opens no window until somebody asks for one. */
 export const backgroundSwitch = '--background'
-/** All windows of the last run come back, whatever the settings say. */
+/** Opens all windows of the last run, whatever the settings say. */
 export const resumeSwitch = '--resume'
 export const dataFolderSwitch = '--user-data-dir'
 /** `on` tries the graphics processor also where it is known to be unreliable. */

@@ -36,7 +36,7 @@ export function shareTestScreen(): void {
 }
 
 interface TestDesktopOptions {
-  /** What waits for the first paint starts too. */
+  /** Starts also what waits for the first paint. */
   isPainted?: boolean
   /** Further ones of the browser. */
   switches?: readonly string[]

@@ -12,7 +12,7 @@ export interface MachineReports<Report> {
 }
 
 export interface MachineReportsOptions {
-  /** Nothing for a window whose reports don't count. */
+  /** The machine that a window shows; undefined when its reports don't count. */
   machineOf: (windowId: number) => string | undefined
 }
 

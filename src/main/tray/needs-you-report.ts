@@ -9,7 +9,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 
 const maxLengths = { id: 200, title: 200, text: 300 }
 
-/** Nothing for a report that can't be trusted whole; rows that can't are left out. */
+/** A page's report; undefined when it can't be trusted whole. Rows that can't be are left out. */
 export function parseNeedsYouReport(value: unknown): NeedsYouReport | undefined {
   const report = recordOf(value)
   const [count, attention, working] = [report?.count, report?.attention, report?.working].map(countOf)

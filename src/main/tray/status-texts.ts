@@ -1,7 +1,7 @@
 import { needsYouReasons, type NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** Each part is shorter when one stands before it, which has named what is counted. */
+/** One line on all tasks. Each part is shorter when one stands before it, which has named what is counted. */
 export function taskStatusText(translate: Translator, report: NeedsYouReport): string {
   const { attention, working, askOrvane } = report
   const unread = report.count - attention

@@ -119,7 +119,7 @@ const toWindowItems = (windows: readonly TrayWindow[]): MenuItem[] =>
         })),
       ]
 
-/** One line, short enough for a menu. */
+/** A text as one line, short enough for a menu. */
 export function toMenuLabel(text: string): string {
   const line = showHidden(text.replace(/\s+/g, ' ').trim())
   return line.length <= maxLabelLength ? line : `${line.slice(0, maxLabelLength - 1).toWellFormed()}…`

@@ -6,7 +6,7 @@ type Colour = readonly [red: number, green: number, blue: number]
 /** What is seen at a point; both axes go from 0 to 1. Null where the desktop shines through. */
 type Drawing = (x: number, y: number) => Colour | null
 
-/** What the panels of the usual desktops need, also on dense screens. */
+/** The sizes that the panels of the usual desktops need, also on dense screens. */
 const traySizes = [16, 22, 24, 32, 48]
 const menuIconSize = 16
 
@@ -63,7 +63,7 @@ export const drawOverlay = (): Picture =>
 
 const samples = [0.125, 0.375, 0.625, 0.875]
 
-/** Each pixel is the mean of several points, which makes the edges smooth. */
+/** Draws a picture. Each pixel is the mean of several points, which makes the edges smooth. */
 function paint(size: number, drawing: Drawing): Picture {
   const rgba = new Uint8Array(size * size * 4)
   for (let at = 0; at < size * size; at++) {

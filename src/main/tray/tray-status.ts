@@ -40,7 +40,7 @@ const higher = (one: TrayLevel, other: TrayLevel) => (trayLevels.indexOf(one) > 
 export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker {
   const { events, listSessions, remote, needsYou, onChange } = options
   let sessions = new Map<string, SessionRecord>()
-  /** By machine and session. The time when it stopped working; nothing while it does. */
+  /** Sessions that were at work, by machine and id. `stoppedAt` is absent while one still is. */
   const seenWorking = new Map<string, { machine: string; id: string; stoppedAt?: number }>()
   let status: TrayStatus = { level: 'none', levels: {} }
   let timer: NodeJS.Timeout | undefined

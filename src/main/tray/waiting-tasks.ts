@@ -37,7 +37,7 @@ export function createLocalSummary({
   }
 }
 
-/** This computer comes first among what is equally urgent. */
+/** Joins the reports of all machines. This computer comes first among what is equally urgent. */
 export function joinReports(reports: ReadonlyMap<string, NeedsYouReport>): WaitingTasks {
   const all = [...reports.values()]
   const sum = (read: (report: NeedsYouReport) => number) => all.reduce((total, report) => total + read(report), 0)
@@ -56,7 +56,7 @@ export function joinReports(reports: ReadonlyMap<string, NeedsYouReport>): Waiti
   }
 }
 
-/** None for a machine whose tasks and chats all rest. */
+/** How urgent a machine's report is: `none` when its tasks and chats all rest. */
 export const levelOfReport = ({ urgent, working, askOrvane }: NeedsYouReport): TrayLevel =>
   needsYouReasons.find((reason) => reason === urgent || askOrvane?.reasons.includes(reason)) ??
   (working > 0 ? 'working' : 'none')

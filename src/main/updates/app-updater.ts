@@ -29,7 +29,10 @@ export type UpdateState = 'idle' | 'checking' | 'downloading' | 'ready'
 export interface AppUpdater {
   state: () => UpdateState
   status: () => UpdateStatus
-  /** With `isQuiet` nobody waits for the answer, so pages hear neither of a failure nor that there is nothing new. */
+  /**
+   * Looks for an update. With `isQuiet` nobody waits for the answer, so pages hear neither of a failure nor that there
+   * is nothing new.
+   */
   check: (options?: { isQuiet?: boolean }) => Promise<{ outcome: CheckOutcome }>
   /** Installs the update that is ready, once the tool calls that run have ended. */
   install: () => Promise<void>

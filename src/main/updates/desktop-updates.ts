@@ -17,7 +17,7 @@ type UpdatedDesktop = Pick<
   'shell' | 'root' | 'state' | 'quitting' | 'unsavedPages' | 'profiles' | 'translate' | 'logger'
 >
 
-/** One instance updates the program for all profiles of this computer. */
+/** Updates the program for all profiles of this computer. Null in every instance but one. */
 export function createDesktopUpdates(desktop: UpdatedDesktop): Updates | null {
   const { shell, root, state, quitting, unsavedPages, profiles, translate } = desktop
   const { updater, dialog } = shell

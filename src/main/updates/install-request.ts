@@ -24,19 +24,19 @@ export interface InstallerOptions {
   updateStager: Pick<UpdateStager, 'stop'>
   /** Other profiles end first; fails when one stays, or when the person wants to go on. */
   onQuitForUpdate: () => Promise<void>
-  /** They start again, because the update is off. */
+  /** Starts the other profiles again, because the update is off. */
   onInstallFailed: () => Promise<void>
   flushWindowState: () => void
   /** Ends this program without asking anybody. */
   exitForUpdate: () => Promise<unknown>
-  /** The same at once, for when that doesn't come to its end. */
+  /** Ends this program at once, for when `exitForUpdate` doesn't come to its end. */
   exitNow: () => void
   getMcpRestartDrain: () => McpRestartDrain | null
   translate: () => Translator
   dialog: Pick<ShellDialogs, 'message'>
   env: NodeJS.ProcessEnv
   exitLimitMs?: number
-  /** With these the new version starts. */
+  /** The arguments with which the new version starts. */
   startArguments: readonly string[]
   onProgress: () => void
   reportError: (message: string, operation: UpdaterOperation) => void

@@ -20,7 +20,7 @@ export interface ModelFilesOptions {
 /** Files of speech models that all windows share. Only an install asks for one to be fetched. */
 export interface ModelFiles {
   answer(request: Request): Promise<Response>
-  /** Both come from the catalogue, never from a page: they become a path. */
+  /** Removes a model's files. The id comes from the catalogue, never from a page: it becomes a path. */
   remove(modelId: string): Promise<void>
   /** An older revision goes once a newer one works. */
   keepOnly(modelId: string, revision: string): Promise<void>

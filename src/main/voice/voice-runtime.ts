@@ -40,7 +40,7 @@ export function createVoiceRuntime({ dataDir, uiDir, logger, env = process.env }
   const modelFile = join(folder, 'model.json')
   const profileFile = join(folder, 'gpu-profile.json')
 
-  /** Nothing for a file that is damaged, or of another catalogue. */
+  /** Reads a stored record; null when it is damaged, or of another catalogue. */
   async function read<Value>(path: string, isValid: (value: unknown) => value is Value): Promise<Value | null> {
     const text = await readFile(path, 'utf8').catch(() => null)
     if (text === null) return null

@@ -54,7 +54,7 @@ export interface AppWindows {
   /** A local main window where the last one was, on what that showed. */
   reopenLastWindow: () => ShellWindow
   openRestoreSplash: (record: WindowRecord, configId: string, ephemeral?: boolean) => RestoreSplash
-  /** There is only one, and it is never remembered. An open one comes to the front. */
+  /** Shows the launcher. There is only one, and it is never remembered. */
   openLauncher(): ShellWindow
   launcher(): ShellWindow | undefined
   /** The main window that the person used last. */
@@ -82,7 +82,7 @@ export interface AppWindows {
   targets: TargetReveal
 }
 
-/** As `machineOf` names this computer. */
+/** The name of this computer, where `machineOf` names others. */
 export const localMachine = 'local'
 
 const launcherSearch = '?mode=launcher'

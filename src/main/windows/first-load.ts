@@ -6,7 +6,7 @@ import type { WindowPersistence } from './window-registry.ts'
 /** The server on another machine whose back end a window shows. */
 export interface RemoteBinding {
   kind: 'remote'
-  /** This computer's end of the way there. */
+  /** The address of this computer's end of the way there. */
   baseUrl: string
   /** Goes as bearer token with every request. */
   token: string
@@ -26,7 +26,7 @@ export const connectionOfPage = (binding: RemoteBinding | undefined) =>
 
 export interface WindowCreationOptions {
   restoreFrom?: WindowRecord
-  /** Such as `#/`; for a window that nothing is remembered of. */
+  /** The route to begin with, such as `#/`, for a window that nothing is remembered of. */
   initialRoute?: string
   /** Opens the root route now and keeps the remembered one for later. */
   loadAtRoot?: boolean
@@ -35,13 +35,13 @@ export interface WindowCreationOptions {
   /** The page tells that it waits for this connection. */
   pendingReconnect?: PendingReconnect
   targetBinding?: RemoteBinding
-  /** Of a window that is not restored. */
+  /** The connection of a window that is not restored. */
   connection?: WindowConnection
   /** Out of sight until it is revealed. */
   holdShow?: boolean
   /** May take the keyboard though it is restored. */
   takeLaunchFocus?: boolean
-  /** Not remembered for the next launch. */
+  /** The window is not remembered for the next launch. */
   ephemeral?: boolean
 }
 
@@ -54,7 +54,7 @@ export interface FirstLoadHooks {
   loadLocal(route: string | undefined, search?: string): Promise<void>
   /** Tells of a failure. */
   loadReported(label: string, load: Promise<void>): void
-  /** Only notes a failure. */
+  /** Loads without telling of a failure, which is only noted. */
   loadBestEffort(label: string, load: Promise<void>): void
   bootSearch(mode: { recovery: true } | { restoring: true }): string
 }

@@ -4,7 +4,10 @@ import type { ShellWindow } from '#platform/window.ts'
 /** A page of this computer's own back end. */
 export const isTrustedLocalUrl = (address: string): boolean => URL.parse(address)?.origin === localOrigin
 
-/** Only a window that shows a page of this computer's own back end may use everything that the desktop offers. */
+/**
+ * Whether a window shows the page of another machine. Only one on this computer's own back end may use everything that
+ * the desktop offers.
+ */
 export const showsRemotePage = ({ page }: ShellWindow): boolean => !isTrustedLocalUrl(page.url)
 
 export interface NavigationGuardOptions {

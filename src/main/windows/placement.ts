@@ -13,7 +13,7 @@ export type PlacedKind = OverlayKind | 'main' | 'launcher'
 
 /** Where a window opens. */
 export interface WindowPlace {
-  /** Without a position the window is centred. */
+  /** The window's size and place. Without a position it is centred. */
   bounds: Size & Partial<Rectangle>
   fullscreen: boolean
   maximize: boolean
@@ -60,7 +60,7 @@ export function matchSavedDisplay(
   return { display: display ?? primary, matched: display !== undefined }
 }
 
-/** Without its display a remembered window keeps only its size. */
+/** Where a remembered window opens. Without its display it keeps only its size. */
 export function placeRestoredWindow(
   saved: Placement | undefined,
   displays: readonly Display[],
@@ -82,7 +82,7 @@ export function placeRestoredWindow(
 }
 
 export interface NewWindowFacts {
-  /** Of the last window of this kind. */
+  /** Where the last window of this kind was. */
   remembered: Placement | undefined
   displays: readonly Display[]
   primary: Display

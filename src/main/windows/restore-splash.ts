@@ -9,7 +9,7 @@ const graceMs = 1_500
 /** A hidden local window that stands in for one of another machine until the connection to that is back. */
 export interface RestoreSplash {
   readonly key: string
-  /** Nothing once it was taken or closed. */
+  /** The waiting window; undefined once it was taken or closed. */
   current(): ShellWindow | undefined
   take(): ShellWindow | undefined
   reveal(): void

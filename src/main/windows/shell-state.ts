@@ -26,7 +26,7 @@ export interface DesktopShellState {
   mainHotkeys: MainHotkeys | null
   updaterControls: null
   shutdownController: { shutDown(): Promise<void> } | null
-  /** Of the other profiles, and of the windows that they have open. */
+  /** Knows the other profiles, and the windows that they have open. */
   profilesTracker: Profiles | null
   appMenuTranslation: Translator
   /** Puts a screen that says what to do in the place of a page that keeps failing. */

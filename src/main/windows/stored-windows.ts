@@ -37,7 +37,7 @@ export interface RestoredWindows {
 
 export interface StoredWindows {
   restored: RestoredWindows | undefined
-  /** Of the main window that was used last. */
+  /** Where the main window was that was used last. */
   latest: Placement | undefined
   target: ReopenTarget | undefined
   overlays: Map<OverlayKind, Placement>

@@ -9,7 +9,7 @@ export type RevealTarget = ShownTarget
 export type ShownInfo = Pick<RevealTarget, 'sessionId' | 'taskId'>
 
 export interface TargetRevealOptions {
-  /** By window id. */
+  /** What each window shows, by its id. */
   shown: Map<number, ShownInfo>
   isLoading: (window: ShellWindow) => boolean
   send: (window: ShellWindow, target: RevealTarget) => void

@@ -7,7 +7,7 @@ export type WindowConnection = { kind: 'local' } | { kind: 'remote'; configId: s
 /** Where a window was, in a form that finds its display again. */
 export interface Placement {
   version: 1
-  /** As long as it filled neither the display nor the screen. */
+  /** Where the window was while it filled neither the display nor the screen. */
   bounds: Rectangle
   displayId: string
   displayBounds: Rectangle
@@ -31,7 +31,7 @@ export const minSize = { width: 480, height: 360 }
 
 export const isRoute = (value: unknown): value is string => typeof value === 'string' && value.startsWith('#/')
 
-/** Nothing for a record that cannot be trusted whole. */
+/** A stored place; undefined when it cannot be trusted whole. */
 export function readPlacement(value: unknown): Placement | undefined {
   const stored = recordOf(value)
   const [bounds, displayBounds] = [readRectangle(stored?.bounds), readRectangle(stored?.displayBounds)]
@@ -78,7 +78,7 @@ function readRectangle(value: unknown): Rectangle | undefined {
 export const overlayKinds = ['settings', 'changes', 'file'] as const
 export type OverlayKind = (typeof overlayKinds)[number]
 
-/** Nothing for the route of a main window. */
+/** The kind of overlay that a route belongs to; undefined for that of a main window. */
 export function overlayKindOf(route: string): OverlayKind | undefined {
   const path = route.split('?', 1)[0]!
   if (path === '#/settings-window') return 'settings'

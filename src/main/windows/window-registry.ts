@@ -23,13 +23,16 @@ import {
 
 /** A window that is being moved reports many places. */
 const persistDelayMs = 500
-/** For this long after a window opened or a display changed, it is the desktop that moves windows, not the person. */
+/** How long after a window opened or a display changed it is the desktop that moves windows, not the person. */
 const desktopMovesMs = 2_000
 
 /** Keeps the record of one window current. */
 export interface WindowPersistence {
   readonly key: string
-  /** What the window shows from now on is only for now, until the person goes elsewhere in it. */
+  /**
+   * Keeps the remembered route as it is: what the window shows from now on is only for now, until the person goes
+   * elsewhere in it.
+   */
   holdRoute(): void
 }
 
@@ -48,7 +51,7 @@ export interface WindowRegistry {
   targetToReopen(): ReopenTarget | undefined
   latestWindowState(): Placement | undefined
   overlayPlacement(kind: OverlayKind): Placement | undefined
-  /** This run opens none of these windows, and leaves them to the next. */
+  /** Leaves these windows to the next launch: this run opens none of them. */
   holdRestoreSetForProcess(records: readonly WindowRecord[]): void
   openRestoreGate(records: readonly WindowRecord[]): RestoreGate
   /** `isRestored`: the record's place is the one that the window is to have. */

@@ -34,7 +34,7 @@ export interface ZoomController {
 export interface ZoomOptions {
   windows: () => readonly ShellWindow[]
   persist: (factor: number) => void
-  /** Such a window has no bar that would have to know the factor. */
+  /** Whether a window has no bar that would have to know the factor. */
   isChromeless: (window: ShellWindow) => boolean
   onApplied: (window: ShellWindow, factor: number) => void
 }

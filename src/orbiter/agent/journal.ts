@@ -36,7 +36,7 @@ export class Journal {
     this.#file = new SpillFile(join(folder, 'unstored-lines'))
   }
 
-  /** Of all lines that wait to be stored. */
+  /** The size of all lines that wait to be stored. */
   get bytes(): number {
     return this.#bytes
   }

@@ -8,11 +8,11 @@ import type { Upstream } from './upstream.ts'
 // An import would load the WebSocket client with it, which takes more memory than the whole Orbiter.
 const { createServer, request: ask } = process.getBuiltinModule('node:http')
 
-/** Of all requests together that are held at one time, as they are while no back end runs. */
+/** How much all requests that are held may take together, as while no back end runs. */
 const maxHeldBytes = 64 * 1024 * 1024
 const sessionHeader = 'mcp-session-id'
 const versionHeader = 'mcp-protocol-version'
-/** They tell about one connection, and ours to the back end is another. */
+/** Headers that tell about one connection. They aren't passed on, since ours to the back end is another. */
 const ownHeaders = [
   'host',
   'connection',

@@ -10,7 +10,7 @@ import {
   type SpawnFrame,
 } from '#common/orbiter/spawn-frames.ts'
 
-/** So much input may wait for one process that doesn't read it before all others wait with it. */
+/** How much input may wait for one process that doesn't read it before all others wait with it. */
 const maxUnreadInputBytes = 32 * 1024 * 1024
 
 /**
@@ -76,7 +76,7 @@ type StreamName = keyof typeof spawnStreams
 
 class SpawnedProcess {
   readonly #child: ChildProcess
-  /** By the client's wish. */
+  /** The streams that the client has paused. */
   readonly #paused = new Set<StreamName>()
 
   constructor(child: ChildProcess) {

@@ -30,7 +30,7 @@ export class ForgottenState {
     }
   }
 
-  /** As written, for whoever has heard all up to a number. */
+  /** The latest reports of programs after a number, as they were written. */
   reportsAfter(seq: number): string[] {
     return [...this.#reports.values()].filter((report) => report.seq > seq).map(({ text }) => text)
   }

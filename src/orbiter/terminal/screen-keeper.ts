@@ -3,9 +3,12 @@ import type { RecentChunks } from '../recent-chunks.ts'
 import type { ForgottenState } from './forgotten-state.ts'
 import type { Screen, Size } from './screen.ts'
 
-/** So much output may wait to be drawn until somebody looks. */
+/** How much output may wait to be drawn until somebody looks. */
 const maxUndrawnBytes = 256 * 1024
-/** As much again in this time is a flood, which is forgotten faster than it is drawn: what is left of it is drawn after it. */
+/**
+ * As much output again in this time is a flood, which is forgotten faster than it is drawn: what is left of it is drawn
+ * after it.
+ */
 const floodMs = 100
 /** Drawing unseen output may take one part in so many of the time, so that a flood reaches its reader undisturbed. */
 const drawingShare = 25
@@ -35,7 +38,7 @@ export class ScreenKeeper {
     this.#sizes.push({ after: this.#output.last, ...size })
   }
 
-  /** To be told of all output, once it is kept. */
+  /** Notes new output. Call it for all output, once that is kept. */
   note(bytes: number): void {
     this.#undrawnBytes += bytes
     if (this.#undrawnBytes >= maxUndrawnBytes && !this.#isTurnAwaited) this.#awaitTurn()

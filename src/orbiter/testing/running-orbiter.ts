@@ -20,7 +20,7 @@ export interface RunningOrbiter extends AsyncDisposable {
   ended(): Promise<unknown>
 }
 
-/** From source, or the built executable that ORVANE_ORBITER names. */
+/** The command that starts an Orbiter: from source, or the built executable that ORVANE_ORBITER names. */
 export const orbiterCommand = process.env.ORVANE_ORBITER
   ? [process.env.ORVANE_ORBITER]
   : [process.execPath, entryFile('orbiter')]

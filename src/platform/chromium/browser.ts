@@ -184,7 +184,7 @@ function systemLanguages(): string {
   return [...new Set([locale, locale.split('-', 1)[0]])].join()
 }
 
-/** Without updates, questions or news. It ends when the connection to us does. */
+/** Switches that keep the browser from updating, asking and showing news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
   // Older browsers take our extension, which notifies without a window, only with it.

@@ -14,7 +14,7 @@ interface Running {
 }
 
 const switches = ['--headless', '--window-size=1280,900', '--mute-audio', '--deny-permission-prompts']
-/** Without pages it isn't worth its memory for longer. */
+/** How long the browser stays without pages: it isn't worth its memory for longer. */
 const idleMs = 60_000
 /** A page whose server is slow exists all the same, and goes on loading. */
 const firstAnswerMs = 10_000
@@ -23,7 +23,7 @@ interface GuestsOptions {
   browserPath: string
   /** Where Orvane keeps its profiles. */
   folder: string
-  /** Of the screen on which people see the pages. */
+  /** The scale of the screen on which people see the pages. */
   scaleFactor: () => number
 }
 

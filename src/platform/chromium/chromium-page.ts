@@ -40,7 +40,7 @@ interface Frame {
   parentId?: string
   loaderId: string
   url: string
-  /** From the `#` on. */
+  /** The part of the address from the `#` on. */
   urlFragment?: string
   unreachableUrl?: string
 }
@@ -54,7 +54,7 @@ export class ChromiumPage implements Page {
   readonly #session = Promise.withResolvers<DevtoolsSession>()
   readonly #setup: PageSetup
   #browser: DevtoolsSession | null = null
-  /** While the window waits for its first page. */
+  /** Sends the window on to its address, while it waits for its first page. */
   #sendOn: ((url: string) => void) | null = null
   #link: PageLink | null = null
   #mainFrame = ''

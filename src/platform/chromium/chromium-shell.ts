@@ -46,13 +46,13 @@ interface Running {
   notices: NoticeWorker
   close(): Promise<void>
   openWindow(): Promise<OpenedWindow>
-  /** It ends now that its last window has closed. What it could not open, the next one does. */
+  /** The browser ends now that its last window has closed. What it could not open, the next one does. */
   isRetired: () => boolean
 }
 
-/** Where nobody opens a window soon after the last one, a browser is started for the next. */
+/** After so long without windows, a browser is started for the next one. */
 const restMs = 1_000
-/** So long, quitting waits for pages. */
+/** How long quitting waits for pages, and for notices to go. */
 const lastWordsMs = 2_000
 /**
  * A Linux desktop whose keyring is locked or missing would ask for its password before the first page. Our own pages have no
@@ -151,8 +151,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     }
     let isRetired = false
     /**
-     * Only a browser that starts without a window outlives its windows, and the first one starts with its window: that is
-     * faster. So the next one takes its place. On a Mac, every browser stays until somebody quits it.
+     * Ends the first browser with its last window. It has started with one, which is faster, and only a browser that
+     * starts without any outlives its windows: the next one does. On a Mac, every browser stays until somebody quits
+     * it.
      */
     const retire = () => {
       if (!firstDoor || isStopping || process.platform === 'darwin') return

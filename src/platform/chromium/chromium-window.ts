@@ -22,7 +22,7 @@ export interface ChromiumWindowOptions extends WindowOptions {
 /** How long a page may take to show that it is alive once a close was refused. */
 const unresponsiveAfterMs = 5_000
 const settleMs = 300
-/** These desktops give each window its size. One that takes a larger one on Wayland is cut off. */
+/** Whether the desktop gives each window its size. One that takes a larger one on Wayland is cut off. */
 const isTiled = () => ['SWAYSOCK', 'HYPRLAND_INSTANCE_SIGNATURE', 'NIRI_SOCKET'].some((name) => process.env[name])
 
 export class ChromiumWindow implements ShellWindow {

@@ -10,7 +10,7 @@ export interface DevtoolsSession {
 export interface Devtools {
   browser: DevtoolsSession
   attach: (targetId: string) => Promise<DevtoolsSession>
-  /** For who attaches by itself, and passes whole conversations on. */
+  /** The session of a caller who attaches by itself, and passes whole conversations on. */
   sessionOf: (sessionId: string) => DevtoolsSession
   /** Hears the events of every session; that of the browser has the empty id. */
   onEvent: (listener: EventListener) => () => void

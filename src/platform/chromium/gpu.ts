@@ -1,7 +1,7 @@
 import type { Gpu, GpuStatus } from '../services.ts'
 import type { DevtoolsSession } from './devtools.ts'
 
-/** Nothing reports a restart of the GPU process, so it is looked for while somebody wants to know. */
+/** How often to look for a restart of the GPU process, which nothing reports. */
 const lookEveryMs = 250
 
 export function createGpu(browser: () => Promise<DevtoolsSession>): Gpu {

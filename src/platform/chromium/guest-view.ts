@@ -65,7 +65,10 @@ interface ChromiumView extends Omit<GuestView, 'answer'> {
   choose: (index: number | null) => void
 }
 
-/** With a session of its own, so that a driver who comes and goes takes nothing of it along. */
+/**
+ * Shows a page to a person. The view has a session of its own, so that a driver who comes and goes takes nothing of it
+ * along.
+ */
 export async function openGuestView(
   browser: Browser,
   targetId: string,

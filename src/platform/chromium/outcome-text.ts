@@ -7,7 +7,7 @@ export const cloneText = createCloneText()
 
 const written = new WeakMap<object, string>()
 
-/** For an answer that will be given as it is now: whoever asks then waits no longer for the writing. */
+/** Writes an answer that will be given as it is now: whoever asks then waits no longer for the writing. */
 export function writeAhead(answer: object): void {
   written.set(answer, cloneText.write(answer))
 }

@@ -30,7 +30,10 @@ interface Context {
   auxData: { isDefault: boolean; frameId: string }
 }
 
-/** In characters. DevTools copy and convert a message so often that 3 MB take seconds; the page fetches those itself. */
+/**
+ * From so many characters on, the page fetches a message itself: DevTools copy and convert it so often that 3 MB take
+ * seconds.
+ */
 const longText = 20_000
 
 /**
@@ -147,7 +150,7 @@ export class PageLink {
     this.#session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }).catch(() => {})
   }
 
-  /** One batch at a time: order is kept, and a busy page gets fewer, larger ones. */
+  /** Sends one batch at a time: order is kept, and a busy page gets fewer, larger ones. */
   async #flush(): Promise<void> {
     if (this.#isSending) return
     this.#isSending = true

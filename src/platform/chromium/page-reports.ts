@@ -8,7 +8,7 @@ export interface PageReports {
   /** A page of this origin is about to open. */
   heading: [origin: string, browser: DevtoolsSession]
   began: [state: { dark: boolean; focused: boolean }]
-  /** With a point of the display that it is on. */
+  /** The window was placed. `point` lies on its display. */
   placed: [devicePixelRatio: number, point: Pick<Rectangle, 'x' | 'y'>]
   screens: []
   dark: [dark: boolean]

@@ -8,7 +8,7 @@ const readTimeoutMs = 5_000
 /** What a platform needs to be asked; everything else follows from it. */
 type ClipboardReader = Pick<Clipboard, 'formats' | 'buffer'>
 
-/** Nothing where the desktop brings no program that reads its clipboard. */
+/** The clipboard; null where the desktop brings no program that reads it. */
 export function createClipboard(env = process.env): Clipboard | null {
   const reader = process.platform === 'linux' ? createLinuxReader(env) : createScriptReader()
   if (!reader) return null

@@ -104,7 +104,7 @@ const kdialogFile = (kind: string, { title, defaultPath, filters = [] }: FileOpt
   ...(filters.length > 0 ? [filters.map((filter) => `${filter.name} (${patterns(filter)})`).join('\n')] : []),
 ]
 
-/** Nothing when the desktop brings no program for dialogs. */
+/** The desktop's dialogs; null when it brings no program for them. */
 export function createLinuxDialogs(env = process.env): Dialogs | null {
   const path = findProgram(['zenity', 'kdialog'], { env })
   if (!path) return null

@@ -2,7 +2,10 @@ import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { arrangeMacApplications } from './mac-applications.ts'
 
-/** As scripts see it on a Mac: a 64-bit number is a text, and a method without arguments runs when it is named. */
+/**
+ * A program as scripts see it on a Mac: a 64-bit number is a text, and a method without arguments runs when it is
+ * named.
+ */
 const createProgram = (processIdentifier: number, activationPolicy: string) => ({
   processIdentifier,
   activationPolicy,

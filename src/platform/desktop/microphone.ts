@@ -28,7 +28,10 @@ async function readConsents(root: 'HKLM' | 'HKCU'): Promise<string> {
   return outcome.kind === 'result' ? outcome.result.stdout : ''
 }
 
-/** Each key is followed by its value. Below the first one stand programs, and `NonPackaged` for all that no store has brought. */
+/**
+ * Reads the consents in Windows' registry, where each key is followed by its value. Below the first one stand programs,
+ * and `NonPackaged` for all that no store has brought.
+ */
 export function parseMicrophoneConsents(ofMachine: string, ofPerson: string): MicrophoneStatus {
   const valuesOf = (output: string) =>
     Array.from(output.matchAll(/\\microphone(?:\\NonPackaged)?\r?\n\s+Value\s+REG_SZ\s+(\w+)/g), ([, value]) => value)

@@ -5,7 +5,7 @@ import type { Opener } from '../services.ts'
 import { runDesktopScript } from './desktop-script.ts'
 import { moveToTrash } from './trash.ts'
 
-/** On some desktops an opener stays for as long as what it opened: after this time it has surely succeeded. */
+/** After this time an opener has surely succeeded. On some desktops it stays for as long as what it opened. */
 const openerMs = 5_000
 
 export function createOpener(): Opener {

@@ -1,7 +1,10 @@
 import type { Dialogs } from '../dialogs.ts'
 import { runDesktopScript } from './desktop-script.ts'
 
-/** Each script prints its answer as JSON; a person who changes their mind gives `null`, `[]` or the cancel button. */
+/**
+ * The scripts that show dialogs. Each prints its answer as JSON; a person who changes their mind gives `null`, `[]` or
+ * the cancel button.
+ */
 interface DialogScripts {
   save: string
   open: string

@@ -66,7 +66,7 @@ export interface TrashPlace {
   home?: string
   env?: NodeJS.ProcessEnv
   now?: Date
-  /** Where the things are to come back to, in their order. */
+  /** The places where the things are to come back to, in their order. */
   origins?: readonly string[]
 }
 
@@ -143,7 +143,10 @@ async function openDiskTrash(path: string, dev: number): Promise<{ top: string; 
 
 const isThere = async (path: string) => (await lstat(path).catch(() => null)) !== null
 
-/** Without its note, nobody finds a thing in the trash. */
+/**
+ * Deletes the note of a thing that is not in the trash. One that is there must keep its note, without which nobody
+ * finds it.
+ */
 async function removeUnusedNote({ note, target }: Reservation): Promise<void> {
   if (!(await isThere(target))) await rm(note, { force: true })
 }

@@ -1,3 +1,3 @@
-/** For texts that the desktop reads as markup. */
+/** Escapes a text that the desktop reads as markup. */
 export const escapeMarkup = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

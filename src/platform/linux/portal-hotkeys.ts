@@ -30,7 +30,7 @@ export async function createPortalHotkeys(
   const registry = { ...portal, interface: 'org.freedesktop.host.portal.Registry' }
   await bus.call(registry, 'Register', 'sa{sv}', [desktopEntry, []]).catch(() => {})
 
-  /** By the session that the portal keeps for each key. */
+  /** The keys by the session that the portal keeps for each. */
   const sessions = new Map<string, { accelerator: string; run: () => void }>()
   await bus.onSignal(portal, 'Activated', (session) => sessions.get(String(session))?.run())
 
@@ -77,7 +77,7 @@ export async function createPortalHotkeys(
   }
 }
 
-/** As the portal writes keys: `SHIFT+ALT+n`. */
+/** A key as the portal writes it: `SHIFT+ALT+n`. */
 export function describeTrigger(accelerator: string): string {
   const { key, mod, ctrl, alt, shift } = parseCombo(accelerator)
   return [(mod || ctrl) && 'CTRL', alt && 'ALT', shift && 'SHIFT', key].filter(Boolean).join('+')

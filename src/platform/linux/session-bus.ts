@@ -23,7 +23,7 @@ export interface SessionBus extends Pick<MessageBus, 'exportInterface' | 'sendSi
 /** Values of many types by name, each with the signature of its type. */
 export type TypedValues = Record<string, [signature: string, value: unknown]>
 
-/** As the bus takes them: in an object their types would be guessed. */
+/** Values in the form that the bus takes: in an object their types would be guessed. */
 export const toDictionary = (values: TypedValues) => Object.entries(values)
 
 /** Where the properties of an object are read. */

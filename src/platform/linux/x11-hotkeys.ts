@@ -9,7 +9,7 @@ const asynchronous = 1
 
 interface Grab {
   keycode: number
-  /** One for each state of Caps Lock and Num Lock. */
+  /** The modifiers to grab, one sum for each state of Caps Lock and Num Lock. */
   states: number[]
 }
 
@@ -80,7 +80,7 @@ export async function createX11Hotkeys(
     const isPressed = ({ grab: its }: Registration) => its?.keycode === keycode && its.states.includes(buttons & 0xff)
     registered.values().find(isPressed)?.run()
   })
-  /** On another keyboard layout the same character may lie on another key. */
+  /** Grabs all keys anew: on another keyboard layout the same character may lie on another key. */
   const regrab = async () => {
     keyboard = await readKeyboard()
     for (const [accelerator, registration] of registered) {

@@ -62,7 +62,7 @@ function findCommand({ commands = [], pathShimMarker }: EditorDefinition, { plat
   return undefined
 }
 
-/** Of several versions, the last one. */
+/** The program that a template with a star finds; of several versions, the last one. */
 function findWindowsProgram(template: string, env: NodeJS.ProcessEnv): string | undefined {
   const path = template.replace(/%(\w+)%/g, (_name, name: string) => env[name] ?? '')
   if (!path.includes('*')) return existsSync(path) ? path : undefined

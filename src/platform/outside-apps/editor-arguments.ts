@@ -30,7 +30,7 @@ export function editorOpenArgs(editorId: EditorId, path: string, position?: Edit
   }
 }
 
-/** The same for an editor of Windows that is started from inside WSL. */
+/** The arguments for an editor of Windows that is started from inside WSL. */
 export async function editorArgsFromWsl(
   editorId: EditorId,
   path: string,

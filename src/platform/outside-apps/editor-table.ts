@@ -8,7 +8,7 @@ export interface EditorDefinition {
   name: string
   /** How it is told the line and column; without one it is only given the path. */
   positionStyle?: 'vscode' | 'zed' | 'jetbrains' | 'xcode'
-  /** For an editor that is opened through its own address; `{path}` stands for the file. */
+  /** The address by which an editor is opened that has one; `{path}` stands for the file. */
   protocol?: string
   /** Looked for on the search path; one with a slash is a place of its own. */
   commands?: readonly string[]
@@ -18,7 +18,7 @@ export interface EditorDefinition {
   macApps?: readonly string[]
   /** Executables on Windows, from a folder of its environment on. A star stands for any version. */
   winPaths?: readonly string[]
-  /** The same from inside WSL, below the folder of a person's or of everybody's programs. */
+  /** Executables on Windows as seen from inside WSL, below the folder of a person's or of everybody's programs. */
   wslLaunchers?: readonly string[]
   /** Kinds of other machines whose folders it opens by itself. */
   remoteKinds?: readonly ('ssh' | 'wsl')[]

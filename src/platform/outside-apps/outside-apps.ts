@@ -156,7 +156,7 @@ const refuseMissing = (err: unknown) => {
   throw toFileError(err)
 }
 
-/** Each part is encoded, so that a path can't end the address, or add to what it asks. */
+/** A path as part of an address. Each part is encoded, so that it can't end the address, or add to what that asks. */
 function toAddressPath(path: string): string {
   const { pathname } = pathToFileURL(path)
   return pathname.replaceAll('&', '%26').replaceAll('+', '%2B')

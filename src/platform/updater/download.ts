@@ -10,7 +10,7 @@ const stalledMs = 60_000
 export interface DownloadRequest {
   fetch: Fetch
   headers?: Record<string, string>
-  /** Without one, the answer has to be there in a minute, and whole. */
+  /** Ends the download. Without a signal, the answer has to be there in a minute, and whole. */
   signal?: AbortSignal
 }
 

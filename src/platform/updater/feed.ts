@@ -5,7 +5,7 @@ import { parseJson } from '#common/json/read.ts'
 /** The newest version, and where each system finds it. */
 export interface Feed {
   version: string
-  /** By `platform-arch`. */
+  /** The package of each system, by `platform-arch`. */
   packages: Readonly<Record<string, FeedPackage>>
 }
 
@@ -16,10 +16,10 @@ export interface FeedPackage {
   bytes: number
 }
 
-/** As in the name of each package: `linux-x64`. */
+/** This system as in the name of each package: `linux-x64`. */
 export const systemName = `${process.platform}-${process.arch}`
 
-/** It becomes the name of a folder. */
+/** A version, which becomes the name of a folder. */
 const version = z.string().regex(/^\d+(\.\d+)*(-[\w.-]+)?$/)
 const feedSchema = z.object({
   version,

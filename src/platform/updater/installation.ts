@@ -56,7 +56,7 @@ export function openInstallation({ root, version: running }: Release) {
   const folderOf = (version: string) => join(versions, version)
   const currentVersion = () => basename(readlinkSync(link))
   const isNeeded = (version: string) => version === running || version === currentVersion()
-  /** From programs that were ended while they unpacked. */
+  /** Deletes what programs left behind that were ended while they unpacked. */
   const removeUnfinished = () => {
     for (const name of readdirSync(versions).filter((each) => each.startsWith(unfinished))) {
       const pid = /^\.new-(\d+)-/.exec(name)?.[1]
@@ -113,7 +113,7 @@ export function openInstallation({ root, version: running }: Release) {
       }
     },
 
-    /** From here on that version starts, or a newer one. Those that run are not disturbed: their folders stay. */
+    /** Lets new starts take that version, or a newer one. Programs that run are not disturbed: their folders stay. */
     switchTo(version: string): void {
       const previous = currentVersion()
       // Another Orvane may have brought a newer one meanwhile, and has changed its data with it.
@@ -150,7 +150,7 @@ export function openInstallation({ root, version: running }: Release) {
   }
 }
 
-/** As a gzip file says at its end, up to 4 GB. */
+/** The unpacked size that a gzip file notes at its end, up to 4 GB. */
 function readUnpackedBytes(file: string): number {
   const opened = openSync(file, 'r')
   try {

@@ -8,7 +8,7 @@ export class NoRoomError extends Error {
   }
 }
 
-/** What is left for agents at work. */
+/** How many bytes are left to agents at work. */
 const reserve = 100e6
 
 /** Throws unless each folder can take its bytes. Folders on one disk share its room. */

@@ -81,7 +81,7 @@ interface Found extends KnownPackage, FeedPackage {}
 
 /** Progress more often than this helps nobody. */
 const progressMs = 200
-/** Of what is unpacked. Its true size is known once the package is there. */
+/** How much an unpacked package takes for each of its bytes, until its true size is known. */
 const unpackedPerByte = 2.5
 
 export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {

@@ -77,7 +77,7 @@ const pointer = (target: EventTarget, type: string, x: number) =>
 
 let x = 600
 let frames = 0
-/** To and fro, so that as much stays in view. */
+/** Moves to and fro, so that as much stays in view. */
 const step = (px: number) => (x += frames++ % 50 < 25 ? px : -px)
 let boxes: HTMLElement | undefined
 export const bench = {

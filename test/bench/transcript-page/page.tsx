@@ -92,7 +92,7 @@ const nextQuery = () => lookedFor.slice(0, 6 + (keys++ % (lookedFor.length - 6))
 
 const findField = () => document.querySelector<HTMLInputElement>('search input')
 
-/** As a key does it. */
+/** Types into a field as a key does. */
 function type(field: HTMLInputElement, text: string): void {
   Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text)
   field.dispatchEvent(new InputEvent('input', { bubbles: true }))
@@ -102,7 +102,7 @@ const lowerCased = updates.map((update) => JSON.stringify(update).toLowerCase())
 
 let lines = 0
 export const bench = {
-  /** From a line of the agent to its pixels, in milliseconds. */
+  /** The time from a line of the agent to its pixels, in milliseconds. */
   receiveLine() {
     const text = `Line ${lines++} of the answer, with a few more words to it.`
     const [entry] = numbered([say(`${text}${lines % 5 === 0 ? '\n\n' : '\n'}`)], stream.lastSeq + 1)
@@ -111,14 +111,14 @@ export const bench = {
       receiveSessionStreamFrame(queryClient, { sessionId, epoch: 'log', ...entry! })
     })
   },
-  /** The same text, set in a page that holds nothing else. */
+  /** Sets the same text in a page that holds nothing else. */
   setText() {
     const text = `Line ${lines++} of the answer, with a few more words to it.`
     return timeUntilShown(text, () => {
       document.querySelector('p')!.append(text, document.createElement('br'))
     })
   },
-  /** From a key in the find bar to its match on screen, in milliseconds. */
+  /** The time from a key in the find bar to its match on screen, in milliseconds. */
   async findKey() {
     if (!findField()) {
       start.set({ query: 'why', anchorSeq: null })

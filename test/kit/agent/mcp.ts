@@ -7,7 +7,10 @@ export function noteMcpServers(conversationId: string, [server]: McpServer[]): v
   if (server) servers.set(conversationId, { server })
 }
 
-/** As real agents do, it connects once and keeps its session of the protocol whatever becomes of the server. */
+/**
+ * Calls a tool of an MCP server. As real agents do, it connects once and keeps its session of the protocol whatever
+ * becomes of the server.
+ */
 export async function callMcpTool(
   conversationId: string,
   name: string,

@@ -268,7 +268,7 @@ function textOf(prompt: ContentBlock[]): string {
 const echo = (content: ContentBlock) =>
   ({ do: 'update', update: { sessionUpdate: 'user_message_chunk', content } }) satisfies Step
 
-/** With what was chosen in this conversation, also by an earlier process. */
+/** The session with what was chosen in this conversation, also by an earlier process. */
 function describeSession({ choices }: Conversation, script: AgentScript): SessionDescription {
   const described: SessionDescription = structuredClone({ modes, configOptions, ...script.session })
   if (described.modes && choices.mode) described.modes.currentModeId = String(choices.mode)

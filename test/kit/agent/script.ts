@@ -4,7 +4,7 @@ type Members = Record<string, unknown>
 
 /** What the agent does, and when. It is kept as JSON in a file; everything may be left out. */
 export interface AgentScript {
-  /** As soon as the program runs, before it reads a line. */
+  /** Steps that run as soon as the program does, before it reads a line. */
   start?: ProcessStep[]
   /** Laid over the answer to `initialize`. */
   initialize?: Members
@@ -16,7 +16,7 @@ export interface AgentScript {
   opened?: Step[]
   /** Steps by a text that the prompt contains. A prompt without any follows its own text: see `words.ts`. */
   prompts?: Record<string, Step[]>
-  /** For a prompt without words of the person, such as the one that points at the inbox. */
+  /** Steps for a prompt without words of the person, such as the one that points at the inbox. */
   woken?: Step[]
   /** Fixed answers by method: the protocol's own methods as well as any other. */
   answers?: Record<string, ScriptedAnswer>

@@ -32,7 +32,7 @@ const watchedPaths = [repoPath]
 const selection = createCodeSelection()
 const noFiles: readonly DiffSummaryFile[] = []
 
-/** Nothing but the renderer, with a few of the files. */
+/** With a number, the page shows nothing but the renderer, with so many of the files. */
 const bareFiles = Number(parameters.get('bare') ?? 0)
 
 export const codePage = {

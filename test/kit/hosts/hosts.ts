@@ -34,12 +34,15 @@ export type RequestTest = string | ((request: HostRequest) => boolean)
 export interface TestHosts extends AsyncDisposable {
   /** The real HTTP client, led here. */
   readonly http: HttpClient
-  /** For the app-level clients; their notices arrive in `notices`. */
+  /** What the app-level clients need; their notices arrive in `notices`. */
   readonly context: ApiClientContext
   readonly notices: RecordedLine[]
   /** Leads a real process here, and git too: `startServer({ env: hosts.env })`. */
   readonly env: Record<string, string>
-  /** For a back end in the test's own process, which reads `env` but no longer its certificates. Answers what ends the trust. */
+  /**
+   * Lets a back end in the test's own process trust the hosts: it reads `env`, but no longer its certificates. Answers
+   * what ends the trust.
+   */
   trustInThisProcess(): () => void
   /** Every request so far, oldest first. */
   readonly requests: HostRequest[]
@@ -150,7 +153,7 @@ async function send(outgoing: ServerResponse, { status = 200, headers, json, bod
   else await pipeline(Readable.from(body), outgoing)
 }
 
-/** It vouches for itself, so its file is also the authority to trust. */
+/** Makes a certificate that vouches for itself, so its file is also the authority to trust. */
 export function createCertificate(folder: string, hostNames: readonly string[]) {
   const [keyPath, certPath] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]
   const names = ['IP:127.0.0.1', ...hostNames.map((name) => `DNS:${name}`)].join(',')

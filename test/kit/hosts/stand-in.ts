@@ -5,7 +5,7 @@ type Unchecked = ReturnType<typeof JSON.parse>
 
 export interface HostRequest {
   method: string
-  /** As the client meant it, with the real host name. */
+  /** The address as the client meant it, with the real host name. */
   url: URL
   headers: IncomingHttpHeaders
   body: Buffer
@@ -20,7 +20,7 @@ export interface HostAnswer {
   status?: number
   headers?: Record<string, string>
   json?: unknown
-  /** In place of `json`; name its content type in `headers`. */
+  /** The answer's bytes, in place of `json`; name their content type in `headers`. */
   body?: string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 }
 

@@ -6,7 +6,9 @@ import type { LocalAutomation, LocalRun } from '#backend/storage/tables/local-au
 import { stoppedByLimitReason } from '#backend/tasks/automations/records.ts'
 import type { PlacedTask } from './tasks.ts'
 
-/** One automation of each kind, with runs that ended in every way. None is due for a year, so none starts anything. */
+/**
+ * Adds one automation of each kind, with runs that ended in every way. None is due for a year, so none starts anything.
+ */
 export function addAutomations({ db, orbiterInstallation }: BackendRoot, [cart, , , upgrade]: PlacedTask[]): void {
   if (!cart || !upgrade) return
   const daysAgo = (days: number) => new Date(Date.now() - days * dayMs).toISOString()

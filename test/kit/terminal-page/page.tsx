@@ -16,7 +16,7 @@ import { drawPage } from '../draw-page.tsx'
 
 const parameters = new URLSearchParams(location.search)
 const transport = createHttpTransport({ token: parameters.get('token') ?? '' })
-/** As that of a page whose back end is older than the views of terminals. */
+/** The client of a page whose back end is older than the views of terminals. */
 const plainClient = { ...transport, attachTerminalView: undefined } as unknown as BackendClient
 const client = parameters.has('plain') ? plainClient : transport
 const views = new Map<string, TerminalViewHandle>()
@@ -54,7 +54,7 @@ export const terminalPage = {
   held: () => ({ parked: parkedTerminals.size, contexts: countWebglContexts() }),
   show: (terminalIds: string[]) => shownTerminals.set(terminalIds),
   type: (terminalId: string, text: string) => views.get(terminalId)?.type(text),
-  /** Without a proof that it arrives. */
+  /** Sends input without a proof that it arrives. */
   sendInput: (terminalId: string, text: string) => client.terminal.sendInput(terminalId, text),
   /** From a command to the last line that it prints, in milliseconds. */
   async timeOutput(terminalId: string, command: string, lastLine: string): Promise<number> {
@@ -73,7 +73,7 @@ export const terminalPage = {
     parsed.dispose()
     return performance.now() - started
   },
-  /** The same text again and again into a widget that does nothing else, in milliseconds. */
+  /** The time that the same text takes again and again in a widget that does nothing else, in milliseconds. */
   async timeBareWidget(line: string, length: number): Promise<number> {
     const place = document.createElement('div')
     place.style.height = '100vh'
@@ -103,8 +103,8 @@ export const terminalPage = {
     return active.getLine(active.viewportY)?.translateToString(true)
   },
   /**
-   * All that the widget holds, if there is one yet, with lines that were wrapped in one piece; or only its last rows, which
-   * costs a busy page next to nothing.
+   * All that the widget holds, if there is one yet, with lines that were wrapped in one piece; or only its last rows,
+   * which costs a busy page next to nothing.
    */
   lines(terminalId: string, lastRows = Infinity): string[] {
     const terminal = views.get(terminalId)?.terminal()

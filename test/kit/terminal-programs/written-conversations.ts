@@ -23,7 +23,7 @@ interface Place {
 
 const now = () => new Date().toISOString()
 
-/** For programs that append one record a line. */
+/** Writes a conversation for programs that append one record a line. */
 function linesIn(id: string, path: string, toRecords: (turn: Turn) => object[], header: object[] = []) {
   const write = (records: object[]) =>
     appendFileSync(path, records.map((record) => `${JSON.stringify(record)}\n`).join(''))

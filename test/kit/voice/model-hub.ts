@@ -14,7 +14,7 @@ import { buildWhisperModel, type Phrase } from './whisper-model.ts'
 
 /** Stands in for the public model hub, with models of a few kilobytes. It goes with the scope that holds it. */
 export interface ModelHub extends AsyncDisposable {
-  /** For a program that is to fetch its models here. */
+  /** The environment of a program that is to fetch its models here. */
   env: { ORVANE_MODEL_HUB_URL: string; ORVANE_FILE_HOST_URL?: string }
   /** Paths that were asked for, oldest first. */
   requests: string[]
@@ -24,7 +24,7 @@ export interface ModelHub extends AsyncDisposable {
   stalled: Set<string>
   /** What a build for tests has in the place of the real files' sizes and digests, by family and path. */
   pins: Record<string, Record<string, [bytes: number, sha256: string]>>
-  /** Nothing answers there any more. */
+  /** Ends the hub: nothing answers there any more. */
   stop(): Promise<void>
 }
 

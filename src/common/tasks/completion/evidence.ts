@@ -13,7 +13,7 @@ interface EvidenceLink {
 export interface EvidenceEntry {
   repoId: string
   worktreeId: string
-  /** As it was when the worktree was bound. */
+  /** The branch as it was when the worktree was bound. */
   branch: string | null
   goneAt: string | null
 }
@@ -30,7 +30,7 @@ export interface EvidenceTask {
 
 export interface WorktreeGitState {
   branch: string | null
-  /** Without its remote, as is `defaultBranch`. */
+  /** The upstream branch without its remote, as is `defaultBranch`. */
   upstreamBranch: string | null
   defaultBranch: string | null
   isMainWorktree: boolean
@@ -46,6 +46,6 @@ export type EvidenceCorrelation = Pick<
 export interface EvidenceContext {
   gitByWorktree: ReadonlyMap<string, WorktreeGitState>
   correlations: ReadonlyMap<string, EvidenceCorrelation>
-  /** By task id. */
+  /** The checkouts of a task's linked items, by task id. */
   linkCheckouts: ReadonlyMap<string, readonly LinkCheckout[]>
 }

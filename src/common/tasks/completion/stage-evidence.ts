@@ -4,14 +4,14 @@ import type { EvidenceTask } from './evidence.ts'
 import type { Ownership } from './ownership.ts'
 import { hasLocalChanges, isInProgress, lacksPullRequests, linkedWorkVerdict } from './verdict.ts'
 
-/** Both by task id. */
+/** What was observed and what was set, both by task id. */
 export interface StageState {
   lastObservedStages: ReadonlyMap<string, TaskStage>
   explicitStages: ReadonlyMap<string, ExplicitStage>
 }
 
 export interface StageEvidence {
-  /** With the task's hold on top. */
+  /** The stage with the task's hold on top. */
   stage: TaskStage
   evidence: EvidenceStage
   underlying: TaskStage

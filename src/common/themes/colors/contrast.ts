@@ -6,7 +6,10 @@ export const minTextContrast = 4.5
 /** Between a mark that has to be seen, such as a cursor, and what it stands on. */
 export const minMarkContrast = 3
 
-/** From 1, the same colour, to 21, black on white, as the Web Content Accessibility Guidelines 2 measure it. */
+/**
+ * The contrast of two colours: from 1, the same colour, to 21, black on white, as the Web Content Accessibility
+ * Guidelines 2 measure it.
+ */
 export function measureContrast(one: SrgbBytes, other: SrgbBytes): number {
   const [darker, lighter] = [measureLuminance(one), measureLuminance(other)].sort((a, b) => a - b)
   return (lighter! + 0.05) / (darker! + 0.05)

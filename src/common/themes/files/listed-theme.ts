@@ -12,10 +12,10 @@ export interface ListedTheme {
   /** The built-in theme that it starts from. */
   base: BuiltInThemeId
   polarity: Polarity
-  /** Its own palette tokens; the others come from `base`. */
+  /** The theme's own palette tokens; the others come from `base`. */
   vars: Record<string, string>
   terminal?: TerminalColors
-  /** Its own styles of code, by slot. */
+  /** The theme's own styles of code, by slot. */
   syntax?: Record<string, SyntaxStyle>
   /** The highlight theme under them. */
   syntaxBase?: string

@@ -4,7 +4,7 @@ import { validateThemeFamily, type ThemeError, type ThemeFamily } from './theme-
 
 export interface ThemeFileError extends ThemeError {
   file: string
-  /** Where the text stops being JSON; both count from 1. */
+  /** Where the text stops being JSON; line and column count from 1. */
   line?: number
   column?: number
 }

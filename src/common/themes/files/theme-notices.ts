@@ -6,7 +6,7 @@ export type ThemeNotice =
   | { kind: 'dropped-syntax' }
   | { kind: 'unknown-base'; base: string }
 
-/** For agents, which write themes too. Pages show notices through their message keys. */
+/** A notice in English, for agents, which write themes too. Pages show notices through their message keys. */
 export function themeNoticeText(notice: ThemeNotice): string {
   switch (notice.kind) {
     case 'newer-version':

@@ -12,7 +12,7 @@ import { remoteDirNameForServer } from './server-folders.ts'
 export interface HostRecordsOptions {
   profiles: Pick<Profiles, 'current' | 'snapshot' | 'update'>
   defaultName: () => string
-  /** In the machine's `sh`; answers what the script wrote. */
+  /** Runs a script in the machine's `sh` and answers what that wrote. */
   runScript: (config: ConnectionConfig, script: string) => Promise<string>
   now?: () => number
 }

@@ -25,7 +25,7 @@ export function planRemovals({ profiles, hostProfiles }: ProfilesState, removed:
     }))
 }
 
-/** One that somebody uses just now stays, and waits for the person's word. */
+/** Removes servers from their machines. One that somebody uses just now stays, and waits for the person's word. */
 export async function runRemovals(
   cleanups: readonly ServerCleanupRecord[],
   { profiles, servers, logger }: Pick<ServiceOptions, 'profiles' | 'servers' | 'logger'>,
@@ -57,7 +57,7 @@ export function finishCleanup(state: ProfilesState, cleanupId: string): Profiles
   return forgetServer({ ...state, serverCleanups }, cleanup.target, serverIdOfFolder(cleanup.remoteDirName))
 }
 
-/** Else the machine would go on offering it. */
+/** Takes a server off the list of its machine, which would go on offering it. */
 export function forgetServer(state: ProfilesState, target: HostTarget, serverId: string | undefined): ProfilesState {
   const key = serverKey(target)
   const hostProfiles = state.hostProfiles.map((host) =>

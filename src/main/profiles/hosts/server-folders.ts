@@ -5,7 +5,7 @@ const serverFolder = /^\.orvane-server(?:-[a-z\d-]+)?-profiles\/([^/]+)$/
 
 export const remoteDirNameForServer = (serverId: string): string => `.orvane-server-profiles/${serverId}`
 
-/** Nothing for the folder of a server that belongs to no profile. */
+/** The id in the name of a server's folder; undefined when that belongs to no profile. */
 export function serverIdOfFolder(dirName: string): string | undefined {
   const id = serverFolder.exec(dirName)?.[1]
   return isProfileId(id) ? id : undefined

@@ -97,7 +97,10 @@ async function removeLock(root: string): Promise<void> {
   await rm(removed, { recursive: true, force: true })
 }
 
-/** Only an absent file is empty. Whatever else can't be read is kept beside it, since the update replaces the file. */
+/**
+ * Reads the file for an update. Only an absent one is empty: whatever else can't be read is kept beside it, since the
+ * update replaces the file.
+ */
 async function readForUpdate(
   root: string,
   { onSetAside, now = Date.now }: LockedUpdateOptions,

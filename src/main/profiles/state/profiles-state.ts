@@ -12,7 +12,7 @@ import { isMissing } from '#backend/foundation/files/error-codes.ts'
 /** What all profiles of this computer share. It is changed through `updateJsonFileLocked` alone. */
 export interface ProfilesState {
   defaultProfile: DefaultProfile
-  /** All others, in the person's order. */
+  /** All profiles but the default one, in the person's order. */
   profiles: readonly ProfileRecord[]
   /** Profiles that an update ended, and that start again after it. */
   relaunchAfterUpdate: readonly string[]
@@ -63,7 +63,10 @@ const emptyState: ProfilesState = {
   hostProfiles: [],
 }
 
-/** Without the lock: the file is only ever replaced whole. One that is missing or can't be read counts as empty. */
+/**
+ * Reads the state without the lock, since the file is only ever replaced whole. One that is missing or can't be read
+ * counts as empty.
+ */
 export function readProfilesState(root: string): ProfilesState {
   try {
     return parseProfilesState(parseJson(readFileSync(join(root, stateFileName), 'utf8')))
@@ -151,7 +154,7 @@ function readHostProfile(stored: JsonRecord): HostProfileRecord | undefined {
   return { key, target, machine, seenAt: readTime(stored.seenAt), profiles }
 }
 
-/** Nothing for what can be no profile. */
+/** A profile as a machine lists it; undefined for what can be none. */
 export function parseServerProfile({ id, record }: JsonRecord): ServerProfile | undefined {
   if (!isProfileId(id)) return undefined
   if (!isRecord(record)) return record === null ? { id, record } : undefined
@@ -171,7 +174,7 @@ export function parseServerProfile({ id, record }: JsonRecord): ServerProfile | 
   }
 }
 
-/** Of records that share what has to be unique, the first one counts. */
+/** The valid records of a list. Of those that share what has to be unique, the first one counts. */
 function readList<Item>(
   value: unknown,
   read: (stored: JsonRecord) => Item | undefined,

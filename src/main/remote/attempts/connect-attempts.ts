@@ -9,7 +9,7 @@ import type { ConnectCredentials } from '#backend/remote/ssh/askpass/credentials
 import type { HeldUpdateLocks } from './held-update-locks.ts'
 import { standardLockTimers, takeUpdateLock, type LockContext, type UpdateLockLease } from './update-lock-lease.ts'
 
-/** What another window has open, as far as a new one may join it. */
+/** The connection that another window has open, as far as a new one may join it. */
 export interface SiblingBinding {
   config: ConnectionConfig
   token: string
@@ -43,7 +43,7 @@ export interface JoinOptions extends ConnectOptions {
 
 export interface ConnectAttemptsOptions {
   heldLocks: HeldUpdateLocks
-  /** None for a type of connection without an update lock. */
+  /** The way to a host's update lock; undefined for a type of connection without one. */
   lockClientFor: (config: ConnectionConfig) => UpdateLockClient | undefined
   /** Undefined for a window that is bound to this computer, or closed. */
   describeWindow: (
@@ -53,7 +53,7 @@ export interface ConnectAttemptsOptions {
 
 interface Recovery {
   abort: AbortController
-  /** What waits for this host's server may wait for it. */
+  /** Where a window waits for this host's server, the connect may bring it up. */
   reach: { bringsUp: true }
   done: Promise<void>
 }

@@ -18,7 +18,7 @@ export interface LockLedger {
 }
 
 const settingKey = 'remote.heldUpdateLocks'
-/** By then the lock has long gone stale on its host. */
+/** After this time a lock has long gone stale on its host. */
 const maxAgeMs = 24 * 60 * 60_000
 
 function readHeldLock({ configId, owner, takenAt }: JsonRecord): HeldLock[] {
@@ -29,7 +29,7 @@ function readHeldLock({ configId, owner, takenAt }: JsonRecord): HeldLock[] {
 export class HeldUpdateLocks {
   readonly #db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
   #held: HeldLock[]
-  /** Of earlier runs, by connection. */
+  /** Locks of earlier runs, by connection. */
   readonly #orphans = new Map<string, Set<string>>()
 
   constructor(db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>) {

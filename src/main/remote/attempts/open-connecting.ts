@@ -30,11 +30,11 @@ export interface ConnectingOptions extends Pick<SshFactoryPorts, 'canPrompt' | '
   version: string
   channel: string
   release: Release | null
-  /** Of the sources, or of the release. */
+  /** The folder of the sources, or of the release. */
   appPath: string
-  /** Of this installation and profile. */
+  /** The id of this installation and profile. */
   desktopId: string
-  /** Of this profile's servers, below the home folders of hosts. */
+  /** The folder of this profile's servers, below the home folders of hosts. */
   remoteDirName: string
   start: DaemonStartOptions
 }
@@ -88,7 +88,7 @@ export function openConnecting(options: ConnectingOptions) {
       ssh: new SshResolver({ ...delivery, links, forwardKey, log }),
       wsl: new WslResolver({ ...delivery, forwardKey }),
     },
-    /** What leads to an SSH host already, for as long as somebody holds it. */
+    /** A connection that leads to an SSH host already, for as long as somebody holds it. */
     joinLive: (...host: Parameters<SshHostLinkRegistry['joinLive']>) => links.joinLive(...host),
     dispose: () => forwards.dispose(),
   }

@@ -85,7 +85,7 @@ export async function tryTakeUpdateLock(
   return { kind: 'unavailable', error: new Error(`could not take the update lock after ${maxAttempts} attempts`) }
 }
 
-/** Nothing when the host gives no lock: the connect goes on without. */
+/** Takes a host's update lock. Undefined when the host gives none: the connect goes on without. */
 export async function takeUpdateLock(
   context: LockContext,
   { signal, ledger, timers = standardLockTimers, onProgress }: TakeOptions & { onProgress?: OnProgress },

@@ -4,7 +4,9 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 const desktopIdKey = 'remote.desktopId'
 
-/** By this name hosts know this profile of this computer. Made at random, since two computers may be set up alike. */
+/**
+ * The id by which hosts know this profile of this computer. Made at random, since two computers may be set up alike.
+ */
 export function readDesktopId(db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>): string {
   const stored = textOf(db.getSettingParsed(desktopIdKey))
   if (stored) return stored

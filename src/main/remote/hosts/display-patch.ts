@@ -8,7 +8,10 @@ import {
 
 const patchKeys: readonly string[] = ['accent', 'notificationsMuted'] satisfies (keyof ConnectionDisplayPatch)[]
 
-/** Nothing for what holds anything else: it comes from the page of another machine. */
+/**
+ * What is to change of a host's display. Undefined for what holds anything else: it comes from the page of another
+ * machine.
+ */
 export function parseDisplayPatch(value: unknown): ConnectionDisplayPatch | undefined {
   if (!isRecord(value) || Object.keys(value).some((key) => !patchKeys.includes(key))) return undefined
   const { accent, notificationsMuted } = value

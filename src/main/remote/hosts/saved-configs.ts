@@ -25,7 +25,10 @@ export interface SavedConfigsOptions {
 }
 
 export function createSavedConfigs({ db, home, onChanged }: SavedConfigsOptions): SavedConfigs {
-  /** As they are stored: a newer version may have saved what this one can't read, and must find it again. */
+  /**
+   * The connections as they are stored: a newer version may have saved what this one can't read, and must find it
+   * again.
+   */
   const readEntries = (): unknown[] => {
     const stored = db.getSettingParsed(savedConnectionsKey)
     return Array.isArray(stored) ? stored : []

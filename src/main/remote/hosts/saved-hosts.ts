@@ -26,11 +26,11 @@ export interface SavedHostsOptions {
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
   dataDir: string
   home: string
-  /** Of this profile's servers, below the home folders of hosts. */
+  /** The folder of this profile's servers, below the home folders of hosts. */
   remoteDirName: string
   /** Windows are to read the saved connections again. */
   onChanged: () => void
-  /** What the person typed for the connection in this run. */
+  /** The password that the person typed for the connection in this run. */
   sessionPasswordOf: (id: string) => string | undefined
   joinHost: JoinHost
   /** Lets go of the host before its connection goes: windows that show it return to this computer. */
@@ -41,7 +41,7 @@ export interface SavedHostsOptions {
 export interface SavedHosts {
   saved: SavedConfigs
   cleanup: HostCleanup
-  /** By which hosts know this profile of this computer. */
+  /** The id by which hosts know this profile of this computer. */
   desktopId: string
   /** Leaves the host itself as it is. */
   remove(id: string): Promise<void>
@@ -161,7 +161,10 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
   }
 }
 
-/** Only the connection's own file: other programs of the person's rely on the common one. */
+/**
+ * Deletes the connection's own file of host keys, and nothing in the common one, on which other programs of the
+ * person's rely.
+ */
 async function forgetHostKeys({ id, knownHostsPath }: ConnectionConfig, dataDir: string): Promise<CleanupOutcome> {
   if (!knownHostsPath || resolve(knownHostsPath) !== join(dataDir, 'known-hosts', id)) return { status: 'skipped' }
   return rm(knownHostsPath, { force: true }).then(

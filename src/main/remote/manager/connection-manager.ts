@@ -19,7 +19,7 @@ export type ConnectTrigger = 'restore' | 'reconnect' | 'new-window' | 'switch' |
 
 export interface OpenConnectionOptions extends Omit<ConnectOptions, 'force'> {
   trigger: ConnectTrigger
-  /** Whose live connection this one may join. */
+  /** The window whose live connection this one may join. */
   siblingId?: number
   /** False: the person isn't to be asked for a password. */
   mayAsk?: boolean
@@ -261,7 +261,7 @@ export function createConnectionManager(ports: ManagerPorts) {
       if (binding) records.setBuildIds(binding.config.id, { available, ...(daemon !== undefined && { daemon }) })
     },
 
-    /** For the end of the program: servers run on, and windows are remembered as they are. */
+    /** Lets go of all connections at the end of the program: servers run on, and windows are remembered as they are. */
     async close(): Promise<void> {
       records.stopHealthProbing()
       for (const { abort } of connects.values()) abort.abort()

@@ -8,7 +8,7 @@ import {
 
 interface Session {
   memory: CredentialMemory
-  /** With which the connection was last made. */
+  /** The settings with which the connection was last made. */
   config?: ConnectionConfig
   password?: string
 }
@@ -26,7 +26,7 @@ export function createConnectionSessions() {
     credentials(configId: string, password = sessions.get(configId)?.password): ConnectCredentials {
       return { passphrases, memory: sessionOf(configId).memory, ...(password && { password }) }
     },
-    /** They led there. */
+    /** Keeps what has led to the host. */
     remember(config: ConnectionConfig, password: string | undefined): void {
       Object.assign(sessionOf(config.id), { config, ...(password && { password }) })
     },

@@ -12,7 +12,7 @@ export interface RemoteRequest {
   method?: 'GET' | 'POST'
   body?: unknown
   signal?: AbortSignal
-  /** By default what a small answer takes from so far away. */
+  /** How long to wait. By default as long as a small answer takes from so far away. */
   limitMs?: number
 }
 
@@ -54,7 +54,7 @@ export const readRestartCost = (binding: RemoteBinding): Promise<RestartCost | n
     () => null,
   )
 
-/** Nothing without a live connection. */
+/** What runs on a host now; undefined without a live connection. */
 export async function readLiveStatus(
   manager: ConnectionManager,
   configId: string,

@@ -117,7 +117,7 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
       replace(window, config, 'update', { force }),
     restartServer: (window: ShellWindow, config: ConnectionConfig) =>
       replace(window, config, 'restart', { force: false }),
-    /** Its windows are told that it was stopped. */
+    /** Stops a host's server, and tells its windows so. */
     async stopRemoteServer(config: ConnectionConfig, endSessions: boolean, windowId?: number): Promise<void> {
       const manager = getManager()
       await runAction(config, 'stop', windowId, async (signal) => {

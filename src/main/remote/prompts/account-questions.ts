@@ -26,7 +26,7 @@ export function createAccountQuestions(ports: WindowPromptPorts): AccountQuestio
     parseAnswer: parseAccountChoice,
     withdrawn: 'withdrawn',
   })
-  /** By what is asked, since several windows may connect to one host at a time. */
+  /** The open questions by what they ask, since several windows may connect to one host at a time. */
   const open = new Map<string, ReturnType<typeof prompts.ask>>()
 
   return {

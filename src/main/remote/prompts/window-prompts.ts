@@ -11,7 +11,7 @@ export interface WindowPromptPorts extends Pick<DesktopContext, 'windows'> {
 
 export interface WindowPrompt extends ConnectionPrompt {
   configId: string
-  /** In milliseconds. Without it, the question waits for as long as somebody wants the answer. */
+  /** When the question ends, in milliseconds. Without it, that waits for as long as somebody wants the answer. */
   expiresAt?: number
 }
 
@@ -19,7 +19,7 @@ export interface WindowPrompt extends ConnectionPrompt {
 export interface PromptKind<Prompt extends WindowPrompt, Answer> {
   events: { show: string; dismiss: string }
   channels: { ack: string; answer: string }
-  /** Nothing for what doesn't answer this question. */
+  /** The page's answer; undefined for what doesn't answer this question. */
   parseAnswer: (value: unknown, prompt: Prompt) => Answer | undefined
   /** Stands for the answer once nobody wants it any more, or its time is over. */
   withdrawn: Answer
@@ -63,7 +63,7 @@ export function createWindowPrompts<Prompt extends WindowPrompt, Answer>(
     })
   }
 
-  /** Nothing when the window doesn't take the question. */
+  /** Asks in one window. Undefined when that doesn't take the question. */
   function askIn(window: ShellWindow, prompt: Prompt, signal: AbortSignal): Promise<Answer | undefined> {
     const { page } = window
     const { promise, resolve } = Promise.withResolvers<Answer | undefined>()
@@ -85,7 +85,10 @@ export function createWindowPrompts<Prompt extends WindowPrompt, Answer>(
       clearTimeout(timer)
       clearInterval(repeat)
     }
-    /** Until the page answers: it may not listen yet, and knows by the id what it has heard already. */
+    /**
+     * Sends the question until the page takes it: the page may not listen yet, and knows by the id what it has heard
+     * already.
+     */
     const offer = () => {
       clear()
       timer = setTimeout(withdraw, ackMs, undefined)

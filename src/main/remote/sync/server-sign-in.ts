@@ -38,7 +38,7 @@ const tokenWaitMs = 500
 /** Lends the servers of other machines the person's sign-in, and takes it back. Servers hold it in memory alone. */
 export function createServerSignIn({ auth, events, logger, holderId, decide }: ServerSignInPorts) {
   const log = logger.child('remote-auth')
-  /** By the address of the server. */
+  /** The digests of the tokens that servers were given, by their address. */
   const pushedTokenDigests = new Map<string, string>()
   /** Servers that hold nothing of ours: it was taken back, or they have an account of their own. */
   const clearedServers = new Set<string>()

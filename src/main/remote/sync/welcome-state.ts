@@ -20,7 +20,7 @@ import { callServer } from './call-server.ts'
 interface MergeAnswer {
   daemonId: string
   projectionAccepted: boolean
-  /** That the server had itself. */
+  /** The state that the server had itself. */
   legacyProjection: WelcomeState
 }
 
@@ -28,7 +28,7 @@ type Context = Pick<BackendRoot, 'db' | 'settingsWriter'>
 
 const requestMs = 3_000
 const standardDebounceMs = 100
-/** By server: when what it knew was taken over. */
+/** The setting with the time when each server's state was taken over. */
 const appliedKey = 'remote.appliedWelcomeStates'
 const maxApplied = 500
 const daemonIdPattern = /^[\w-]{8,64}$/
@@ -51,7 +51,7 @@ async function mergeWelcomeStateOnServer(
   return { daemonId, projectionAccepted, legacyProjection: normalize(legacyProjection) }
 }
 
-/** Only what a welcome state can hold, whoever sent it. */
+/** Keeps only what a welcome state can hold, whoever sent it. */
 function normalize(value: unknown): WelcomeState {
   const { welcomedAt, guideSuppressions, toolbarSetupHidden } = recordOf(value) ?? {}
   const guides = Object.entries(recordOf(guideSuppressions) ?? {}).flatMap(([guide, entry]) => {
@@ -107,7 +107,7 @@ function readApplied(stored: unknown): Map<string, number> {
 /** Keeps newcomers' guides from showing again on each machine that the person works on. */
 export function createWelcomeSync(context: Context, logger: ScopedLogger) {
   const log = logger.child('remote-onboarding')
-  /** One for each server at a time. */
+  /** Runs one exchange for each server at a time. */
   const queue = createKeyedQueue()
 
   return {
@@ -175,7 +175,7 @@ export function createWelcomeSync(context: Context, logger: ScopedLogger) {
   }
 }
 
-/** In the form in which links name a machine. */
+/** The name of a machine in the form that links use. */
 export function linkHostOf({ type, sshHost, sshUser, sshPort, wslDistro }: ConnectionConfig): string | undefined {
   if (type === 'wsl') return wslDistro && `wsl+${wslDistro}`
   if (type !== 'ssh' || !sshHost) return undefined

@@ -46,7 +46,7 @@ export interface ConnectionRecord {
   readonly configId: string
   /** The server process that they were last bound to. */
   daemon: string | undefined
-  /** It stopped answering. */
+  /** The server has stopped answering. */
   degraded: boolean
   buildIds: BuildIds | undefined
   versionMismatch: VersionMismatch | undefined
@@ -79,5 +79,5 @@ export const createRecord = (configId: string): ConnectionRecord => ({
   stopping: false,
 })
 
-/** Each start of a server has a token of its own. */
+/** Tells one start of a server from the next: each has a token of its own. */
 export const daemonOf = ({ token }: RemoteBinding): string => token

@@ -134,7 +134,7 @@ export class ConnectionRecords {
     }
   }
 
-  /** Of whatever the window waits for. Answers whether there was anything. */
+  /** Ends whatever the window waits for. Answers whether there was anything. */
   cancel(windowId: number): boolean {
     for (const record of this.#records.values()) {
       const { following, retrying } = record
@@ -218,7 +218,7 @@ export class ConnectionRecords {
     return [...this.#ports.boundWindows()].filter((id) => this.#ports.getBinding(id)?.config.id === configId)
   }
 
-  /** With which the connection was made that its windows have now. */
+  /** The settings with which the connection of its present windows was made. */
   currentConfig(configId: string): ConnectionConfig | undefined {
     const windows = this.currentWindows(configId)
     const current = windows.find((id) => !this.isStale(id)) ?? windows[0]
@@ -266,7 +266,7 @@ export class ConnectionRecords {
     this.#forgetIdle(record)
   }
 
-  /** All that show the server, or are to. */
+  /** All windows that show the server, or are to. */
   allWindows(configId: string): number[] {
     return [...new Set([...this.currentWindows(configId), ...(this.#records.get(configId)?.waiting.keys() ?? [])])]
   }

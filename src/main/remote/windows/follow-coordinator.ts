@@ -77,7 +77,7 @@ const isFinalFailure = (err: unknown): boolean =>
 export function createFollowCoordinator(ports: FollowPorts) {
   const { manager, pages, findWindow, log } = ports
   const { records } = manager
-  /** By connection. */
+  /** How often in a row each connection's server was silent. */
   const silences = new Map<string, number>()
   /** Pages that were shown before an attempt that ended halfway, and what they belonged to. */
   const heldPages = new Map<number, RemoteBinding>()
@@ -244,7 +244,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
     }
   }
 
-  /** For the acting window; when it gives up or closes, the next one has its turn. */
+  /** Connects anew for the acting window; when it gives up or closes, the next one has its turn. */
   async function reconnect(configId: string, windowId: number, signal: AbortSignal): Promise<void> {
     for (let attempt = 0; ; attempt++) {
       const previous = manager.getBinding(windowId)

@@ -33,7 +33,7 @@ export const standardHealthTimes: HealthTimes = { intervalMs: 10_000, retryMs: 5
 
 const attemptMs = 5_000
 
-/** So long may a request to a server take that is so far away. */
+/** How long a request may take to a server that is so far away. */
 export const requestLimitMs = (roundTripMs = 0): number => attemptMs + 10 * Math.round(roundTripMs)
 
 /** Watches a server through its tunnel until it fails, restarts, or nobody wants to know any more. */

@@ -7,7 +7,7 @@ const activationMs = 5_000
 /** Knows whether a person has just used a page. */
 export interface RecentInputTracker {
   isRecent(page: Page): Promise<boolean>
-  /** What the person did is used up. */
+  /** Forgets what the person did in the page, once it has allowed something. */
   forget(page: Page): void
 }
 

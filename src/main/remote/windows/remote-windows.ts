@@ -58,7 +58,7 @@ export interface OpenRemoteWindow {
   /** Shows how far the connect is, and asks the person. */
   progressWindow?: ShellWindow
   progressReason?: 'deep-link'
-  /** Its live connection may be joined. */
+  /** A window whose live connection may be joined. */
   sibling?: ShellWindow
   initialRoute?: string
   /** A failure is shown in a window of its own. */
@@ -72,9 +72,9 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   const { shell, windows, tracker, pages, progress, splashes } = ports
   const log = ports.logger.child('remote-windows')
   const landings = tracker.byWindowId<RecoveryLanding>()
-  /** They have lost their host, and its page stays until its unsaved work is dealt with. */
+  /** Windows that have lost their host, and whose page stays until its unsaved work is dealt with. */
   const keeping = tracker.windowIds()
-  /** Their connection ends because the person, or something done to the server, wants it so. */
+  /** Windows whose connection ends because the person, or something done to the server, wants it so. */
   const leaving = tracker.windowIds()
   const watched = tracker.windowIds()
   const find = (windowId: number) => shell.windows().find(({ id, destroyed }) => id === windowId && !destroyed)
@@ -147,7 +147,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     }
   }
 
-  /** For a window that can't follow its connection. Answers the one that took its place. */
+  /** Replaces a window that can't follow its connection. Answers the one that took its place. */
   function landWindowSafely(
     windowId: number,
     configId: string,
@@ -206,7 +206,9 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     })
   }
 
-  /** Only from a server that no other window works with, be it over a connection of its own. */
+  /**
+   * Takes the person's sign-in back from a server that no other window works with, be it over a connection of its own.
+   */
   async function takeBackSignIn(binding: RemoteBinding): Promise<void> {
     const isShared = ports
       .manager()
@@ -435,5 +437,5 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
 
 export type RemoteWindows = ReturnType<typeof createRemoteWindows>
 
-/** More than the page's bridge would take. */
+/** The longest detail that the page's bridge takes. */
 const maxDetailLength = 2000

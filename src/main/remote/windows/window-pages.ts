@@ -40,7 +40,7 @@ export function createWindowPages({
       }
       await loadWindowPage(window, load, { log, stillWanted })
     },
-    /** This computer's page, with a screen that leads back to the host. */
+    /** Shows this computer's page, with a screen that leads back to the host. */
     async showRecovery(window: ShellWindow, pending: PendingReconnect) {
       preset(window, undefined, pending)
       await windows.load(window, pending.postConnectRoute, bootSearch({ recovery: true }))

@@ -15,7 +15,7 @@ export interface ConnectProgress<Progress> {
   emit(windowId: number, info: ConnectInfo, progress: Progress): void
   get(windowId: number): (ConnectInfo & { progress: Progress }) | undefined
   forget(windowId: number): void
-  /** With a `configId`, only the progress of that connection. */
+  /** Forgets a window's progress; with a `configId`, only that of the connection. */
   clear(windowId: number, configId?: string): void
   /** `pick` is asked at each step: the window that waits may change. @uncalled */
   sink(pick: () => number | undefined, info: ConnectInfo): (progress: Progress) => void

@@ -22,7 +22,7 @@ export interface SplashWindowsOptions {
 /** Local windows that stand in for those of another machine until the connection to that is there, or has failed. */
 export interface SplashWindows {
   open(record: WindowRecord, config: SavedConnection): ShellWindow
-  /** Without the window that the connection follows already. @uncalled */
+  /** The connection's waiting windows, without the one that it follows already. @uncalled */
   splashIds(configId: string): number[]
   configOf(windowId: number): string | undefined
   /** The splash has become the connected window. */
@@ -33,7 +33,7 @@ export interface SplashWindows {
   cancel(windowId: number): boolean
 }
 
-/** More than the page's bridge would take. */
+/** The longest detail that the page's bridge takes. */
 const maxDetailLength = 2000
 
 export function createSplashWindows({ records, openSplash, replaceWithRecovery }: SplashWindowsOptions): SplashWindows {

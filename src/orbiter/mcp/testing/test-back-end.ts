@@ -9,7 +9,7 @@ export interface TestBackEnd extends AsyncDisposable {
   port: number
   /** The methods that reached it, by session. */
   heard: string[]
-  /** As when the back end is killed. */
+  /** Ends at once, as when the back end is killed. */
   kill(): Promise<void>
 }
 

@@ -8,7 +8,7 @@ import { hasSystemProgram } from '../../../../scripts/setup/system-programs.ts'
 /** Why windows cannot be tested on this machine; nothing when they can. */
 export const noWindows = missingProgram('Xvfb')
 
-/** One that starts no services by itself: a test meets what it started, and nothing else. */
+/** Configures a bus that starts no services by itself: a test meets what it started, and nothing else. */
 const busConfig = (socket: string) => `<busconfig>
   <type>session</type>
   <listen>unix:path=${socket}</listen>

@@ -22,7 +22,7 @@ export interface TestPanel {
   readonly counts: number[]
   readIcon(): Promise<{ sizes: number[]; toolTip: string }>
   readMenu(): Promise<PanelMenuItem[]>
-  /** By its labels from the top. */
+  /** Chooses a menu item by its labels from the top. */
   choose(...labels: string[]): Promise<void>
   chooseId(id: number): Promise<void>
   click(): Promise<void>

@@ -6,7 +6,7 @@ const shortcutsInterface = 'org.freedesktop.portal.GlobalShortcuts'
 export interface TestPortal {
   /** The keys that programs asked for, by session. */
   readonly bound: Map<string, string>
-  /** As when the person declines. */
+  /** Refuses every key, as when the person declines. */
   declines: boolean
   press(session: string): void
   end(): Promise<void>

@@ -46,7 +46,7 @@ export function createAzureAnswers(baseUrl: string) {
     _links: { avatar: { href: `${baseUrl}/${organization}/_apis/GraphProfile/MemberAvatars/${guidOf(person.name)}` } },
   })
 
-  /** As a pull request names it: without any address to clone from. */
+  /** A repository as a pull request names it: without any address to clone from. */
   const repositoryRef = (repository: Repository) =>
     ({
       id: repositoryIdOf(repository),
@@ -103,7 +103,7 @@ export function createAzureAnswers(baseUrl: string) {
       } satisfies Named<Git.GitPullRequest>
     },
 
-    /** With `only`, those fields and no links. */
+    /** A work item; with `only`, those fields of it and no links. */
     workItem(item: WorkItem, only?: string[]) {
       const { organization, name } = item.project
       const fields = {

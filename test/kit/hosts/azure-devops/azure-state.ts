@@ -9,7 +9,7 @@ export interface AzurePerson {
 export interface Project {
   organization: string
   name: string
-  /** By work item type, each state's category. */
+  /** The category of each state, by work item type. */
   types: Record<string, Record<string, string>>
 }
 
@@ -17,7 +17,7 @@ export interface Repository {
   project: Project
   name: string
   parent?: Repository
-  /** By commit id, the author. */
+  /** The author of each commit, by its id. */
   commits: Record<string, { name: string; email: string }>
   /** By path, at every commit. */
   files: Record<string, string>

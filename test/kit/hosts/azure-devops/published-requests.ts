@@ -29,7 +29,7 @@ function parametersOf(api: string, name: string): string[] {
 
 const declarations = ['Git', 'Core', 'WorkItemTracking', 'Graph', 'common/VSS']
 
-/** With those of the types that it extends. */
+/** The members of a type, with those of the types that it extends. */
 function membersOf(type: string): string[] {
   const pattern = new RegExp(`interface ${type} (?:extends (?:\\w+\\.)?(\\w+) )?\\{(.*?)\\n\\}`, 's')
   for (const file of declarations) {

@@ -25,7 +25,7 @@ export const userAnswer = ({ name }: BitbucketPerson) =>
 
 export const workspaceAnswer = (slug: string) => ({ type: 'workspace', uuid: uuidOf(slug), slug })
 
-/** As other records name it. The clone links come only when asked for. */
+/** A repository as other records name it. The clone links come only when asked for. */
 const repositoryRef = (repository: Repository, withCloneLinks = false) =>
   ({
     type: 'repository',

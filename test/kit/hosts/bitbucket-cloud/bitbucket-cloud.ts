@@ -56,7 +56,7 @@ function page<Row>({ url, query }: Request, all: Row[], { maxLength = 100, show 
   }
 }
 
-/** Only open ones, unless a state is asked for; and without their people, unless those are. */
+/** A page of pull requests: only open ones, unless a state is asked for; and without their people, unless those are. */
 function pullRequestPage(request: Request, pullRequests: PullRequest[], defaultStates = ['OPEN']): HostAnswer {
   const { q = '', fields = '' } = request.query
   const asked = request.url.searchParams.getAll('state')

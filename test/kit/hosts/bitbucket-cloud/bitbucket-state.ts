@@ -10,7 +10,7 @@ export interface Repository {
   /** The name shown to people. */
   name: string
   parent?: Repository
-  /** With `none`, the repository and its workspace are public, and the account lists neither. */
+  /** The account's role. With `none`, the repository and its workspace are public, and the account lists neither. */
   role: 'none' | 'member' | 'contributor' | 'admin'
   /** By commit id, the author. */
   commits: Record<string, { raw: string; person?: BitbucketPerson }>

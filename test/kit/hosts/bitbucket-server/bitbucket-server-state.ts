@@ -12,7 +12,7 @@ export interface Repository {
   slug: string
   parent?: Repository
   isArchived: boolean
-  /** By commit id, the author. */
+  /** The author of each commit, by its id. */
   commits: Record<string, ServerPerson | { name: string; emailAddress: string }>
   /** By user name. Only who has `REPO_ADMIN` may read them. */
   permissions: Record<string, 'REPO_READ' | 'REPO_WRITE' | 'REPO_ADMIN'>

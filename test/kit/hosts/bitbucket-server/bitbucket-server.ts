@@ -21,7 +21,7 @@ const rolesIn = ({ author, reviewers, participants }: PullRequest) => [
 ]
 
 export interface BitbucketServerOptions {
-  /** With the context path, if any. */
+  /** The server's address with its context path, if any. */
   baseUrl?: string
   /** The most rows of one page, whatever is asked for. */
   maxLimit?: number
@@ -67,7 +67,7 @@ export function createBitbucketServer(options: BitbucketServerOptions = {}) {
       return repository ? answer(repository, request) : refusal(404, `Repository ${project}/${slug} does not exist.`)
     }
 
-  /** With `change`, a write: it must name the current version. */
+  /** Answers a request for a pull request. With `change` it is a write, and must name the current version. */
   const inPullRequest = (change?: (json: Request['json']) => Partial<PullRequest>) =>
     inRepository((repository, { params, json }) => {
       const pullRequest = pullRequestsOf(repository).find(({ id }) => String(id) === params.id)

@@ -29,7 +29,7 @@ const wholeSecond = (ms: number) => new Date(Math.floor(ms / 1000) * 1000).toISO
 export class GitHubState {
   readonly users = new Map<string, GitHubUser>()
   readonly repositories = new Map<string, GitHubRepository>()
-  /** By a repository's old path in lower case, its present one. */
+  /** The present path of each renamed repository, by its old one in lower case. */
   readonly renamed = new Map<string, string>()
   readonly tokens = new Map<string, GitHubViewer>()
   /** Fields that an older installation doesn't know, as `PullRequest.isDraft`. */
@@ -38,7 +38,7 @@ export class GitHubState {
   readonly forbiddenFields = new Set<string>()
   /** The most results that one search serves, however many match. */
   searchLimit = 1000
-  /** As in the newer search, an item must lie in all repositories and owners that a query names. */
+  /** Lets an item lie in all repositories and owners that a query names, as the newer search does. */
   narrowsByScope = false
   /** The most nodes on a page, however many were asked for: a few rows then fill several pages. */
   pageLimit = 100
@@ -146,7 +146,7 @@ export class GitHubState {
     return commit
   }
 
-  /** Each item is one second newer than the one before, and all lie in the past day. */
+  /** Adds an issue. Each item is one second newer than the one before, and all lie in the past day. */
   addIssue(path: string, seed: Seed<GitHubIssue> = {}): GitHubIssue {
     const item = this.#newItem(path, 'I', seed)
     const issue: GitHubIssue = {

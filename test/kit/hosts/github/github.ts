@@ -19,7 +19,7 @@ export class GitHubStandIn extends GitHubState implements StandIn {
   readonly apiUrl: string
   /** What was wrong with a client's documents. With a sound client it stays empty. */
   readonly faults: string[] = []
-  /** Of every token. At 0 GitHub answers with its rate limit. */
+  /** The requests that are left to every token. At 0 GitHub answers with its rate limit. */
   remainingRequests = 5000
   /** Whether other programs have used up the limit of the REST API. */
   isRestLimitSpent = false

@@ -82,7 +82,9 @@ export function createRestApi(state: GitLabState, viewer: string, prefix: string
     return { ...shared, ...own }
   }
 
-  /** Without a scope, the list of all projects is that of the viewer's own items. */
+  /**
+   * A page of issues or merge requests. Without a scope, the list of all projects is that of the viewer's own items.
+   */
   function list(projects: readonly GitLabProject[], request: Request, defaultScope = 'all'): HostAnswer {
     const { query, params } = request
     const { scope = defaultScope } = query

@@ -16,11 +16,11 @@ export interface GitLabProject {
   archived: boolean
   /** The path of the project that this one is a fork of. */
   forkedFrom: string | null
-  /** Who can see it; everybody when null. */
+  /** Who can see the project; everybody when null. */
   members: string[] | null
   labels: string[]
   commits: { sha: string; authorName: string; authorEmail: string }[]
-  /** By path. */
+  /** The files' contents, by path. */
   files: Record<string, string>
   issues: GitLabIssue[]
   mergeRequests: GitLabMergeRequest[]
@@ -53,14 +53,14 @@ export interface GitLabMergeRequest extends GitLabItem {
   draft: boolean
   sourceBranch: string
   targetBranch: string
-  /** Its path; null for a fork that was deleted. */
+  /** The path of the source project; null for a fork that was deleted. */
   sourceProject: string | null
   headSha: string
   hasConflicts: boolean
   /** GitLab's detailed merge status, where nothing conflicts. */
   mergeStatus: string
   wasSquashed: boolean
-  /** By username. */
+  /** How each reviewer has reviewed, by username. */
   reviews: Record<string, 'UNREVIEWED' | 'REVIEWED' | 'APPROVED' | 'REQUESTED_CHANGES'>
   /** Who has approved it without being a reviewer. */
   unaskedApprovals: string[]
@@ -84,7 +84,7 @@ export class GitLabState {
   repeatsCursors = false
 
   #lastId = 100
-  /** With milliseconds, which GitLab's REST API answers and its GraphQL API leaves out. */
+  /** A time with milliseconds, which GitLab's REST API answers and its GraphQL API leaves out. */
   #seedTimeMs = Math.floor(Date.now() / 1000 - 24 * 3600) * 1000 + 250
 
   /** The installation's web address, with its context path. */
@@ -121,7 +121,7 @@ export class GitLabState {
     return Object.assign(this.projects.getOrInsertComputed(fullPath, create), seed)
   }
 
-  /** Each item is one second newer than the one before, and all lie in the past day. */
+  /** Adds an issue. Each item is one second newer than the one before, and all lie in the past day. */
   addIssue(fullPath: string, seed: Seed<GitLabIssue> = {}): GitLabIssue {
     const { issues } = this.addProject(fullPath)
     const item = this.#newItem(fullPath, issues, seed)

@@ -53,7 +53,7 @@ const declarations = readFileSync(
   'utf8',
 )
 
-/** Of the lists that are searched. The library writes the names in its own case. */
+/** The parameters of the lists that are searched. The library writes the names in its own case. */
 function listParameters(path: string): string[] | undefined {
   const [, kind] = /\/(merge_requests|issues)$/.exec(path) ?? []
   if (!kind) return undefined

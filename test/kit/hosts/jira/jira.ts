@@ -24,7 +24,7 @@ export interface JiraIssueState {
   sprint?: string
   created: string
   updated: string
-  /** Its changelog. */
+  /** The issue's changelog. */
   changes?: { created: string; author: JiraUserState }[]
 }
 

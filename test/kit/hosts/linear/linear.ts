@@ -9,7 +9,7 @@ export interface LinearStandIn extends StandIn {
   readonly me: Row
   readonly teams: { id: string; key: string; name: string }[]
   readonly projects: Row[]
-  /** In Linear's own field names. A field may be a function of its arguments. */
+  /** Issues in Linear's own field names. A field may be a function of its arguments. */
   readonly issues: Row[]
   pageSize: number
   /** Open and assigned to `me` unless said otherwise. Its team is made when it is new. */

@@ -29,7 +29,7 @@ export interface TrelloStandIn extends StandIn {
   readonly me: Member
   readonly boards: { id: string; name: string; url: string }[]
   readonly cards: TrelloCardState[]
-  /** In the list "Doing" and with `me` on it unless said otherwise. Its board is made when it is new. */
+  /** Adds a card to the list "Doing", with `me` on it unless said otherwise. Its board is made when it is new. */
   addCard(boardName: string, fields?: Partial<TrelloCardState>): TrelloCardState
 }
 

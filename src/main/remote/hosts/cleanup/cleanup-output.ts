@@ -12,7 +12,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 /** What a run of a script came to. */
 export interface ScriptRunResult {
   status: 'ok' | 'failed'
-  /** Also of a run that failed. */
+  /** What the script wrote, also when it failed. */
   stdout: string
   warning?: string
 }
@@ -140,7 +140,7 @@ export function readDaemonUsage(value: unknown): DaemonUsage {
   }
 }
 
-/** Nothing for what is no answer of a server. */
+/** What a server says that it runs; undefined for what is no answer of one. */
 export function parseDaemonUsage(text: string): DaemonUsage | undefined {
   const value = parseJson(text)
   return isRecord(value) ? readDaemonUsage(value) : undefined

@@ -14,15 +14,18 @@ export const usageUnavailable = 'ORVANE_USAGE_UNAVAILABLE'
 export const usageUnanswered = 'ORVANE_USAGE_UNANSWERED'
 
 export interface CleanupScriptRequest {
-  /** Of the connection's own key; null where it has none. Without it nobody can tell whether the key is there. */
+  /**
+   * The comment of the connection's own key; null where it has none. Without it nobody can tell whether the key is
+   * there.
+   */
   keyComment: string | null
   /** `comment` is that of the connection's own key. */
   authorizedKeys: { comment: string } | null
   probeUsage: boolean
   uninstall: { force: boolean } | null
-  /** Of the server, below the home folder. */
+  /** The server's folder, below the home folder. */
   dirName?: string
-  /** Who asks the server doesn't count as its user. */
+  /** The id of this desktop: who asks the server doesn't count as its user. */
   desktopId: string
 }
 

@@ -52,7 +52,7 @@ export interface HostCleanup {
   look(config: ConnectionConfig, password?: string, dirName?: string): Promise<HostRemains>
   removeAuthorizedKeyOverSsh(config: ConnectionConfig, password?: string): Promise<CleanupOutcome>
   probeRemoteDaemonUsage(config: ConnectionConfig, password?: string, dirName?: string): Promise<DaemonUsageProbe>
-  /** In the host's `sh`. Nothing where no commands can be run. */
+  /** Runs a script in the host's `sh`. Undefined where no commands can be run. */
   runScript(config: ConnectionConfig, script: string, password?: string): Promise<ScriptRunResult | undefined>
 }
 
@@ -255,5 +255,8 @@ function readProbe(stdout: string): DaemonUsageProbe {
 
 const nothingRemains: HostRemains = { server: 'gone', data: 'gone', processes: 'gone', key: 'gone' }
 
-/** Also where Windows speaks another language: newer versions add the name of the error. */
+/**
+ * Whether WSL says that a distribution is missing, also where Windows speaks another language: newer versions add the
+ * name of the error.
+ */
 const isMissingDistro = (text: string) => /WSL_E_DISTRO_NOT_FOUND|no distribution with the supplied name/i.test(text)

@@ -12,7 +12,7 @@ const standardLimitMs = 20_000
 export interface ScriptRunOptions {
   timeoutMs?: number
   password?: string | undefined
-  /** Of a master connection that leads there already. Otherwise the run signs in by itself. */
+  /** The control socket of a master connection that leads there already. Otherwise the run signs in by itself. */
   controlPath?: string | undefined
 }
 

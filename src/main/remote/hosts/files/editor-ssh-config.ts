@@ -15,7 +15,7 @@ const writes = createKeyedQueue()
 /** The hosts of this profile, for the person's SSH configuration to include. */
 export const editorHostsFile = (dataDir: string): string => join(dataDir, 'ssh-hosts.conf')
 
-/** It is an argument of the editor, too. */
+/** Whether an alias of SSH is plain: it becomes an argument of the editor, too. */
 const isPlainAlias = (alias: string | undefined): alias is string => /^[a-z\d][\w.-]*$/i.test(alias ?? '')
 
 export const managedAliasOf = ({ id }: Pick<ConnectionConfig, 'id'>): string => `orvane-${id}`

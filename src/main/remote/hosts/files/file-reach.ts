@@ -13,7 +13,7 @@ export interface FileReach<Editor> {
   caps: ShellCapabilities
   authority: EditorAuthority | undefined
   cfg: ConnectionConfig | undefined
-  /** For the programs of this computer. */
+  /** The path under which the programs of this computer find a file. */
   translatePath(path: string): string
   filterEditors(editors: readonly Editor[]): Editor[]
 }

@@ -22,7 +22,7 @@ export interface LocalShellPorts {
   apps: OutsideApps
   dataDir: string
   home?: string
-  /** Of the machine that the page's window shows; undefined for this computer. */
+  /** The connection to the machine that the page's window shows; undefined for this computer. */
   configOf: (page: Page) => ConnectionConfig | undefined
 }
 
@@ -37,7 +37,7 @@ export function createLocalShellChannels(ports: LocalShellPorts): NativeChannels
     return { editors, reach: fileReachFor({ config, authority: config && authorityOf(config), editors, supports }) }
   }
 
-  /** As the editor knows the host. A name that it lacks is given to it first. */
+  /** Answers the name by which the editor knows the host. One that it lacks is given to it first. */
   async function prepareAuthority(config: ConnectionConfig, { kind, text }: EditorAuthority): Promise<string> {
     if (kind === 'wsl') return text
     const alias = await findEditorSshAlias(home, config)
@@ -86,7 +86,7 @@ function requireText(value: unknown): string {
   return text
 }
 
-/** It stands behind options on a command line. */
+/** An absolute path. Nothing else may pass, as it stands behind options on a command line. */
 function requirePath(value: unknown): string {
   const path = textOf(value)
   if (!path || !/^(?:\/|[a-z]:[/\\]|\\\\)/i.test(path)) throw new Error('Only whole paths can be opened.')

@@ -17,7 +17,7 @@ export interface ForwardLink {
   password?: string | undefined
 }
 
-/** With the port of this computer that was open before. */
+/** A forward that is to be open, with the port of this computer that was so before. */
 type WantedForward = PortForwardRequest & Partial<PortForward>
 
 /** Ports of other machines that are open on this one, for each window that shows such a machine. */
@@ -34,7 +34,7 @@ interface Entry {
   opened: Promise<PortForward>
   /** Once it is open. */
   forward?: PortForward
-  /** It has ended with its connection. */
+  /** The forward has ended with its connection. */
   isLost?: boolean
   close?: () => Promise<void>
 }
@@ -112,7 +112,7 @@ export function createPortForwards({
   }
 }
 
-/** The same number as on the host, where it is free: people and programs know it. */
+/** A free port of this computer, if possible the same number as on the host: people and programs know it. */
 async function choosePort(wanted: number): Promise<number> {
   if (wanted >= firstOwnPort && (await isFree(wanted))) return wanted
   return findFreePort().catch((cause: unknown) => {

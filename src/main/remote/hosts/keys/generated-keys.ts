@@ -12,10 +12,10 @@ import { renameWithBackup, type FileMove } from './rename-with-backup.ts'
 /** The account on a host that a key opens. */
 export type KeyTarget = Pick<ConnectionConfig, 'sshHost' | 'sshPort' | 'sshUser'>
 
-/** Where keys are made, and by whom. */
+/** Where keys are made, and for whom. */
 export interface KeyHome {
   home: string
-  /** Of this computer and profile. */
+  /** The id of this computer and profile. */
   desktopId: string
 }
 
@@ -38,8 +38,8 @@ export const isGeneratedKeyPath = (path: string, home: string): boolean =>
   dirname(resolve(path)) === join(home, '.ssh') && generatedName.test(basename(path))
 
 /**
- * By this the key is found again in the host's `authorized_keys`, where other desktops have keys for the same account. It
- * has no white space, so that it is the last word of its line.
+ * The comment by which the key is found again in the host's `authorized_keys`, where other desktops have keys for the
+ * same account. It has no white space, so that it is the last word of its line.
  */
 export function keyCommentOf(
   { sshHost = '', sshPort = defaultSshPort, sshUser }: KeyTarget,
@@ -108,7 +108,7 @@ export async function generateSshKey(
   }
 }
 
-/** Only a key that this profile made: others of this computer may rely on any other one. */
+/** Deletes a key that this profile made, and no other: programs of this computer may rely on any other one. */
 export async function removeGeneratedSshKey(
   config: ConnectionConfig,
   { home, desktopId }: KeyHome,

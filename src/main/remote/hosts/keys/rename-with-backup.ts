@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { rename, rm } from 'node:fs/promises'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 
-/** In the names of files that were set aside. One that is still there was left by a replacement that was cut off. */
+/** Marks the names of files that were set aside. One that is still there was left by a replacement that was cut off. */
 export const backupMarker = '.orvane-backup-'
 
 export interface FileMove {

@@ -15,7 +15,7 @@ export async function detectSshToolchain(): Promise<SshToolchain> {
   return { ssh, sshKeygen, sshKeyscan }
 }
 
-/** What it answers doesn't matter. One that waits for input is there, too. */
+/** Whether a program can be started. What it answers doesn't matter, and one that waits for input is there, too. */
 export const canStartProgram = (program: string, args: readonly string[]): Promise<boolean> =>
   new Promise((resolve) => {
     // Windows looks for a program in the current folder first, which may be anyone's repository.
