@@ -1,4 +1,3 @@
-import { randomInt } from 'node:crypto'
 import type { TunnelState } from '#common/remote-access/tunnel.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -9,6 +8,7 @@ import { writeKnownHostsFile } from '#backend/remote/ssh/known-hosts.ts'
 import type { RelayDial, RelayDialer, RelayExit } from '#backend/remote/ssh/relay-dialer.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createDeviceTokenChecks, type DeviceTokenChecks } from './device-tokens.ts'
+import { createRetrySchedule } from './retry-schedule.ts'
 import { createSessionKeeper } from './session-keeper.ts'
 import type { TunnelApi } from './tunnel-api.ts'
 import {
@@ -67,8 +67,7 @@ export interface RemoteAccessTunnelOptions {
 }
 
 const switchKey = 'remoteAccess.enabled'
-/** After this many failed attempts, the retries are slow. */
-const slowRetryThreshold = 8
+/** Failures after which a fast retry would fail, too. */
 const beyondFastRetry = [
   TunnelFatalError,
   TunnelSessionLimitError,
@@ -88,8 +87,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
    * meanwhile.
    */
   let generation = new AbortController()
-  let retrySignal = new AbortController()
-  let attempts = 0
+  const retries = createRetrySchedule(times)
   let isLooping = false
   /** Set after a new sign-in, which gets fast retries again, however many the old one has used up. */
   let isFreshStart = false
@@ -118,7 +116,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
   function beginGeneration(): AbortSignal {
     generation.abort()
     generation = new AbortController()
-    attempts = 0
+    retries.restart()
     isLooping = false
     return generation.signal
   }
@@ -158,7 +156,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     sessions.noteDialled()
     activeSince = Date.now()
     isFreshStart = false
-    retrySignal = new AbortController()
+    retries.noteSuccess()
     setStatus('active')
     logger.info('tunnel active', { url: session.base })
   }
@@ -178,18 +176,19 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
   }
 
   function handleFailure(err: unknown) {
-    if (beyondFastRetry.some((kind) => err instanceof kind)) attempts = Math.max(attempts, slowRetryThreshold)
+    if (beyondFastRetry.some((kind) => err instanceof kind)) retries.slowDown()
     if (isFreshStart) {
       isFreshStart = false
       sessions.resetRefusals()
-      attempts = err instanceof TunnelCredentialRejectedError ? slowRetryThreshold : 0
+      if (err instanceof TunnelCredentialRejectedError) retries.slowDown()
+      else retries.restart()
     }
     if (err instanceof TunnelFatalError) {
       const { held } = sessions
       sessions.drop()
       if (held) void sessions.release(sessions.credentialsOf(held), held.sessionId)
     }
-    const isSlow = attempts >= slowRetryThreshold
+    const { isSlow, attempts } = retries
     if (!(err instanceof TunnelCredentialRejectedError)) {
       logger.warn('tunnel: bring-up attempt failed', { err, attempts, next: isSlow ? 'slow retry' : 'fast retry' })
     }
@@ -200,21 +199,11 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     })
   }
 
-  function nextDelayMs(): number {
-    const { fastRetryMs, slowRetryMs, slowJitterMs } = times
-    if (attempts >= slowRetryThreshold) {
-      if (state.status !== 'waiting') setState({ ...state, status: 'waiting' })
-      return slowRetryMs + randomInt(slowJitterMs + 1)
-    }
-    return fastRetryMs[Math.min(attempts++, fastRetryMs.length - 1)]! * (0.8 + Math.random() * 0.4)
-  }
-
   async function reconnect(superseded: AbortSignal) {
     while (!superseded.aborted) {
-      await sleep(nextDelayMs(), { signal: AbortSignal.any([superseded, retrySignal.signal]) })
+      if (retries.isSlow && state.status !== 'waiting') setState({ ...state, status: 'waiting' })
+      await retries.wait(superseded)
       if (superseded.aborted) return
-      // Renewed only here: a retry that is asked for during the attempt cuts the next wait short.
-      retrySignal = new AbortController()
       try {
         return await bringUp(superseded, { mayReuse: true })
       } catch (err) {
@@ -235,11 +224,11 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
   }
 
   function handleDrop(exit: RelayExit, superseded: AbortSignal) {
-    if (Date.now() - activeSince! >= times.upTimeResetMs) attempts = 0
+    if (Date.now() - activeSince! >= times.upTimeResetMs) retries.restart()
     dial = activeSince = undefined
     if (exit.signInEnded()) handleFailure(new TunnelSignInEndedError())
     else {
-      logger.warn('tunnel: relay connection dropped', { attempts, errorOutput: exit.errorOutput })
+      logger.warn('tunnel: relay connection dropped', { attempts: retries.attempts, errorOutput: exit.errorOutput })
       setStatus('reconnecting')
     }
     if (isLooping) logger.info('tunnel: drop while a reconnect loop is already running; not scheduling a redial')
@@ -300,12 +289,10 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     return { session, credentials: sessions.credentialsOf(session), superseded: generation.signal }
   }
 
-  const retryNow = () => retrySignal.abort()
-
   return {
     ...createDeviceTokenChecks({ api, findActive, logger }),
     getState: () => state,
-    retryNow,
+    retryNow: () => retries.retryNow(),
     async enable() {
       if (isAvailable) return turnOn({ byUser: true })
       throw new CodedError('no_relay', 'No relay is set up for this Orvane, so no phone can be paired.', {
@@ -331,7 +318,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
       const hasNewToken = identities.captured?.token !== tokenBefore
       if (!isOn || activeSince !== undefined || (state.status !== 'waiting' && !hasNewToken)) return
       isFreshStart ||= hasNewToken
-      retryNow()
+      retries.retryNow()
     },
     async dispose() {
       isDisposed = true
