@@ -84,7 +84,7 @@ test('with no account, every kind of host is connected, read, written to, kept o
   const register = ({ providerId, domain, pat }: Host) =>
     provider.registerSelfHosted({ providerId, domain, pat, expectedAccountId: 'local' })
   const listConnected = async () => (await provider.listProviders()).filter(({ connected }) => connected)
-  /** With the warnings, of which there should be none. */
+  /** The titles that are listed, with the warnings, of which there should be none. */
   async function listTitles(forceSync = false) {
     const [{ pullRequests, ...one }, { issues, ...other }] = await Promise.all([
       provider.listAllPullRequests({ forceSync }),

@@ -88,7 +88,7 @@ async function scroll(page: Page, list: Locator, deltaY: number): Promise<Read> 
   return read
 }
 
-/** To the list of tasks, and back again. */
+/** Goes to the list of tasks, and back again. */
 async function leaveAndReturn(page: Page, list: Locator): Promise<void> {
   await page.getByRole('tab', { name: /^Tasks/ }).click()
   await list.waitFor({ state: 'detached' })

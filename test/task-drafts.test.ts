@@ -27,7 +27,7 @@ async function startDrafts() {
   const { id: taskId } = root.db.createTask({ name: 'Drafts', prompt: '' })
   const own = { taskId, draftId: '' }
 
-  /** Without a context, in a browser of its own. */
+  /** Opens a page; without a context, in a browser of its own. */
   async function open(context?: BrowserContext) {
     const page = await (context ?? (await browser.newContext())).newPage()
     let isOffline = false

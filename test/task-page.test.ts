@@ -11,7 +11,7 @@ import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
-/** Each strip's tabs and each pane with its place, as they can be seen. */
+/** The tabs of each strip, and each pane with its place, as they can be seen. */
 const drawn = (page: Page) =>
   page.evaluate(() => {
     const seen = (selector: string) =>
@@ -95,7 +95,7 @@ async function openBeside(page: Page, row: Locator): Promise<void> {
   await page.getByRole('menuitem', { name: 'Open to the side' }).click()
 }
 
-/** It takes the focus once it is there. */
+/** Opens a terminal, which takes the focus once it is there. */
 async function openTerminal(page: Page, rail: Locator): Promise<void> {
   await rowOf(rail, 'New terminal').click()
   await page.getByRole('menuitem', { name: 'cart' }).click()

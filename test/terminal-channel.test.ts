@@ -5,7 +5,7 @@ import type { ViewedTerminal } from '#backend/terminals/views/terminal.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { OrderedTerminalChannel } from '#ui/session/terminal/channel/ordered-channel.ts'
 
-/** The same numbers each time. */
+/** Random numbers that are the same each time. */
 function createDice(seed: number) {
   let state = seed
   return () => {
@@ -40,7 +40,7 @@ function openBadRoad({ seed, losses, refusals }: { seed: number; losses: number;
   state.registerTerminal(terminal)
   const context = { connectionId: 'c', principal: 'p' }
   const { binding } = state.openAttachView('t', { viewId: 'v' }, context).serve()
-  /** As the page's socket: what arrives keeps its order. */
+  /** Carries messages as the page's socket does: what arrives keeps its order. */
   let turns = Promise.resolve()
   const client = {
     sendTerminalAction: (action: TerminalActionRequest) => {

@@ -22,7 +22,7 @@ function fillDisk(server: TestServer): () => void {
   return () => limitFiles('unlimited')
 }
 
-/** As a backup program or a tool that shows databases may do. */
+/** Holds the database as a backup program or a tool that shows databases may do. */
 function holdDatabase({ dataDir }: TestServer): () => void {
   const database = new DatabaseSync(join(dataDir, 'app.db'), { timeout: 10_000 })
   database.exec('BEGIN IMMEDIATE')

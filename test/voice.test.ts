@@ -129,7 +129,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await conversation.getByText('I have read it.').waitFor()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const dictate = composer.getByRole('button', { name: 'Dictate', exact: true })
-  /** Those that the agent got: of a long conversation, a page holds only a part. */
+  /** The prompts that the agent got. Of a long conversation, a page holds only a part. */
   const prompts = () =>
     agent.received('session/prompt').filter(({ params }) => JSON.stringify(params).includes('read the fine')).length
   const waysToSend = [

@@ -50,7 +50,7 @@ export interface RunningDesktop {
   findAddress: () => string | null
 }
 
-/** A browser that keeps dying helps nobody. */
+/** How often the browser is started anew: one that keeps dying helps nobody. */
 const maxCrashes = 3
 const crashPeriodMs = 60_000
 

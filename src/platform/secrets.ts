@@ -31,7 +31,10 @@ export interface SecretsOptions {
 const entryName = ['Orvane', 'secrets key', { linux: { store: 'secret-service' } }] as const
 const openSystemKeyring = () => new Entry(...entryName)
 const readSystemKeyring = () => new AsyncEntry(...entryName).getPassword()
-/** Elsewhere a keyring opens with the person's log-in, and a look at a locked one would ask them. */
+/**
+ * Whether the keyring is open, found out without a question to its person. Elsewhere than on Linux it opens with their
+ * log-in, and a look at a locked one would ask them.
+ */
 const isSystemKeyringUnlocked = async () => process.platform === 'linux' && isKeyringUnlocked()
 
 /** Holds the key where there is no keyring. */

@@ -19,7 +19,7 @@ export interface HostFiles {
   endsSessions(): boolean
   /** Calls the listener once, when somebody who can send no signal asks this server to stop. */
   onStopRequest(listener: () => void): void
-  /** Takes back what was told, unless another server has taken over. */
+  /** Takes back what was announced, unless another server has taken over. */
   withdraw(): void
 }
 

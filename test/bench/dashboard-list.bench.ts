@@ -129,7 +129,7 @@ function timeGrouping(tasks: readonly TaskSummary[]) {
   })
 }
 
-/** Down the list, a step with each frame, and back to the top. */
+/** Scrolls down the list, a step with each frame, and back to the top. */
 const scroll = (page: Page) =>
   page.evaluate(
     async ([frames, step]) => {

@@ -91,7 +91,7 @@ export async function startRelay() {
   return {
     route,
     sessions,
-    /** Beside `ORVANE_ACCOUNT_URL`. */
+    /** The environment of a back end, beside `ORVANE_ACCOUNT_URL`. */
     env: {
       ORVANE_RELAY_URL: consoleUrl,
       ORVANE_RELAY_HOST_KEYS: `localhost ssh-ed25519 ${publicKeyBlob(hostKey.publicKey).toString('base64')}`,

@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline'
 import { hasExited } from '#backend/foundation/processes/kill.ts'
 
 export interface SmallShell {
-  /** The exit code is null when the shell itself was ended. */
+  /** Runs a program. The exit code is null when the shell itself was ended. */
   run(
     cwd: string,
     program: string,

@@ -6,7 +6,7 @@ import { writeFiles } from './folders.ts'
 
 const seen = { status: 'seen', at: 1, appVersion: '', revision: 1, count: 1 }
 
-/** Their person knows Orvane. */
+/** The settings of a person who knows Orvane. */
 export const welcomedSettings = {
   [guidedOnboardingKey]: JSON.stringify({ enteredAt: 1, start: { outcome: 'completed', at: 1 } }),
   [welcomedAtKey]: '1',

@@ -4,7 +4,10 @@ import { availableParallelism } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Peer } from './run.ts'
 
-/** Its git has ahead-behind counts, merges of trees and ref tables. Its binary needs a newer C library; its source does not. */
+/**
+ * A Debian whose git has ahead-behind counts, merges of trees and ref tables. Its binary needs a newer C library; its
+ * source does not.
+ */
 const suite = 'trixie'
 const projectFolder = join(import.meta.dirname, '../..')
 const home = join(projectFolder, '.cache', 'peers', 'git')

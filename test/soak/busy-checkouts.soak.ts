@@ -12,7 +12,7 @@ import type { Soak } from './soak.ts'
 const person = fileURLToPath(new URL('./busy-person.ts', import.meta.url))
 const mostWorktrees = 10
 const personFiles = 30
-/** However busy the machine is. */
+/** How many actions a round may have, however busy the machine is. */
 const [fewestActions, mostActions] = [2, 6]
 
 /** Appends a line, stages all and commits, without a pause; a git that is told to wait is asked again. */

@@ -18,7 +18,7 @@ const kinds = { automation, cleanUp, commit, imports, launch, prompt, sync }
 /** Nobody knows how long a work takes on this machine before it was once left alone to its end. */
 const firstGuessMs = 3000
 const growth = 1.25
-/** Of the server's log, in the report of a failure. */
+/** Lines of the server's log that stand in the report of a failure. */
 const loggedLines = 60
 
 export default {
@@ -129,7 +129,7 @@ async function waitForEnd({ scripted, server }: World): Promise<void> {
 
 const readLog = (dataDir: string) => readFileSync(join(dataDir, 'logs/server.log'), 'utf8').split('\n')
 
-/** With what the server's log says of them. */
+/** Names processes, with what the server's log says of them. */
 function describeProcesses(pids: number[], dataDir: string): string {
   const log = readLog(dataDir)
   return pids

@@ -74,7 +74,7 @@ export default {
         timeoutMs: patienceMs,
       })
     }
-    /** By task, what its agents were told of their pull request. */
+    /** What the agents of each task were told of their pull request. */
     const readReports = () =>
       database
         .prepare(

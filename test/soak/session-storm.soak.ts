@@ -41,7 +41,7 @@ async function storm(road: 'child' | 'Orbiter'): Promise<void> {
   const accepted: string[] = []
   const done: string[] = []
   let count = 0
-  /** Each says another word, which is its id, too. */
+  /** Sends a prompt with another word each time, which is its id, too. */
   const prompt = async (send: (text: string, promptId: string) => Promise<unknown>) => {
     const word = `word${(count += 1)}x`
     await send(`say ${word}`, word)
@@ -94,7 +94,7 @@ const within = <T>(ms: number, work: Promise<T>) =>
 const wordsIn = (agent: ScriptedAgent, word: string) =>
   agent.received('session/prompt').filter(({ params }) => JSON.stringify(params.prompt).includes(word)).length
 
-/** Nothing was said twice, and whatever was accepted was sent, or is told to have been given up. */
+/** Throws unless nothing was said twice, and whatever was accepted was sent, or is told to have been given up. */
 function checkPrompts({ db }: TestManager, id: string, agent: ScriptedAgent, accepted: readonly string[]): void {
   const log = db.getSessionUpdates(id).map(({ update }) => update)
   const words = new Set([...accepted, ...log.flatMap((update) => JSON.stringify(update).match(/word\d+x/g) ?? [])])

@@ -95,7 +95,7 @@ const readHistory = ({ request, sessionId }: Page) =>
 
 const readUpdates = async (page: Page) => (await readHistory(page)).updates.map(({ update }) => update)
 
-/** One agent heard every prompt once, and all that it did stands in the transcript once. */
+/** Throws unless one agent heard every prompt once, and all that it did stands in the transcript once. */
 async function check(page: Page, agent: ScriptedAgent, turns: number): Promise<void> {
   const { updates } = await readHistory(page)
   const expected = Array.from({ length: turns }, (_, turn) => turn)

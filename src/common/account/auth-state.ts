@@ -22,7 +22,10 @@ export interface PushedTokenAnswer extends AuthState {
   errorCode?: 'auth_token_rejected'
 }
 
-/** With a digest, `revoke` drops every holder of that token and `release` only the named one. */
+/**
+ * What to do with an access token that is to go. With a digest, `revoke` drops every holder of that token and `release`
+ * only the named one.
+ */
 export interface AccessTokenClear {
   tokenDigest?: string
   mode?: 'revoke' | 'release'

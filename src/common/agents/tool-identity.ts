@@ -1,6 +1,6 @@
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 
-/** Under which agents know the workspace tools. */
+/** The name under which agents know the workspace tools. */
 export const workspaceServerName = 'orvane'
 
 export interface McpTool {

@@ -42,7 +42,7 @@ export interface GitApprovalFacts {
   /** The original branch goes once the new one is made from it. */
   replacesOriginal?: boolean
   baseBranch?: string
-  /** Even when it was reported as unsafe. */
+  /** Goes ahead even when the change was reported as unsafe. */
   force?: boolean
   risk?: SyncRisk
 }

@@ -24,7 +24,10 @@ export const descriptors = {
 
 export type DescriptorKind = keyof typeof descriptors
 
-/** Under which the desktop has the notice of what a session asks. Whoever sees that it is answered takes that back. */
+/**
+ * The key under which the desktop has the notice of what a session asks. Whoever sees that it is answered takes that
+ * back.
+ */
 export const requestNoticeKey = (sessionId: string): string => `session:${sessionId}`
 
 export interface WaitingRequest {
@@ -66,7 +69,7 @@ export function snapshotOf(record: SessionRecord): SessionSnapshot {
   return { state, isHeld: !!record.backgroundTasks?.length, failure, request }
 }
 
-/** Whatever it says now, Orvane is about to change it. */
+/** Whether Orvane is about to change the session's state, whatever that says now. */
 export const isInTransition = (record: SessionRecord): boolean =>
   Boolean(record.stopping ?? record.archiving ?? record.turnRetry) || isFoundAgain(record)
 

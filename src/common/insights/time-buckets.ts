@@ -71,7 +71,10 @@ type OffsetAt = (time: number) => number
 
 const known = new Map<string, OffsetAt>()
 
-/** A year of figures asks for many thousand times, and only on two days of it do clocks change. */
+/**
+ * Remembers a time zone's offset on each day. A year of figures asks for many thousand times, and only on two days of
+ * it do clocks change.
+ */
 function offsetsOf(timeZone: string): OffsetAt {
   const read = (time: number) => timeZoneOffsetMinutes(timeZone, time) * minuteMs
   /** The zone's offset on each day of universal time. Null for days on which clocks change. */

@@ -65,7 +65,7 @@ const asFlag = (text: string) => (/^(1|true)$/i.test(text) ? true : /^(0|false)$
 /** The prompt of a link. What can't be seen must not be part of what the person approves by reading it. */
 const asPrompt = (text: string) => withoutHidden(text).replaceAll('\r', '')
 
-/** No network path: merely looking at one makes Windows sign in to that host. */
+/** A folder's path, but no network path: merely looking at one makes Windows sign in to that host. */
 function asFolder(text: string): string | undefined {
   const path = fileUrlToPath(text)
   return path === undefined || /^[\\/]{2}|\p{Cc}/u.test(path) ? undefined : path

@@ -31,7 +31,7 @@ export interface ImportWorkspace {
   /** Null unless it is ready. */
   lastActiveAt: number | null
   status: ImportWorkspaceStatus
-  /** Holds it already. */
+  /** The task that holds the workspace already. */
   importedTask?: { id: string; name: string }
 }
 

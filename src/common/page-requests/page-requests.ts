@@ -24,7 +24,7 @@ export type SettingApplyRequest = PageRequest<{ settingId: string; value: string
 /** `previous` is the text that undoes the change. */
 export type SettingApplyOutcome = { applied: true; previous: string } | { applied: false; reason: string }
 
-/** Not accepted: the request ran out, was answered already, or is another window's. */
+/** Whether an answer was accepted. It isn't when the request ran out, was answered already, or is another window's. */
 export interface AnswerReceipt {
   accepted: boolean
 }

@@ -3,7 +3,7 @@ export interface CleanupOptions {
   authorizedKeys: boolean
   /** Removes the server's folder. */
   uninstall: boolean
-  /** Even while somebody uses the server. */
+  /** Removes the folder even while somebody uses the server. */
   forceUninstall: boolean
 }
 

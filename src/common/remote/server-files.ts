@@ -37,7 +37,7 @@ export const serverFiles = {
   stopRequest: 'data/server.stop',
 } as const
 
-/** Below the person's home folder. */
+/** The server's folder, below the person's home folder. */
 export const defaultServerDirName = '.orvane-server'
 
 /** The exit code of a server that was to end its agents while some still run. */

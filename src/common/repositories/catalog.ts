@@ -27,7 +27,7 @@ export type RepoPatch = Partial<
   Pick<RepoRecord, 'customName' | 'description' | 'branchPrefix' | 'aliases' | 'trusted' | 'syncMethod' | 'syncPush'>
 >
 
-/** Nothing becomes trusted by being added. */
+/** A repository that is to be added. It does not become trusted by that. */
 export type RepoToAdd = Pick<RepoRecord, 'path'> &
   Partial<Pick<RepoRecord, 'name' | 'customName' | 'description' | 'branchPrefix' | 'addedAt' | 'lastActivityAt'>> & {
     /** What a person answers to `maybeMovedCode`: the id of the repository that was moved, or null for a copy. */

@@ -45,7 +45,7 @@ export interface StartedCommandRun {
 
 export interface CommandResult extends Pick<StartedCommandRun, 'commandId' | 'name' | 'command'> {
   exitCode: number
-  /** The end of it; empty where the output stayed in a terminal. */
+  /** The end of its output; empty where that stayed in a terminal. */
   stdout: string
   stderr: string
   durationMs: number

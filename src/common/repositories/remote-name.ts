@@ -14,7 +14,7 @@ export interface RemoteName {
   host?: string
 }
 
-/** Used where an address names nothing. */
+/** The name of a repository whose address names nothing. */
 const fallbackName = 'repo'
 
 /** What a repository is called, by its remote's address or by its path. */

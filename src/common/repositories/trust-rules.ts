@@ -3,7 +3,10 @@ import { recordOf } from '../json/read.ts'
 const drive = /^[a-z]:$/i
 const shareRoot = /^\\\\[^\\/]+[\\/][^\\/]+$/
 
-/** Forward slashes, no separator at the end (so that a root is empty), and the drive in lower case. */
+/**
+ * A path in a form that can be compared: forward slashes, no separator at the end (so that a root is empty), and the
+ * drive in lower case.
+ */
 const comparable = (path: string): string =>
   path
     .replaceAll('\\', '/')
@@ -14,7 +17,7 @@ const isWithin = (path: string, folder: string): boolean => path === folder || p
 
 const isAbsolute = (path: string): boolean => /^(?:\/(?!\/)|[a-z]:[\\/]|\\\\[^\\/]+\\[^\\/]+)/i.test(path)
 
-/** The back end refuses to trust such a folder, whoever asks. */
+/** Why the back end has refused to trust a folder, which it does whoever asks. */
 export function trustedFolderRefusal(error: unknown): 'relative' | 'root' | undefined {
   const { code, data } = recordOf(error) ?? {}
   const reason = recordOf(data)?.reason
@@ -43,7 +46,7 @@ export function parentTrustCandidate(path: string): string | undefined {
     : parent
 }
 
-/** The person's whole home would be trusted with it. */
+/** Whether the person's whole home would be trusted with a folder. */
 export function coversHomeFolder(folder: string, home: string | undefined): boolean {
   const house = comparable(home ?? '')
   return house !== '' && isWithin(house, comparable(folder))

@@ -4,7 +4,7 @@ import { dayMs, instantOfWallClock, isTimeZone, minuteMs, timeZoneOffsetMinutes 
 /** How far the order of wall-clock times can differ from that of their instants, with room to spare. */
 const marginMs = 26 * 60 * minuteMs
 
-/** Endless and ascending. All times are wall-clock milliseconds. */
+/** The times of a schedule, endless and ascending. All times are wall-clock milliseconds. */
 export function* scheduleCandidates(schedule: AutomationSchedule, start: number, now: number): Generator<number> {
   const { frequency, interval, weekdays } = schedule
   const { hours, minute } = timesOf(schedule)

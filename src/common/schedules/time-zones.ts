@@ -29,7 +29,10 @@ export function timeZoneOffsetMinutes(timeZone: string, instant: number): number
   return Math.round((wallClock - Math.floor(instant / minuteMs) * minuteMs) / minuteMs)
 }
 
-/** A time that the clocks show twice is its first; one that they skip comes as much later as they jumped. */
+/**
+ * The instant of a wall-clock time. One that the clocks show twice is the first; one that they skip comes as much later
+ * as they jumped.
+ */
 export function instantOfWallClock(timeZone: string, wallClock: number): number {
   const offsetAt = (instant: number) => timeZoneOffsetMinutes(timeZone, instant) * minuteMs
   const [early, late] = [wallClock - offsetAt(wallClock - dayMs), wallClock - offsetAt(wallClock + dayMs)]

@@ -26,7 +26,7 @@ export function parseTaskShareReference(value: unknown): TaskShareReference {
   if (!isRecord(value)) throw invalidRequest('Task share reference must be an object')
   if (!isSha256(value.sha256)) throw invalidRequest('Task share sha256 must be a SHA-256 digest')
 
-  /** An id becomes part of a request's path. */
+  /** Reads an id, which becomes part of a request's path. */
   const readId = (field: string): string => {
     const id = value[field]
     if (typeof id === 'string' && /^[\w-]{1,128}$/.test(id)) return id

@@ -11,6 +11,6 @@ export function cleanNoticeText(text: string, maxLength = maxTextLength): string
   return line.length > maxLength ? `${clipText(line, maxLength - 1)}…` : line
 }
 
-/** Nobody is offered a button for something that the notice shows only in part, or other than it is. */
+/** Whether a notice shows a text whole and as it is. Nobody is offered a button for anything else. */
 export const isShownWhole = (text: string): boolean =>
   text !== '' && cleanNoticeText(text) === text && !text.endsWith('…')

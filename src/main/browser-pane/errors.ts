@@ -50,7 +50,7 @@ export function toBrowserError(error: unknown, { kind }: Pick<PageOperation, 'ki
   }
 }
 
-/** The first line, without the name of the library's method. */
+/** The first line of a message, without the name of the library's method. */
 function cleanMessage(message: string): string {
   const [line = ''] = stripVTControlCharacters(message).split('\n')
   const text = clipText(line.replace(/^(\w+\.\w+: )?(Error: )?/, '').trim(), maxMessageLength)

@@ -3,7 +3,10 @@ import type { PageAction, WaitCondition } from '#common/browser/operations.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { BrowserOperationError } from './errors.ts'
 
-/** A longer text goes in at once, as if pasted: key by key it could be cut off by the time limit. */
+/**
+ * How long a text may be to be typed key by key. A longer one goes in at once, as if pasted: it could be cut off by the
+ * time limit.
+ */
 const typedMaxChars = 200
 
 const elementOf = (page: Page, ref: string) => page.locator(`aria-ref=${ref}`)

@@ -64,7 +64,7 @@ interface Evaluation {
   exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
 }
 
-/** Through the debugger, where the page's content security policy forbids nothing. */
+/** Evaluates an expression through the debugger, where the page's content security policy forbids nothing. */
 export async function evaluateInPage(
   tabDebugger: GuestDebugger,
   { expression, origin }: { expression: string; origin?: string },

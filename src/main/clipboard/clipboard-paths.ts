@@ -22,7 +22,7 @@ export async function readClipboardPaths(
   return readAs('CF_HDROP', parseFileDropList)
 }
 
-/** Addresses of other places than files, and of other machines, are left out. */
+/** The paths in a list of addresses. Those of other places than files, and of other machines, are left out. */
 export function parseUriList(bytes: Uint8Array): string[] {
   const lines = Buffer.from(bytes).toString('utf8').split(/\r?\n/)
   return lines.flatMap((line) => {
@@ -34,7 +34,10 @@ export function parseUriList(bytes: Uint8Array): string[] {
   })
 }
 
-/** The list of Windows: a head that tells where the paths begin and how wide their letters are, and an empty path at the end. */
+/**
+ * The paths in Windows' list of copied files: a head tells where they begin and how wide their letters are, and an
+ * empty path ends them.
+ */
 export function parseFileDropList(bytes: Uint8Array): string[] {
   const headBytes = 20
   if (bytes.length < headBytes) return []

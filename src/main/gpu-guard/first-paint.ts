@@ -76,7 +76,7 @@ export function judgeFirstPaint(options: FirstPaintOptions): () => void {
   return stop
 }
 
-/** Windows that are held back paint nothing, and say nothing about the others. */
+/** Finds the first window that is shown. Those that are held back paint nothing, and say nothing about the others. */
 function onFirstShownWindow(onWindowCreated: Shell['onWindowCreated'], found: (window: ShellWindow) => void) {
   const stops: (() => void)[] = []
   const stop = () => stops.splice(0).forEach((each) => each())

@@ -14,7 +14,7 @@ export interface GpuLaunchGuardOptions extends Pick<Shell, 'app' | 'gpu' | 'onWi
 
 export interface GpuLaunchGuard {
   settled: Promise<GpuOutcome>
-  /** Before the first window is created. */
+  /** Judges how the launch went. To be called before the first window is created. */
   reportAndJudge(options: { log: ScopedLogger; outcome: Promise<GpuOutcome>; relaunch?: Relaunch }): void
   /** The launch counts as good though nobody judged it. @uncalled */
   adoptUnverifiedLaunch(): void

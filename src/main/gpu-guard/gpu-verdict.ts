@@ -89,7 +89,7 @@ function isStartingElsewhere(record: GpuRecord | undefined): boolean {
   return !identity || (identity.bootId === readBootId() && identity.startTicks === readStartTicks(pid))
 }
 
-/** Several launches may decide at once. Nothing when the file is out of reach. */
+/** Runs work while no other launch decides. Undefined when the file is out of reach. */
 function underLock<Result>(file: string, work: () => Result): Result | undefined {
   try {
     const lock = acquireBackendDatabaseLock(file, { waitMs: lockWaitMs })

@@ -64,7 +64,9 @@ export function createLogChannels({ shell, logger, program, machineNameOf }: Log
 const nameBundle = (now: Date, machine: string | undefined) =>
   ['orvane-logs', machine, now.toISOString().slice(0, 19).replaceAll(':', '-')].filter(Boolean).join('-') + '.zip'
 
-/** The other machine chose the names in its package, and whoever unpacks ours must get no file outside of it. */
+/**
+ * Whether a name of the other machine's package may stand in ours: whoever unpacks that must get no file outside of it.
+ */
 const isLogName = (name: string) => /^(?:server\/)?\w[\w.-]*$/.test(name)
 
 /** The files of a package that the machine of the window has made, or why it made none. */

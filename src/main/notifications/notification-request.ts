@@ -35,7 +35,7 @@ export function parseNotificationRequest(value: unknown): HostNotification | und
 const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((each) => typeof each === 'string')
 
-/** The cut may split an emoji, and the desktop's bus refuses half of one. */
+/** Cuts a text. That may split an emoji, and the desktop's bus refuses half of one. */
 const cutText = (text: string, maxLength: number) => text.slice(0, maxLength).toWellFormed()
 
 function parseTarget(value: unknown): ShownTarget | undefined {

@@ -18,7 +18,7 @@ export interface ProgramWindows {
   find(address: string): Promise<Page>
   /** The page of a main window, once the interface is there. */
   findMain(): Promise<Page>
-  /** Before the browser ends without a word, or the program starts anew. */
+  /** Lets go of the browser, before that ends without a word, or the program starts anew. */
   forget(): void
 }
 

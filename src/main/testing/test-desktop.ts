@@ -38,7 +38,7 @@ export function shareTestScreen(): void {
 interface TestDesktopOptions {
   /** Starts also what waits for the first paint. */
   isPainted?: boolean
-  /** Further ones of the browser. */
+  /** Further switches of the browser. */
   switches?: readonly string[]
 }
 

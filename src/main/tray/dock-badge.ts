@@ -16,7 +16,7 @@ export interface DockBadgeOptions {
 export interface DockBadge {
   update(count: number, enabled: boolean): void
   windowCreated(window: ShellWindow): void
-  /** After a change of the language or the desktop's colours. */
+  /** Draws the badge anew, after a change of the language or the desktop's colours. */
   redraw(): void
   /** Clears the badge for good. */
   dispose(): void

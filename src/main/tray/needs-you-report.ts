@@ -50,5 +50,5 @@ const idOf = (value: unknown) => {
 }
 const reasonOf = (value: unknown): NeedsYouReason | undefined => needsYouReasons.find((reason) => reason === value)
 
-/** The cut may split an emoji, and the desktop's bus refuses half of one. */
+/** Cuts a text. That may split an emoji, and the desktop's bus refuses half of one. */
 const cut = (text: string, maxLength: number) => text.slice(0, maxLength).toWellFormed()

@@ -10,7 +10,9 @@ type Drawing = (x: number, y: number) => Colour | null
 const traySizes = [16, 22, 24, 32, 48]
 const menuIconSize = 16
 
-/** Light desktops often have a dark panel all the same, and the darker colour is seen on both. */
+/**
+ * The colours of the icon. Light desktops often have a dark panel all the same, and the darker colour is seen on both.
+ */
 const ink = { onDark: [236, 244, 243], onLight: [22, 142, 124] } as const
 const levelColours: Record<Exclude<TrayLevel, 'none'>, Colour> = {
   working: [79, 143, 247],

@@ -41,7 +41,7 @@ export interface OpenedAppWindow {
   window: ShellWindow
   kind: AppWindowKind
   connection: WindowConnection
-  /** The one that it opens with. */
+  /** The route that the window opens with. */
   route: string
 }
 
@@ -51,7 +51,7 @@ export interface AppWindows {
   open: (options?: WindowCreationOptions) => ShellWindow
   /** The last one gets the keyboard. */
   openAll: (windows: readonly WindowCreationOptions[]) => void
-  /** A local main window where the last one was, on what that showed. */
+  /** Opens a local main window where the last one was, on what that showed. */
   reopenLastWindow: () => ShellWindow
   openRestoreSplash: (record: WindowRecord, configId: string, ephemeral?: boolean) => RestoreSplash
   /** Shows the launcher. There is only one, and it is never remembered. */
@@ -59,7 +59,7 @@ export interface AppWindows {
   launcher(): ShellWindow | undefined
   /** The main window that the person used last. */
   main: () => ShellWindow | undefined
-  /** Brings that to the front; without one, the last comes back. */
+  /** Brings the main window to the front; without one, the last comes back. */
   showMain(): ShellWindow
   /** Shows a task or session of this computer in the window that suits it, or in a new one. */
   showTarget(target: RevealTarget): ShellWindow

@@ -31,15 +31,18 @@ export interface DesktopShellState {
   appMenuTranslation: Translator
   /** Puts a screen that says what to do in the place of a page that keeps failing. */
   landFailedPageLoad: ((window: ShellWindow) => void) | null
-  /** A further window on the machine that this one shows. False for one that shows this computer. */
+  /** Opens a further window on the machine that this one shows. False for one that shows this computer. */
   openWindowOnCallersRemote: ((window: ShellWindow, route?: string) => boolean) | null
   /** The machines that a link may name. */
   savedConnectionsForDeepLinks: (() => readonly ConnectionConfig[]) | null
-  /** A further window on a machine, for a link that leads there; null when it did not come about. `holder` shows the link. */
+  /**
+   * Opens a further window on a machine, for a link that leads there; null when it did not come about. `holder` shows
+   * the link.
+   */
   openHostWindowForDeepLink:
     | ((config: ConnectionConfig, holder: Page | undefined) => Promise<ShellWindow | null>)
     | null
-  /** The last window showed another machine. Nothing when that is not saved any more. */
+  /** Opens a window on the other machine that the last one showed. Undefined when that is not saved any more. */
   reopenOnRemote: ((configId: string, route: string | undefined) => ShellWindow | undefined) | null
   /** Answers whether it counts as shown. */
   showNotification: ((notification: SystemNotification) => Promise<boolean>) | null

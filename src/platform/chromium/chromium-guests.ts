@@ -27,7 +27,7 @@ interface GuestsOptions {
   scaleFactor: () => number
 }
 
-/** Nobody has opened a page there for so long. */
+/** After so long without a page, a profile is forgotten. */
 const forgottenMs = 60 * 24 * 3_600_000
 
 /** The machine's browser once more, without windows, and once for each profile that has pages open. */

@@ -70,7 +70,7 @@ export function createNoticeWorker({ session: browser, attach }: Browser, folder
   }
 }
 
-/** Pages make a `Notification`, which workers can't. */
+/** Makes a worker act as a page: only pages can make a `Notification`. */
 const actAsPage = `(async () => {
   const shown = new Map()
   addEventListener('notificationclick', ({ notification }) => shown.get(notification.tag)?.onclick())

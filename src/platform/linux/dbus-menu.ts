@@ -113,7 +113,7 @@ export function exportDbusMenu(
   }
 }
 
-/** No names stand for all. */
+/** Picks properties by their names; no names stand for all. */
 const pick = (properties: TypedValues, names: readonly string[]) =>
   toDictionary(properties).filter(([name]) => names.length === 0 || names.includes(name))
 

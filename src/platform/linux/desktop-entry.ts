@@ -52,7 +52,10 @@ StartupWMClass=${windowId}
 `
 }
 
-/** Arguments are quoted as in a shell, percent signs doubled, and backslashes escaped once more as in every value. */
+/**
+ * Quotes an argument for a desktop entry: as in a shell, with percent signs doubled, and backslashes escaped once more
+ * as in every value.
+ */
 const quoteArgument = (argument: string): string =>
   /^[\w./:=@+,-]+$/.test(argument)
     ? argument

@@ -39,7 +39,7 @@ function limitWait(address: string): AbortSignal {
   return limit.signal
 }
 
-/** Nobody can change on the way what comes over it. */
+/** Whether nobody can change on the way what comes from an address. */
 export const isSafeRoad = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || (protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname))
 

@@ -56,7 +56,7 @@ export const terminalPage = {
   type: (terminalId: string, text: string) => views.get(terminalId)?.type(text),
   /** Sends input without a proof that it arrives. */
   sendInput: (terminalId: string, text: string) => client.terminal.sendInput(terminalId, text),
-  /** From a command to the last line that it prints, in milliseconds. */
+  /** The time from a command to the last line that it prints, in milliseconds. */
   async timeOutput(terminalId: string, command: string, lastLine: string): Promise<number> {
     const terminal = terminalOf(terminalId)
     const started = performance.now()

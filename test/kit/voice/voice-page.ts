@@ -28,7 +28,7 @@ export interface VoicePage extends AsyncDisposable {
     request: { requestId: string; type: string; [field: string]: unknown },
     recording?: Buffer,
   ): Promise<VoiceReply[]>
-  /** For requests that nobody answers by their id. */
+  /** Sends a request that nobody answers by its id. */
   send(name: WorkerName, request: { type: string; [field: string]: unknown }, recording?: Buffer): Promise<void>
   /** Resolves with the first reply of the type. */
   waitFor(type: string): Promise<VoiceReply>
@@ -36,7 +36,10 @@ export interface VoicePage extends AsyncDisposable {
 
 type PublishedModels = Pick<ModelHub, 'pins'> & { env: Partial<ModelHub['env']> }
 
-/** Nothing that the product reads at run time could change what it takes for a model's true content. */
+/**
+ * A build's pins for the hub's models. Nothing that the product reads at run time could change what it takes for a
+ * model's true content.
+ */
 export const pinModelsOf = ({ pins }: Pick<ModelHub, 'pins'>): Plugin => ({
   name: 'test-pins',
   load: {

@@ -9,11 +9,11 @@ interface AnswerPeer {
   orvane: Awaited<ReturnType<typeof startOrvaneWith>>
   adapterId: string
   worktreePath: string
-  /** The one that the model has written. */
+  /** The file that the model has written. */
   file: string
-  /** The one in which it asks. */
+  /** The mode in which the agent asks. */
   modeId?: string
-  /** The one to which the widest answer leads. */
+  /** The mode to which the widest answer leads. */
   answeredModeId?: string
   /** The tool that writes refuses a file that is there. */
   onlyCreates?: boolean

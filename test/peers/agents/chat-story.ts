@@ -19,7 +19,7 @@ export interface CompletionsAgent extends AgentProgram {
   /** Where a permission is answered in a terminal. With `none`, a chat asks for none either. */
   permission: TerminalPeer['permission']
   hidesFailures?: TerminalPeer['hidesFailures']
-  /** Its tool that writes files refuses one that is there. */
+  /** The agent's tool that writes files refuses one that is there. */
   onlyCreates?: true
   /** What only some of these programs can. */
   goOn?: (stage: { orvane: Orvane; model: ScriptedModel; cwd: string }) => Promise<void>

@@ -11,7 +11,7 @@ function writingCall(tools: unknown, file: string) {
   return { name: 'write', arguments: JSON.stringify({ [pathName]: file, content: writtenText }) }
 }
 
-/** As Copilot takes it, or OpenCode, whose helper writes the file. */
+/** A call that starts a helper, as Copilot takes it, or OpenCode, whose helper writes the file. */
 function helperCall(tools: unknown) {
   const isOpenCode = JSON.stringify(tools).includes('subagent_type')
   const given = isOpenCode

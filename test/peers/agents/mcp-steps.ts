@@ -35,7 +35,7 @@ export async function switchMcpServers(orvane: Orvane, model: ScriptedModel, ada
   console.log('  takes an added MCP server, without what is switched off')
 }
 
-/** As from another computer: the address that the browser ends on is pasted. */
+/** Signs in to a server as from another computer: the address that the browser ends on is pasted. */
 export async function signInToMcpServer({ client: { agent } }: Orvane, adapterId: string) {
   await using guarded = await serveGuardedMcp()
   const server = { adapterId, cwd: null, name: 'guarded', scope: 'user' } as const

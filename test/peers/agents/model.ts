@@ -10,17 +10,17 @@ export const writeWord = 'WRITE!'
 /** While the conversation's last prompt has this word, every request is refused. */
 export const refuseWord = 'REFUSE!'
 export const refusal = 'The scripted model refuses.'
-/** While it has this one, no request is ever answered. */
+/** While the last prompt has this word, no request is ever answered. */
 export const endlessWord = 'ENDLESS!'
-/** One with this word, by a call of the workspace tool `task_get`. */
+/** A prompt with this word is answered by a call of the workspace tool `task_get`. */
 export const taskWord = 'TASK!'
-/** Orvane's own calls to the inbox, by `inbox_read`. */
+/** Orvane's own calls to the inbox are answered by a call of `inbox_read`. */
 const wakeWords = ['unread in your Orvane inbox', 'reports new inbox items']
-/** And with this one, by a command that runs on in the background. */
+/** A prompt with this word is answered by a command that runs on in the background. */
 export const backgroundWord = 'BACKGROUND!'
-/** One with this word, by a call of the agent's own tool that starts another agent. */
+/** A prompt with this word is answered by a call of the agent's own tool that starts another agent. */
 export const helperWord = 'HELPER!'
-/** One with this word is answered only after a while. */
+/** A prompt with this word is answered only after a while. */
 export const slowWord = 'SLOW!'
 const slowMs = 4000
 export const writtenText = 'hello from the agent\n'

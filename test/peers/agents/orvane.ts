@@ -23,7 +23,7 @@ export function startServerFor(agent: AgentSetUp, loginFolders: string[] = []) {
   return startServer({ env: { ...removed, PATH, ORVANE_AGENTS: agent.id, ...agent.env }, homeFiles })
 }
 
-/** Such a server with the agent's program as a setting, and a client of it. */
+/** Starts a real server with the agent's program as a setting, and a client of it. */
 export async function startOrvaneWith(agent: AgentSetUp & { program: string }) {
   const server = await startServerFor(agent)
   const client = await pageClientAt(server.signInAddress)

@@ -19,21 +19,21 @@ export interface TerminalPeer {
   orvane: Awaited<ReturnType<typeof startOrvaneWith>>
   model: ScriptedModel
   adapterId: string
-  /** A repository. */
+  /** The folder of a repository. */
   worktreePath: string
   /** The file that the model has written. */
   file: string
-  /** With which the agent asks before it writes. */
+  /** The options with which the agent asks before it writes. */
   overrides?: LaunchOverrides
   /** Where its permission is answered: through Orvane, by these keys in its own dialog, or not at all. */
   permission: 'hook' | 'none' | { dialog: RegExp; keys: string }
-  /** Neither its hooks nor its transcript say that a turn has failed. */
+  /** Neither the agent's hooks nor its transcript say that a turn has failed. */
   hidesFailures?: true
-  /** Its model service leaves no turn without an answer, so there is none to stop. */
+  /** The agent's model service leaves no turn without an answer, so there is none to stop. */
   alwaysAnswered?: true
 }
 
-/** As much of it as sessions need. */
+/** A peer with a server, and as much of it as sessions need. */
 export interface ServedPeer extends Pick<TerminalPeer, 'adapterId' | 'worktreePath' | 'overrides'> {
   orvane: Pick<TerminalPeer['orvane'], 'client'>
 }
@@ -65,7 +65,7 @@ export function follow({ orvane }: ServedPeer, sessionId: string) {
   return { screen, until, ask }
 }
 
-/** Only the sessions of a task run in terminals. */
+/** Starts a session in a task: only those run in terminals. */
 export async function startInTask(peer: ServedPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
   const { orvane, adapterId, worktreePath, overrides } = peer
   const { agent, app } = orvane.client

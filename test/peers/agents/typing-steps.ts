@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ScriptedModel } from './model.ts'
 import { follow, startInTask, type ServedPeer } from './terminal-steps.ts'
 
-/** In the words of the programs' own dialogs. */
+/** Lines in the words of the programs' own dialogs. */
 const dialogWords = `1. Yes
 2. No, and tell me what to do (esc)
 ❯ 1. Yes
@@ -13,7 +13,7 @@ Press Enter to continue, or esc to cancel`
 
 const clearLine = '\x15'
 const longestPauseMs = 1200
-/** So that the person begins before the prompt in some rounds. */
+/** How long before a prompt the person begins to type in some rounds. */
 const headStartMs = 300
 
 export interface TypingPeer extends ServedPeer {

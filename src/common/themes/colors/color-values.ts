@@ -65,7 +65,7 @@ export function parseColorLiteral(text: string): ResolvedColor | undefined {
 export const formatHexColor = ({ rgb, alpha }: ResolvedColor): string =>
   `#${[...rgb, ...(alpha < 1 ? [Math.round(alpha * 255)] : [])].map((byte) => byte.toString(16).padStart(2, '0')).join('')}`
 
-/** Never an exponent, which the pattern of a style variable's value refuses. */
+/** A number without an exponent, which the pattern of a style variable's value refuses. */
 const formatNumber = (value: number): string => String(Number(value.toFixed(4)))
 
 export const formatOpacity = (alpha: number): string => (alpha < 1 ? ` / ${formatNumber(alpha)}` : '')

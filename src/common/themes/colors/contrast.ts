@@ -1,9 +1,9 @@
 import { linearize, type SrgbBytes } from './color-space.ts'
 import type { ResolvedColor } from './color-values.ts'
 
-/** Between words and what they stand on. */
+/** The least contrast between words and what they stand on. */
 export const minTextContrast = 4.5
-/** Between a mark that has to be seen, such as a cursor, and what it stands on. */
+/** The least contrast between a mark that has to be seen, such as a cursor, and what it stands on. */
 export const minMarkContrast = 3
 
 /**

@@ -84,7 +84,7 @@ async function isStale(root: string, oldest: number): Promise<boolean> {
   return !!folder && (folder.mtimeMs < oldest || (!!owner && !isPidTaken(Number.parseInt(owner, 10))))
 }
 
-/** Under another name first, so that the lock is there whole or not at all. */
+/** Removes the lock, under another name first, so that it is there whole or not at all. */
 async function removeLock(root: string): Promise<void> {
   const removed = join(root, `${lockName}.${randomUUID()}`)
   try {

@@ -130,7 +130,9 @@ export class ConnectAttempts {
     return tracked
   }
 
-  /** A later connect gives it back, before it takes a lock of its own. */
+  /**
+   * The owner of a lock that was left on the host. A later connect gives it back, before it takes a lock of its own.
+   */
   abandonedLockOwner(configId: string): string | undefined {
     return this.#options.heldLocks.orphans(configId).at(-1)
   }
@@ -259,7 +261,7 @@ export class ConnectAttempts {
   }
 }
 
-/** How a host is called or marked makes no difference. */
+/** Whether two connections lead to the same server. How a host is called or marked makes no difference. */
 function leadsToSame(one: ConnectionConfig, other: ConnectionConfig): boolean {
   const addressOf = ({ name: _name, accent: _accent, notificationsMuted: _muted, ...address }: ConnectionConfig) =>
     address

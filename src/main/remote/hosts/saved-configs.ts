@@ -11,7 +11,7 @@ import { isGeneratedKeyPath } from './keys/generated-keys.ts'
 export interface SavedConfigs {
   getSaved(): ConnectionConfig[]
   save(config: ConnectionConfig): void
-  /** Answers what was there. */
+  /** Removes a connection, and answers what was there. */
   remove(id: string): ConnectionConfig | undefined
   /** Connections whose key of ours is gone sign in without it again. Answers their ids. */
   pruneStaleWizardIdentities(): Promise<string[]>

@@ -64,7 +64,7 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
   const cleanup = createHostCleanup({ desktopId, joinHost })
   const keyHome = { home, desktopId }
 
-  /** Two connections to one account have one key. */
+  /** Whether another connection to the same account has this one's key. */
   const isKeyShared = ({ id, sshIdentityFile }: ConnectionConfig) =>
     !!sshIdentityFile && saved.getSaved().some((other) => other.id !== id && other.sshIdentityFile === sshIdentityFile)
   const sharedKey: CleanupOutcome = {

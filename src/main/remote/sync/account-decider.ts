@@ -22,7 +22,7 @@ interface RememberedChoice {
 export interface AccountDeciderOptions {
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
   readLocalIdentity: () => Promise<Whoami['user'] | null>
-  /** Below the home folders of hosts. */
+  /** The folder of this profile's servers, below the home folders of hosts. */
   remoteDirName: string
   log: ScopedLogger
 }

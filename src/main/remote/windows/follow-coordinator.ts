@@ -47,14 +47,14 @@ export interface FollowPorts {
   log: ScopedLogger
 }
 
-/** A server that answers, and then doesn't when its page is to be loaded, is dialled anew so often. */
+/** How often a server is dialled anew that answers, and then doesn't when its page is to be loaded. */
 const maxSilences = 3
 const supersededPauseMs = 1_000
 const followDelaysMs = [1_000, 4_000]
 /** A network may be away for hours. */
 const reconnectDelaysMs = [250, 1_000, 2_000, 5_000, 10_000, 20_000, 30_000]
 
-/** Time alone doesn't mend these. */
+/** Failures that time alone doesn't mend. */
 const finalFailures: ReadonlySet<RemoteFailureCode> = new Set([
   'ssh-binary-missing',
   'missing-auth-token',

@@ -82,7 +82,7 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
     })
   }
 
-  /** The first that there is. */
+  /** Cancels the first thing that the window waits for. */
   function cancelConnect({ window }: Page): boolean {
     if (manager.cancelConnect(window.id) || records.cancel(window.id)) return true
     const { phase, config } = manager.getState(window.id)

@@ -363,7 +363,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     return landing?.configId === configId ? landing.keptPage : undefined
   }
 
-  /** Back to this computer. */
+  /** Takes a window back to this computer. */
   async function leave(window: ShellWindow, job: () => Promise<void> = async () => {}): Promise<void> {
     leaving.add(window.id)
     try {

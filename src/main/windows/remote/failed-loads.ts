@@ -35,7 +35,7 @@ export interface LoadFailureFacts extends Omit<LoadFailure, 'url'> {
   isUpdating: boolean
 }
 
-/** `ignore` also where another flow is about to give the window a page. */
+/** What to do about a failed load. `ignore` also where another flow is about to give the window a page. */
 export function decideLoadFailure(facts: LoadFailureFacts): 'ignore' | 'retry' | 'recover' {
   if (!facts.isMainFrame || isAbortedLoad(facts.errorCode)) return 'ignore'
   if (facts.failedUrlIsTrustedLocal) return 'retry'

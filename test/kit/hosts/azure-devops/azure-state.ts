@@ -19,7 +19,7 @@ export interface Repository {
   parent?: Repository
   /** The author of each commit, by its id. */
   commits: Record<string, { name: string; email: string }>
-  /** By path, at every commit. */
+  /** The files' contents by path, at every commit. */
   files: Record<string, string>
   deniedPermissionBits: number[]
 }
@@ -42,7 +42,7 @@ export interface PullRequest {
   reviewers: { person: AzurePerson; vote?: number; isRequired?: boolean }[]
   labels: string[]
   threads: { file?: string; comments: { author: AzurePerson; content: string; isSystem?: boolean }[] }[]
-  /** How it was completed. */
+  /** How the pull request was completed. */
   mergeStrategy?: string
 }
 
@@ -121,7 +121,7 @@ export function createAzureState() {
 
   return {
     me,
-    /** Ada's, for every organization. */
+    /** Ada's token, for every organization. */
     token,
     grants,
     organizations,

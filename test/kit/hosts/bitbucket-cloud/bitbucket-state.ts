@@ -12,7 +12,7 @@ export interface Repository {
   parent?: Repository
   /** The account's role. With `none`, the repository and its workspace are public, and the account lists neither. */
   role: 'none' | 'member' | 'contributor' | 'admin'
-  /** By commit id, the author. */
+  /** The author of each commit, by its id. */
   commits: Record<string, { raw: string; person?: BitbucketPerson }>
   tags: string[]
   /** Whether the pull requests of a commit can be looked up. */
@@ -36,7 +36,7 @@ export interface PullRequest {
   updatedAt: string
   /** The author among them has only taken part. */
   reviewers: { person: BitbucketPerson; review?: 'approved' | 'changes_requested' | 'commented' }[]
-  /** How it was merged. */
+  /** How the pull request was merged. */
   mergeStrategy?: string
 }
 

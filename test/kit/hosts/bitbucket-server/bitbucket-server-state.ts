@@ -14,7 +14,7 @@ export interface Repository {
   isArchived: boolean
   /** The author of each commit, by its id. */
   commits: Record<string, ServerPerson | { name: string; emailAddress: string }>
-  /** By user name. Only who has `REPO_ADMIN` may read them. */
+  /** The right of each user, by name. Only who has `REPO_ADMIN` may read them. */
   permissions: Record<string, 'REPO_READ' | 'REPO_WRITE' | 'REPO_ADMIN'>
 }
 
@@ -41,7 +41,7 @@ export interface PullRequest {
   updatedAt: number
   reviewers: Participant[]
   participants: Participant[]
-  /** How it was merged. */
+  /** How the pull request was merged. */
   mergeStrategy?: string
 }
 
@@ -74,7 +74,7 @@ export function createBitbucketServerState() {
 
   return {
     me,
-    /** Ada's. */
+    /** Ada's token. */
     token,
     grants,
     people,

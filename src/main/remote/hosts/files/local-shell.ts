@@ -77,7 +77,10 @@ function authorityOf(config: ConnectionConfig): EditorAuthority | undefined {
   return undefined
 }
 
-/** Editors can't look on the host, and take a name with a dot for that of a file. */
+/**
+ * A folder's path with a closing slash where its name has a dot: editors can't look on the host, and take that for the
+ * name of a file.
+ */
 const asFolder = (path: string) => (basename(path).includes('.') && !path.endsWith('/') ? `${path}/` : path)
 
 function requireText(value: unknown): string {
