@@ -8,9 +8,9 @@ export interface ThemeCopy {
   text: string
   /** The file's name at its source. The copy gets another name when a different theme has that one here. */
   file: string
-  /** Overwrite a copy here that the person made or edited themselves; the old file goes to the trash. */
+  /** Whether to overwrite a copy here that the person made or edited themselves; the old file goes to the trash. */
   replace: boolean
-  /** Only update an existing copy that nobody has edited, and add nothing. */
+  /** Whether to only update an existing copy that nobody has edited, and to add nothing. */
   refreshOnly: boolean
   /** Whether a file here came from the same source, and nobody has edited it since. */
   isUntouched: (here: { file: string; contentHash: string }) => boolean

@@ -49,7 +49,7 @@ export class ProgressReporter {
 
 /** A running command, as the code sees it that waits for something in its output. */
 export interface RunningCommand {
-  /** Its output so far, without the stage markers. */
+  /** The command's output so far, without the stage markers. */
   output: () => string
   errorTail: () => string
 }

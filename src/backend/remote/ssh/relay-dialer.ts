@@ -5,7 +5,7 @@ import { sshChildEnv } from './run-ssh.ts'
 import { isAuthRefused, isSignInEnded } from './ssh-errors.ts'
 
 export interface RelayExit {
-  /** Both are null when `ssh` could not be started. */
+  /** The exit code. It and `signal` are null when `ssh` could not be started. */
   code: number | null
   signal: NodeJS.Signals | null
   /** The end of the output of `ssh`, or why it did not start. */

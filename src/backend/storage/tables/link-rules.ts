@@ -14,7 +14,7 @@ export interface ProviderItem {
 /** Identifies a GitHub issue for the fences that keep late reads of it from being stored. */
 export interface IssueCaptureKey {
   domain: string
-  /** The same for every address of the issue. */
+  /** A key that is the same for every address of the issue. */
   linkKey: string
 }
 

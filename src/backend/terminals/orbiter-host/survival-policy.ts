@@ -9,7 +9,7 @@ import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessi
 
 /** How long an Orbiter stays alive without a back end. */
 export interface DetachPolicy {
-  /** It never outlives its back end for longer than `maxDetachedMs`. */
+  /** Whether the Orbiter outlives its back end for `maxDetachedMs` at most. */
   ephemeral: boolean
   maxDetachedMs?: number
 }

@@ -12,7 +12,7 @@ import type {
 
 /** Bringing one branch up to date. Without a target, the branch's own is meant, and without a branch the checked-out one. */
 export interface BranchSyncSignatures {
-  /** Its forecast of conflicts is for a rebase, unless the operation is named. */
+  /** The forecast of conflicts is for a rebase, unless the operation is named. */
   'sync.detect': (repoPath: string, target?: string | null, operation?: SyncOperation) => SyncDetection
   'sync.landed': (repoPath: string, target?: string | null) => BranchLanded | null
   /** Null without a target, or when the branch has nothing in common with it. */

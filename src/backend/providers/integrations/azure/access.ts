@@ -11,7 +11,7 @@ import { getAzureRepositoryApiBaseUrl } from './repository-placement.ts'
 export interface AzureAccess {
   integration: AzureCall['integration']
   token: TokenWithInfo
-  /** The same key for all reads of one session, and for no other session. */
+  /** A key that is the same for all reads of one session, and for no other session. */
   discoveryKey: string
   /** The configured address. That of a server may end in a collection. */
   apiBaseUrl: string

@@ -135,7 +135,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return isNews(source, found)
   }
 
-  /** Those of the sessions whose conversation has changed since it was read. */
+  /** Answers which of these sessions have a conversation that has changed since it was read. */
   async function findChanged(sessionIds: string[]): Promise<Set<string>> {
     const read: { sessionId: string; source: FileSource; path: string }[] = []
     for await (const sessionId of inSlices(sessionIds)) {

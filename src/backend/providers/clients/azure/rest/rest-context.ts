@@ -27,7 +27,7 @@ export interface AzureRestContext {
   baseUrl: string
   isCloud: boolean
   signal: AbortSignal | undefined
-  /** The same for all calls to one address with one credential. */
+  /** A key that is the same for all calls to one address with one credential. */
   cacheKey: string
   collectionUrl(namespace: string): string
   targetOf(namespace: string): AzureTarget

@@ -27,7 +27,7 @@ export interface GitHubAbilities {
 /** The fields of a type that can be requested from an installation. */
 export type Selection = (abilities: GitHubAbilities) => string
 
-/** Those of the fields that the installation has. */
+/** Selects the fields among `names` that the installation has. */
 export const knownFields = ({ has }: GitHubAbilities, type: string, ...names: string[]): string =>
   names.filter((name) => has(`${type}.${name}`)).join(' ')
 
