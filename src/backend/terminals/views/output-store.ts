@@ -2,24 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
 import type { ReplayCursor, TerminalOutputFrame, TerminalReplay } from '#common/terminal/views.ts'
 import type { EmulatorSize } from '../screens/emulator.ts'
-import { openSequenceOf } from '../screens/escape-sequences.ts'
-import { EvictedStateTracker } from '../screens/evicted-state.ts'
 import { mirrorLinesResult, selectLines } from '../screens/line-results.ts'
 import type { MirrorLines, ScreenMirror, ScreenMirrorFactory, ScreenSnapshot } from '../screens/screen-mirror.ts'
 import type { OutputSource } from './protocol-state.ts'
 import { filterReplay, questionsToView } from './replay-filter.ts'
+import { StoredOutput, textOf } from './stored-output.ts'
 import type { HostExitScreen, HostScreen } from './terminal.ts'
-
-interface OutputChunk {
-  seq: number
-  data: string
-  bytes: number
-  source?: OutputSource
-  /** The view that was to answer the questions in this piece. */
-  answeringViewId?: string
-  /** Whether a fresh terminal may begin with the piece that follows. */
-  isBoundary: boolean
-}
 
 export interface MirrorConfig {
   factory: ScreenMirrorFactory
@@ -43,15 +31,6 @@ export interface ReplayOptions {
 
 type Snapshot = Pick<ScreenSnapshot, 'throughSeq' | 'cols' | 'rows' | 'screen' | 'pendingEscape'>
 
-/** After a reset, output that draws the screen anew doesn't replace older output, up to this many bytes. */
-const maxRepaintBytes = 4_194_304
-/**
- * How many pieces are kept. Each costs memory and time beside its bytes, and a spinner writes a few bytes at a time for
- * hours.
- */
-const maxPieces = 32_768
-/** Pieces that belong together are separated when they are longer than this. */
-const maxGroupUnits = 1_048_576
 const textMirrorIdleMs = 30_000
 const textMirrorAllowanceUnits = 8 * 1024 * 1024
 
@@ -62,24 +41,13 @@ const textMirrorAllowanceUnits = 8 * 1024 * 1024
 export class TerminalOutputStore {
   readonly #terminalId: string
   readonly #incarnation: string
-  readonly #capacityBytes: number
+  readonly #output: StoredOutput
   readonly #mirrors: MirrorConfig | undefined
 
-  #chunks: OutputChunk[] = []
-  /** The index of the oldest piece. */
-  #head = 0
-  #bytes = 0
-  #throughSeq = 0
   #epoch = randomUUID()
   #epochStartSeq = 0
-  #openSequence = ''
-  #isHeldBack = false
-  #groupUnits = 0
-
-  #repaint: { bytes: number; throughSeq: number } | undefined
+  /** The size of the screen that the epoch began by drawing. */
   #paintedAt: EmulatorSize | undefined
-  #headSourceSeq: number | undefined
-  #evicted = new EvictedStateTracker()
 
   #screen: { mirror: ScreenMirror; startSeq: number } | undefined
   #text: { mirror: ScreenMirror; startSeq: number; firstLine: number; idle?: NodeJS.Timeout } | undefined
@@ -103,35 +71,14 @@ export class TerminalOutputStore {
   }) {
     this.#terminalId = terminalId
     this.#incarnation = incarnation
-    this.#capacityBytes = capacityBytes
+    this.#output = new StoredOutput(capacityBytes)
     this.#mirrors = mirrors
     this.#followScreen()
   }
 
-  get #first(): number {
-    return this.#chunks[this.#head]?.seq ?? this.#throughSeq + 1
-  }
-
   append(data: string, source?: OutputSource, answeringViewId?: string): TerminalOutputFrame | undefined {
     if (data === '') return undefined
-    const seq = ++this.#throughSeq
-    const bytes = Buffer.byteLength(data)
-    const isBoundary = this.#endsWhole(data)
-    this.#chunks.push({
-      seq,
-      data,
-      bytes,
-      isBoundary,
-      ...(source && { source }),
-      ...(answeringViewId && { answeringViewId }),
-    })
-    this.#bytes += bytes
-    if (this.#repaint) {
-      this.#repaint.bytes += bytes
-      this.#repaint.throughSeq = seq
-      if (this.#repaint.bytes > maxRepaintBytes) this.#repaint = undefined
-    }
-    this.#trim()
+    const seq = this.#output.append(data, source, answeringViewId)
     this.#frozen = undefined
     this.#frozenText = undefined
     this.#screen?.mirror.write(seq, data)
@@ -144,18 +91,10 @@ export class TerminalOutputStore {
 
   /** Begins a new epoch, whose output starts in the given state. */
   reset(startState = '', paintedAt?: EmulatorSize): void {
-    this.#chunks = []
-    this.#head = 0
-    this.#bytes = 0
-    this.#repaint = paintedAt && { bytes: 0, throughSeq: this.#throughSeq }
+    this.#output.clear(startState, { repaints: paintedAt !== undefined })
     this.#paintedAt = paintedAt && { ...paintedAt }
     this.#epoch = randomUUID()
-    this.#epochStartSeq = this.#throughSeq
-    this.#headSourceSeq = undefined
-    this.#openSequence = ''
-    this.#isHeldBack = false
-    this.#evicted = new EvictedStateTracker()
-    this.#evicted.scan(startState)
+    this.#epochStartSeq = this.#output.throughSeq
     this.#frozen = undefined
     this.#frozenText = undefined
     this.#endTextMirror()
@@ -169,7 +108,7 @@ export class TerminalOutputStore {
     /** Whether the view has seen some output, but not all up to `start`. */
     const missesBefore = (start: number) => afterSeq !== undefined && (wasElsewhere || afterSeq < start)
     const answer = (replay: Pick<TerminalReplay, 'data'> & Partial<TerminalReplay>): TerminalReplay => ({
-      ...this.#frame({ fromSeq: this.#first, data: replay.data }),
+      ...this.#frame({ fromSeq: this.#output.first, data: replay.data }),
       restorePrefix: '',
       reset: true,
       truncated: false,
@@ -186,37 +125,40 @@ export class TerminalOutputStore {
       if (mirrored) return answer({ data: mirrored.data, truncated: missesBefore(mirrored.startSeq) })
     }
 
-    const from = isReset ? this.#head : this.#head + (afterSeq! + 1 - this.#first)
-    const cut = options.tailBytes === undefined ? undefined : this.#tailCut(from, options.tailBytes)
+    const after = isReset ? this.#output.first - 1 : afterSeq!
+    const cut = options.tailBytes === undefined ? undefined : this.#output.tailCut(after, options.tailBytes)
     if (cut) {
       return answer({
-        fromSeq: this.#chunks[cut.from]!.seq,
-        data: this.#textFrom(cut.from),
+        fromSeq: cut.after + 1,
+        data: this.#textAfter(cut.after),
         restorePrefix: cut.restorePrefix,
         truncated: afterSeq !== undefined,
         ...(options.hold && { tail: true }),
       })
     }
-    if (isReset && !this.servesWholeEpoch(geometry)) options.onRingReset?.(this.#first > this.#epochStartSeq + 1)
+    if (isReset && !this.servesWholeEpoch(geometry)) options.onRingReset?.(this.#output.first > this.#epochStartSeq + 1)
     return answer({
-      fromSeq: this.#chunks[from]?.seq ?? this.#throughSeq + 1,
-      data: this.#textFrom(from),
-      restorePrefix: isReset ? this.#evicted.restoreSequence() : '',
+      fromSeq: after + 1,
+      data: this.#textAfter(after),
+      restorePrefix: isReset ? this.#output.restoreSequence() : '',
       reset: isReset,
-      truncated: missesBefore(this.#first - 1),
+      truncated: missesBefore(this.#output.first - 1),
     })
   }
 
   /** Whether all output after the cursor is stored. */
   isCurrent({ epoch, afterSeq }: ReplayCursor): boolean {
     return (
-      epoch === this.#epoch && afterSeq !== undefined && afterSeq >= this.#first - 1 && afterSeq <= this.#throughSeq
+      epoch === this.#epoch &&
+      afterSeq !== undefined &&
+      afterSeq >= this.#output.first - 1 &&
+      afterSeq <= this.#output.throughSeq
     )
   }
 
   /** Whether the kept output began with a whole screen of this size, so that it also draws every later one. */
   servesWholeEpoch({ cols, rows }: EmulatorSize): boolean {
-    const isWhole = this.#first === this.#epochStartSeq + 1
+    const isWhole = this.#output.first === this.#epochStartSeq + 1
     return isWhole && this.#paintedAt?.cols === cols && this.#paintedAt.rows === rows
   }
 
@@ -264,7 +206,7 @@ export class TerminalOutputStore {
     if (screen && geometry && !wasRetired) {
       const { rendered, continuation } = screen
       this.#frozen = {
-        throughSeq: this.#throughSeq,
+        throughSeq: this.#output.throughSeq,
         cols: geometry.cols,
         rows: geometry.rows,
         screen: rendered,
@@ -279,7 +221,7 @@ export class TerminalOutputStore {
       this.#fit(mirror)
       // Output may still arrive while the mirror catches up.
       do await mirror.whenParsed()
-      while (!mirror.stale && mirror.parsedThroughSeq < this.#throughSeq && this.#isFollowing(mirror))
+      while (!mirror.stale && mirror.parsedThroughSeq < this.#output.throughSeq && this.#isFollowing(mirror))
       if (!this.#isFollowing(mirror)) return
       const snapshot = this.#screen?.mirror === mirror ? mirror.snapshot() : undefined
       if (snapshot) this.#frozen ??= { ...snapshot, isFromHost: false }
@@ -293,8 +235,7 @@ export class TerminalOutputStore {
     this.#isRetired = true
     this.#endTextMirror()
     this.#endScreenMirror()
-    this.#chunks = []
-    this.#head = 0
+    this.#output.clear('', { repaints: false })
   }
 
   #frame({ fromSeq, data }: { fromSeq: number; data: string }): TerminalOutputFrame {
@@ -303,7 +244,7 @@ export class TerminalOutputStore {
       incarnation: this.#incarnation,
       epoch: this.#epoch,
       fromSeq,
-      throughSeq: this.#throughSeq,
+      throughSeq: this.#output.throughSeq,
       data,
     }
   }
@@ -314,90 +255,26 @@ export class TerminalOutputStore {
    */
   #ask(data: string, afterSeq: number | undefined, viewId: string | undefined): string {
     if (afterSeq === undefined || viewId === undefined) return data
-    const unread = this.#chunks
-      .slice(this.#head)
-      .filter((chunk) => chunk.seq > afterSeq && chunk.answeringViewId === viewId)
+    const unread = this.#output.all().filter((chunk) => chunk.seq > afterSeq && chunk.answeringViewId === viewId)
     const questions = questionsToView(textOf(unread))
     if (!questions) return data
     // They can't stand within the sequence that the output ends in.
-    const end = data.endsWith(this.#openSequence) ? data.length - this.#openSequence.length : 0
+    const { openSequence } = this.#output
+    const end = data.endsWith(openSequence) ? data.length - openSequence.length : 0
     return data.slice(0, end) + questions + data.slice(end)
   }
 
-  #textFrom(index: number): string {
-    return filterReplay(textOf(this.#chunks.slice(index)))
-  }
-
-  /** Whether the output so far ends between two sequences, and not within a screen that is drawn at once. */
-  #endsWhole(data: string): boolean {
-    const text = this.#openSequence + data
-    this.#openSequence = openSequenceOf(text)
-    const [held, shown] = [text.lastIndexOf('\x1b[?2026h'), text.lastIndexOf('\x1b[?2026l')]
-    if (held !== shown) this.#isHeldBack = held > shown
-    this.#groupUnits += data.length
-    const isWhole = (this.#openSequence === '' && !this.#isHeldBack) || this.#groupUnits > maxGroupUnits
-    if (isWhole) this.#groupUnits = 0
-    return isWhole
-  }
-
-  /** The index after the next pieces that can't be separated; undefined when the newest piece is one of them. */
-  #cleanGroupEnd(from: number): number | undefined {
-    const newest = this.#chunks.length - 1
-    for (let index = from; index < newest; index++) if (this.#chunks[index]!.isBoundary) return index + 1
-    return undefined
-  }
-
-  get #isOverfull(): boolean {
-    const bytes = this.#bytes - (this.#repaint?.bytes ?? 0)
-    return bytes > this.#capacityBytes || this.#chunks.length - this.#head > maxPieces
-  }
-
-  #trim(): void {
-    while (this.#isOverfull) {
-      const end = this.#cleanGroupEnd(this.#head)
-      if (end === undefined) break
-      for (const { seq, data, bytes, source } of this.#chunks.slice(this.#head, end)) {
-        this.#bytes -= bytes
-        if (this.#repaint && seq <= this.#repaint.throughSeq) this.#repaint.bytes -= bytes
-        this.#evicted.scan(data)
-        this.#headSourceSeq = source?.throughSeq ?? this.#headSourceSeq
-      }
-      this.#head = end
-    }
-    if (this.#head > this.#chunks.length / 2) {
-      this.#chunks = this.#chunks.slice(this.#head)
-      this.#head = 0
-    }
-  }
-
-  /** Finds where to begin so that the rest fits, unless a program draws a whole screen there. */
-  #tailCut(from: number, tailBytes: number): { from: number; restorePrefix: string } | undefined {
-    const asked = this.#chunks.slice(from).reduce((sum, { bytes }) => sum + bytes, 0)
-    if (asked <= tailBytes) return undefined
-    const state = this.#evicted.fork()
-    let rest = this.#bytes
-    let cut = this.#head
-    while (rest > tailBytes) {
-      const end = this.#cleanGroupEnd(cut)
-      if (end === undefined) break
-      for (const { data, bytes } of this.#chunks.slice(cut, end)) {
-        state.scan(data)
-        rest -= bytes
-      }
-      cut = end
-    }
-    if (cut <= from || state.holdsInteractiveInput()) return undefined
-    return { from: cut, restorePrefix: state.restoreSequence() }
+  #textAfter(seq: number): string {
+    return filterReplay(textOf(this.#output.after(seq)))
   }
 
   #mirroredReplay(geometry: EmulatorSize): { data: string; startSeq: number } | undefined {
     const snapshot = this.#frozen ?? this.#liveSnapshot()
     if (!snapshot || snapshot.cols !== geometry.cols || snapshot.rows !== geometry.rows) return undefined
     const { throughSeq, screen, pendingEscape } = snapshot
-    if (throughSeq < Math.max(this.#epochStartSeq, this.#first - 1)) return undefined
-    const after = this.#chunks.slice(this.#head + (throughSeq + 1 - this.#first))
+    if (throughSeq < Math.max(this.#epochStartSeq, this.#output.first - 1)) return undefined
     return {
-      data: screen + filterReplay(pendingEscape + textOf(after)),
+      data: screen + filterReplay(pendingEscape + textOf(this.#output.after(throughSeq))),
       startSeq: this.#frozen?.isFromHost || !this.#screen ? this.#epochStartSeq : this.#screen.startSeq,
     }
   }
@@ -416,12 +293,12 @@ export class TerminalOutputStore {
   /** Joins the host's screen with the stored output after it. */
   #joinHostScreen(screen: HostScreen, { cols, rows }: EmulatorSize): string | undefined {
     if (screen.cols !== cols || screen.rows !== rows) return undefined
-    const kept = this.#chunks.slice(this.#head)
+    const kept = this.#output.all()
     // A piece without a position belongs to the next one that has it.
     const last = kept.findLastIndex(({ source }) => source !== undefined && source.throughSeq <= screen.throughSeq)
-    const shown = last === -1 ? this.#headSourceSeq : kept[last]!.source!.throughSeq
+    const shown = last === -1 ? this.#output.evictedSourceSeq : kept[last]!.source!.throughSeq
     if (shown !== screen.throughSeq) return undefined
-    const state = this.#evicted.fork()
+    const state = this.#output.startState()
     for (const { data } of kept.slice(0, last + 1)) state.scan(data)
     return screen.rendered + state.screenRestore() + filterReplay(screen.continuation + textOf(kept.slice(last + 1)))
   }
@@ -431,12 +308,12 @@ export class TerminalOutputStore {
     if (!this.#mirrors) return undefined
     const mirror = this.#mirrors.factory({
       ...this.#mirrors.geometry(),
-      startSeq: this.#first - 1,
-      seed: this.#evicted.restoreSequence(),
+      startSeq: this.#output.first - 1,
+      seed: this.#output.restoreSequence(),
       firstLine,
       ...(maxBacklogUnits !== undefined && { maxBacklogUnits }),
     })
-    for (const { seq, data } of this.#chunks.slice(this.#head)) mirror.write(seq, data)
+    for (const { seq, data } of this.#output.all()) mirror.write(seq, data)
     return mirror
   }
 
@@ -444,24 +321,24 @@ export class TerminalOutputStore {
     this.#endScreenMirror()
     if (this.#isRetired || !this.#mirrors?.followsScreen()) return
     const mirror = this.#mirrorOfKept(this.#firstLine)
-    if (mirror) this.#screen = { mirror, startSeq: this.#first - 1 }
+    if (mirror) this.#screen = { mirror, startSeq: this.#output.first - 1 }
   }
 
   #startTextMirror(): void {
     if (this.#isRetired || (this.#text && !this.#text.mirror.stale)) return
     this.#endTextMirror()
-    const startSeq = this.#first - 1
+    const startSeq = this.#output.first - 1
     const served = this.#servedText
     // Built from the same output again, lines get the numbers that readers know; else they come after what was served.
     const firstLine = served?.startSeq === startSeq ? served.firstLine : Math.max(served?.end ?? 0, this.#firstLine)
-    const keptUnits = this.#chunks.slice(this.#head).reduce((sum, { data }) => sum + data.length, 0)
+    const keptUnits = this.#output.all().reduce((sum, { data }) => sum + data.length, 0)
     const mirror = this.#mirrorOfKept(firstLine, keptUnits + textMirrorAllowanceUnits)
     if (mirror) this.#text = { mirror, startSeq, firstLine }
   }
 
   /** The number of the first line. 1 tells readers that earlier lines are missing. */
   get #firstLine(): number {
-    return this.#first > this.#epochStartSeq + 1 ? 1 : 0
+    return this.#output.first > this.#epochStartSeq + 1 ? 1 : 0
   }
 
   #awaitIdleText(): void {
@@ -490,8 +367,6 @@ export class TerminalOutputStore {
     this.#text = undefined
   }
 }
-
-const textOf = (chunks: readonly OutputChunk[]) => chunks.map(({ data }) => data).join('')
 
 function readFrozen(frozen: MirrorLines, request: TerminalLinesRequest): TerminalLinesResult {
   const { from, to } = selectLines(request)(frozen)
