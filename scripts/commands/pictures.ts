@@ -9,6 +9,7 @@ import { pageClient } from '#test/kit/requests.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { startServer } from '#test/kit/server.ts'
 import { root } from '../setup/packages.js'
+import { runStoppable } from './stoppable.ts'
 
 const folder = join(root, 'docs', 'pictures')
 
@@ -57,7 +58,9 @@ const work: Record<string, Step[]> = {
 }
 
 /** Draws the pictures of the README anew, from the product itself. */
-export default async function pictures(): Promise<number> {
+export default (): Promise<number> => runStoppable(drawPictures)
+
+async function drawPictures(): Promise<number> {
   mkdirSync(folder, { recursive: true })
   using repository = await createRepository({ 'README.md': '# Shop\n', 'src/cart.js': cart })
   await repository.addRemote()

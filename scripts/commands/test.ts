@@ -2,10 +2,13 @@ import { parseCLI } from 'vitest/node'
 import { provideSystemPrograms, testPrograms } from '../setup/system-programs.ts'
 import check from './check.ts'
 import { runTests } from './second-try.ts'
+import { runStoppable } from './stoppable.ts'
 import { findMissingPath } from './tool.ts'
 
 /** Types, lint and every test, or those of the paths that are named; options such as `-t NAME` go to the test runner. */
-export default async function test(args: string[]): Promise<number> {
+export default (args: string[]): Promise<number> => runStoppable(() => test(args))
+
+async function test(args: string[]): Promise<number> {
   const { filter, options } = parseCLI(['vitest', 'run', ...args])
   const missing = findMissingPath(filter)
   if (missing) {
