@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
 import { CodedError, decodeErrorText } from '#common/server/coded-error.ts'
 import { maxUnconfirmed, type PageMessage } from '#common/server/socket.ts'
@@ -84,7 +84,27 @@ test('a page that stands still costs neither memory nor the others their time, a
   ])
   root.events.emit('terminal-output', { terminalId: 't1', seq: count, data: 'live again' })
   await vi.waitFor(() => expect(stalled.named('terminal-output').at(-1)?.data).toMatchObject({ data: 'live again' }))
-}, 30_000)
+})
+
+test('pages keep their sockets when the machine has slept, and lose them when they alone are silent', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { signIn } = await startTestServer()
+  const [socket, silentSocket] = [signIn().openSocket(), signIn().openSocket()]
+  const [page, silent] = [listen(socket), listen(silentSocket, { confirms: false })]
+  await Promise.all([once(socket, 'open'), once(silentSocket, 'open')])
+  const closed = once(silentSocket, 'close')
+  vi.setSystemTime(Date.now() + 8 * 60 * 60_000)
+  for (let checks = 1; checks <= 4; checks++) {
+    vi.advanceTimersByTime(20_000)
+    // Vitest's own waiting would move the faked clock.
+    await expect.poll(() => [page, silent].map(({ named }) => named('ping').length)).toEqual([checks, checks])
+    await page.roundTrip()
+  }
+  vi.advanceTimersByTime(20_000)
+  await closed
+  await expect.poll(() => page.named('ping').length).toBe(5)
+})
 
 test('a page gets the events that it asked for and may see', async () => {
   const { root, signIn } = await startTestServer()
@@ -184,9 +204,7 @@ test('a page types into a terminal over its socket, and what it typed is acknowl
     const action = { ...address, seq, action: { kind: 'input', data: 'x' } } as const
     page.tell({ type: 'terminal.action', data: { action } })
   }
-  await vi.waitFor(() =>
-    expect(page.heard.at(-1)).toMatchObject({ type: 'terminal.action.answer', acks: [['p', 1, 2]] }),
-  )
+  await vi.waitFor(() => expect(page.named('terminal.action.answer').at(-1)).toMatchObject({ acks: [['p', 1, 2]] }))
 
   page.tell({ type: 'view.request', data: { requestId: 'q1', op: 'closeView', args: [{}] } })
   page.tell({ type: 'view.request', data: { requestId: 'q2', op: 'sendInput', args: ['t1', 'rm'] } })

@@ -19,8 +19,11 @@ import type { StreamWatchers } from './stream-watchers.ts'
 
 /** How often a page is asked for a sign of life, and its session is checked. */
 const checkEveryMs = 20_000
-/** A page that is silent for this long is gone, or so slow that it should start anew. */
-const silentMs = 90_000
+/**
+ * A page that was silent at so many checks in a row is gone, or so slow that it should start anew. Time alone tells
+ * nothing: a machine that slept wakes up before the pages' answers are read.
+ */
+const mostSilentChecks = 4
 
 /** The sockets of all served pages. */
 export interface EventSockets {
@@ -99,9 +102,8 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
 
   const timer = setInterval(() => {
     checkSessions()
-    const now = Date.now()
     for (const socket of sockets) {
-      if (now - socket.lastHeardAt > silentMs) socket.terminate()
+      if (++socket.silentChecks > mostSilentChecks) socket.terminate()
       else socket.send(new FanOutFrame('ping'))
     }
   }, checkEveryMs)
@@ -115,7 +117,7 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
       sockets.add(socket)
       linkHolders?.connected(clientId, socket)
       webSocket.on('message', (content: Buffer) => {
-        socket.lastHeardAt = Date.now()
+        socket.silentChecks = 0
         const message = parseSocketMessage(content.toString())
         if (!message) return
         const data = recordOf(message.data) ?? {}

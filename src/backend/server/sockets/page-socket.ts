@@ -42,7 +42,8 @@ export class PageSocket {
   readonly counters = createSocketCounters()
   readonly sessionStreams = new Set<string>()
   readonly terminalOutputs = new Set<string>()
-  lastHeardAt = Date.now()
+  /** Since its last message. */
+  silentChecks = 0
   lastSentAt = 0
   readonly #socket: WebSocket
   readonly #logger: ScopedLogger
