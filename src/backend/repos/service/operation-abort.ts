@@ -19,10 +19,23 @@ export interface AbortOutcome {
  * Gives up what is paused. Git resets the files then, and with them what somebody wrote beside the operation: that is put
  * back. Where it doesn't fit the branch, it stays in the stash. What was committed during a rebase stays on a branch.
  */
-export const abortOperation = (lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> =>
-  workInReplica(lib, repo, undefined, (there) => abortThere(lib, there))
+export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
+  const abort = (bringsBack: boolean) =>
+    workInReplica(lib, repo, undefined, (there) => abortThere(lib, there, { bringsBack }))
+  return abort(true).catch((err: unknown) => {
+    if (err instanceof EditsConflict) return abort(false)
+    throw err
+  })
+}
 
-async function abortThere(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
+/** Git leaves its marks of a conflict in the files then, for whoever commits next. */
+class EditsConflict extends Error {}
+
+async function abortThere(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  { bringsBack }: { bringsBack: boolean },
+): Promise<AbortOutcome> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (operation && isUnbegun(operation)) {
     await repo.pausedOps.abortPausedOperation({ quit: true })
@@ -30,9 +43,15 @@ async function abortThere(lib: GitLibrary, repo: RepositoryHandle): Promise<Abor
   }
   const edits = operation && (await stashEdits(lib, repo, operation))
   let keptBranch: string | undefined
+  let fits = false
   try {
     if (operation?.type === 'rebase') keptBranch = await keepNewCommits(lib, repo, operation)
     await repo.pausedOps.abortPausedOperation()
+    if (edits !== undefined && bringsBack) {
+      const applied = await repo.stash.applyStash(edits).catch(() => undefined)
+      if (applied?.conflicted) throw new EditsConflict()
+      fits = applied !== undefined
+    }
   } catch (err) {
     // Git refuses where HEAD has left its commits: then the operation is over all the same.
     if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch).catch(() => {})
@@ -41,10 +60,6 @@ async function abortThere(lib: GitLibrary, repo: RepositoryHandle): Promise<Abor
   }
   const kept = keptBranch !== undefined && { keptBranch }
   if (edits === undefined) return { stashed: false, ...kept }
-  const fits = await repo.stash.applyStash(edits).then(
-    ({ conflicted }) => !conflicted,
-    () => false,
-  )
   return { stashed: !fits || !(await dropStash(repo, edits)), ...kept }
 }
 

@@ -126,7 +126,9 @@ test.each(['rebase', 'merge'] as const)(
     writeFiles(path, { b: 'topic, and more\n' })
     expect(await git.abortOperation(path)).toEqual({ stashed: true })
     expect(await repository.git('show', 'stash@{0}:b')).toBe('topic, and more')
-    expect(readFileSync(join(path, 'a'), 'utf8')).toBe('main\n')
+    // Whoever commits next has no marks of a conflict in their files.
+    expect(await repository.git('status', '--porcelain')).toBe('')
+    expect(await repository.git('stash', 'list', '--format=%gd')).toBe('stash@{0}')
   },
 )
 
