@@ -144,6 +144,19 @@ test('the same edit in another of several blocks that are alike has not landed',
   expect(await landed.findUnlanded('topic', 'main')).toMatchObject({ is: 'unlanded', commits: { length: 1 } })
 })
 
+test('a file that was deleted has not landed where the target has only moved it', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ old: '1\n2\n3\n' })
+  const { path } = repository
+  await repository.git('switch', '-q', '-c', 'topic')
+  rmSync(join(path, 'old'))
+  const deletion = await repository.commit({})
+  await repository.git('switch', '-q', 'main')
+  await repository.git('mv', 'old', 'moved')
+  await repository.commit({})
+  expect(await kit.provider.landed.findUnlanded(path, 'topic', 'main')).toEqual({ is: 'unlanded', commits: [deletion] })
+})
+
 test.each([
   {
     name: 'what the target has taken back, also after a change beside it',

@@ -199,7 +199,10 @@ function createSquashSearch(
     if (!tree || conflicts.length > 0) return false
     if (tree === squash.tree) return true
     const [differing] = await readNetPaths(reads, [[tree, squash.tree]])
-    return differing!.isDisjointFrom(touched)
+    if (!differing!.isDisjointFrom(touched)) return false
+    // What the branch has deleted may only have moved there.
+    const again = await mergeTrees(reads, { base: last, ours: end.sha, theirs: last ? squash.tree : squash.sha })
+    return again.conflicts.length === 0 && again.tree === squash.tree
   }
 
   return {
