@@ -116,3 +116,18 @@ test('a pick that goes on keeps all files where a folder has only some that were
   expect(await git('status', '--porcelain')).toBe(' A new/a\n D new/b')
   expect(await git('fsck', '--no-dangling')).toBe('')
 })
+
+test('what was staged is still shown after a rebase, also where git was told to overlook the file', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ 'a/a': '1\n', b: '1\n' })
+  const { path } = repository
+  const git = (...args: string[]) => repository.git(...args)
+  await repository.addBranch('topic', { b: 'topic\n' })
+  writeFiles(path, { 'a/a': 'mine\n' })
+  await git('add', 'a/a')
+  await git('update-index', '--skip-worktree', 'a/a')
+
+  const repo = kit.library.forRepo(path)
+  await workInReplica(kit.library, repo, undefined, (there) => there.operations.rebase('topic'))
+  expect(await git('status', '--porcelain')).toBe(' M a/a')
+})

@@ -20,7 +20,7 @@ import { copyOperation, keepsRefsInTables } from './operation-files.ts'
 import { readFilters, readOwnSettings, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
 import { isBranch, readRefs, type RunGit } from './ref-moves.ts'
 import { registerReplica } from './replica-places.ts'
-import { collapseIndex, leaveOut } from './sparse-index.ts'
+import { collapseIndex, leaveOut, markFiles } from './sparse-index.ts'
 import { factsOf, placeOf, statsOf } from './swap-files.ts'
 import type { ChosenFile } from './swap-jobs.ts'
 import { bringTree, throwUnlessDone } from './tree-moves.ts'
@@ -177,6 +177,10 @@ async function createReplica(
     if (takeOut.length > 0) await changeEntries(inPlace, takeOut)
     await bringTree(before.tree, after.tree)(draft)
     if (after.conflicts.length > 0) await changeEntries(inPlace, after.conflicts)
+    // What was staged is seen, also where git was told to overlook the file. It has to be once it is no longer staged.
+    const unstaged = changes.staged.intersection(after.edited).difference(new Set(after.conflicts.map(pathOf)))
+    for (const mark of unstaged.size > 0 ? ['--no-skip-worktree', '--no-assume-unchanged'] : [])
+      await markFiles(inPlace, mark, unstaged)
 
     const files: ChosenFile[] = []
     for (const edited of new Set([...copied.keys(), ...after.edited])) {

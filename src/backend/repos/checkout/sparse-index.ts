@@ -64,8 +64,17 @@ export async function collapseIndex(
 export async function leaveOut(git: RunGit, { entries }: IndexFile, laidDown: ReadonlySet<string>): Promise<void> {
   const isLeftOut = ({ path, stage, mode }: IndexEntry) =>
     stage === 0 && fileKinds.includes(mode >> 12) && path.includes('/') && !laidDown.has(posix.dirname(path))
-  const paths = entries.flatMap((entry) => (isLeftOut(entry) ? [`${entry.path}\0`] : []))
-  await git(['update-index', '--skip-worktree', '-z', '--stdin'], { stdin: Buffer.from(paths.join(''), 'latin1') })
+  await markFiles(
+    git,
+    '--skip-worktree',
+    entries.filter(isLeftOut).map(({ path }) => path),
+  )
+}
+
+/** Paths have one character for each byte. */
+export async function markFiles(git: RunGit, mark: string, paths: Iterable<string>): Promise<void> {
+  const stdin = Buffer.from(Array.from(paths, (path) => `${path}\0`).join(''), 'latin1')
+  await git(['update-index', mark, '-z', '--stdin'], { stdin })
 }
 
 /** Git never collapses a folder with a submodule, and the index of a sparse checkout may lack files that are needed here. */
