@@ -1,5 +1,6 @@
 import { hostname } from 'node:os'
 import { z } from 'zod'
+import { LruMap } from '#common/collections/lru-map.ts'
 import { once } from '#common/collections/once.ts'
 import { parseJson } from '#common/json/read.ts'
 import { isRecent } from '#common/schedules/recent.ts'
@@ -50,19 +51,21 @@ export const hasEnded = async (owner: WorkOwner): Promise<boolean> =>
 export const signRenewalMs = 3000
 const longestSilenceMs = 20_000
 const lookPauseMs = 200
+const maxOldSigns = 1000
 
 /**
  * Makes a test for an owner on another system: whether its sign is too old for it to be alive. A sign also looks old
- * after the machine has slept or its clock was set; then the owner gets time to renew it.
+ * after the machine has slept, when a clock was set, or when the owner's clock differs; so the owner always gets time to
+ * renew it.
  */
 export function createSilenceCheck({ now, awakeMs }: { now: () => number; awakeMs: () => number }) {
-  const readLead = () => now() - awakeMs()
-  let lead = readLead()
-  let jumpedAt = -Infinity
+  /** When each of them looked old for the first time. */
+  const firstLooks = new LruMap<number, number>(maxOldSigns)
   return (sign: number | undefined): boolean => {
-    if (Math.abs(readLead() - lead) > signRenewalMs) [lead, jumpedAt] = [readLead(), awakeMs()]
-    const hadTime = awakeMs() - jumpedAt >= 2 * signRenewalMs
-    return sign !== undefined && hadTime && !isRecent(sign, longestSilenceMs, now())
+    if (sign === undefined || isRecent(sign, longestSilenceMs, now())) return false
+    const firstLook = firstLooks.get(sign) ?? awakeMs()
+    firstLooks.set(sign, firstLook)
+    return awakeMs() - firstLook >= 2 * signRenewalMs
   }
 }
 

@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process'
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
-import { describeOwnWork } from '#backend/foundation/processes/work-owner.ts'
+import { describeOwnWork, signRenewalMs } from '#backend/foundation/processes/work-owner.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 import { markAsSignInFailure, recognizeAuthFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
@@ -36,8 +36,12 @@ test.each([
     `Sync operation already in progress (pid ${process.pid})`,
   )
   const lock = join(locks, readdirSync(locks)[0]!)
+  await releaseSyncLock(folder.path, 'feature/x')
   writeFileSync(lock, await content())
   utimesSync(lock, 0, 0)
+  // Who works elsewhere has some seconds to renew it.
+  let awakeMs = 0
+  using _ = vi.spyOn(performance, 'now').mockImplementation(() => (awakeMs += signRenewalMs))
 
   const attempts = await Promise.allSettled(Array.from({ length: 20 }, () => acquireSyncLock(folder.path, 'feature/x')))
   expect(attempts.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { chmodSync, existsSync, readdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
@@ -111,7 +111,7 @@ test("a killed process's lock is taken over, and its half-made changes are finis
   writeFileSync(lock, JSON.stringify({ host: hostname(), pid: process.pid, system: 'another container' }))
   expect(await probeLockOwner(lock)).toBe('unverifiable')
   utimesSync(lock, 0, 0)
-  expect(await probeLockOwner(lock)).toBe('dead')
+  await vi.waitUntil(async () => (await probeLockOwner(lock)) === 'dead', 60_000)
   writeFileSync(lock, '')
   utimesSync(lock, 0, 0)
   const claims = await Promise.all([1, 2, 3].map(() => maintenance.claimMaintenancePass(3_600_000)))
