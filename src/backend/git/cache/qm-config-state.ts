@@ -8,6 +8,7 @@ import {
   type GitBranchMetadata,
 } from '../records/branch.ts'
 import type { CacheCore } from './cache-core.ts'
+import { branchFields, namesBranch } from '../records/qm-keys.ts'
 
 /** The branch keys of a qm config file with their values. */
 export type QmConfigSnapshot = ReadonlyMap<string, string>
@@ -30,7 +31,6 @@ export interface BranchMetadataChange {
   value: string | undefined
 }
 
-const isMergeTargetField = (field: string) => /^qm-merge-(?:base|target(?:-user)?)$/.test(field)
 const snapshotOf = (values: ReadonlyMap<string, string>) => new Map([...values].filter(([key]) => splitBranchKey(key)))
 
 /** What the cache derives from each repository's qm config file, kept in step key by key. */
@@ -99,7 +99,7 @@ export class QmConfigState {
     const snapshot = this.#snapshots.get(commonPath)
     if (!named || !snapshot || snapshot.get(normalKey) === value) return
     this.#snapshots.set(commonPath, withValue(new Map(snapshot), normalKey, value))
-    if (announce && isMergeTargetField(named.field)) {
+    if (announce && namesBranch(named.field)) {
       this.#mergeTargetsChanged.fire({ repoPath: commonPath, refs: new Set([named.branch]) })
     }
   }
@@ -123,7 +123,7 @@ export class QmConfigState {
       if (stored.get(key) !== prior.get(key)) withValue(next, key, stored.get(key))
       else if (next.get(key) === prior.get(key)) continue
       else if (isBranchMetadataKey(field)) metadata.push({ branch, key: field, value: next.get(key) })
-      else if (isMergeTargetField(field)) {
+      else if (namesBranch(field)) {
         this.cascadeKeyChange(commonPath, key)
         refs.add(branch)
       }
@@ -135,9 +135,9 @@ export class QmConfigState {
 
   cascadeKeyChange(commonPath: string, key: string, skip: QmWriteOptions['skipInvalidation'] = []): void {
     const named = splitBranchKey(key)
-    if (!named || !isMergeTargetField(named.field)) return
+    if (!named || !namesBranch(named.field)) return
     for (const path of this.#cache.getRepositoryPaths(commonPath)) {
-      if (named.field === 'qm-merge-base' && !skip.includes('baseBranchName')) {
+      if (named.field === branchFields.mergeBase && !skip.includes('baseBranchName')) {
         this.#cache.baseBranchName.delete(path, named.branch)
       }
       if (!skip.includes('branchOverviews')) this.#cache.branchOverviews.invalidateByKeyPrefix(path, `${named.branch}|`)

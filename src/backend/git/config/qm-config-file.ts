@@ -12,6 +12,7 @@ import { commonGitDirOf, readSmallFile } from '../process/git-dir-files.ts'
 import type { SubProviderContext } from '../providers/context.ts'
 import { parseConfigValues, parsePlainBranches } from './config-output.ts'
 import type { GitConfig, GitDirReader, QmConfigMap } from './types.ts'
+import { legacyBranchKeys, qmConfigPath } from '../records/qm-keys.ts'
 
 const lockPauseMs = 25
 
@@ -53,7 +54,7 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
   /** Nothing outside a repository, where making the folder would leave a `.git` behind. */
   async function locate(path: string): Promise<string | undefined> {
     const gitDir = commonGitDirOf(await config.getGitDir(path))
-    return existsSync(gitDir) ? `${gitDir}/qm/config` : undefined
+    return existsSync(gitDir) ? qmConfigPath(gitDir) : undefined
   }
 
   const prepareFolder = (file: string) =>
@@ -69,7 +70,7 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
     if (existsSync(file)) return true
     let legacy: Map<string, string>
     try {
-      legacy = await config.getConfigRegexCore(path, String.raw`^branch\..*\.qm-`)
+      legacy = await config.getConfigRegexCore(path, legacyBranchKeys)
     } catch (err) {
       if (isPassThroughError(err)) return false
       Logger.error(err, 'Failed to read legacy QM config entries')

@@ -1,6 +1,7 @@
 import { getBranchId, headsPrefix, isDetachedHeadName, remotesPrefix, shortRefName } from './ref-names.ts'
 import type { RefRecord } from './ref-record.ts'
 import type { GitTrackingState } from './status.ts'
+import { branchFields } from './qm-keys.ts'
 
 export interface GitBranchUpstream {
   /** The short name of the tracked branch. */
@@ -136,20 +137,20 @@ export function parseTrackText(track: string): { missing: boolean; state: GitTra
 }
 
 const activityFields = {
-  'qm-last-accessed': 'lastAccessedAt',
-  'qm-last-modified': 'lastModifiedAt',
-  'qm-agent-last-activity': 'agentLastActivityAt',
+  [branchFields.lastAccessed]: 'lastAccessedAt',
+  [branchFields.lastModified]: 'lastModifiedAt',
+  [branchFields.agentLastActivity]: 'agentLastActivityAt',
 } as const
 export type BranchActivityKey = keyof typeof activityFields
-export type BranchMetadataKey = BranchActivityKey | 'qm-disposition'
+export type BranchMetadataKey = BranchActivityKey | typeof branchFields.disposition
 
 export const isBranchMetadataKey = (key: string): key is BranchMetadataKey =>
-  key === 'qm-disposition' || Object.hasOwn(activityFields, key)
+  key === branchFields.disposition || Object.hasOwn(activityFields, key)
 
 /** Changes `metadata` in place; an absent value removes the field. */
 export function applyBranchMetadataKey(metadata: GitBranchMetadata, key: string, value: string | undefined): void {
   if (!isBranchMetadataKey(key)) return
-  if (key !== 'qm-disposition') {
+  if (key !== branchFields.disposition) {
     if (value === undefined) delete metadata[activityFields[key]]
     else metadata[activityFields[key]] = value
   } else if (value === 'starred' || value === 'archived') metadata.disposition = value

@@ -5,11 +5,12 @@ import { findRef } from '../refs/ref-list.ts'
 import { getCheckoutSource, getPresentName, getReflogCreatedFrom } from './created-from.ts'
 import { unreliable, type BaseQuestion } from './question.ts'
 import type { StoredMergeKeys, StoredMergeTargets } from './types.ts'
+import { qmBranchKey } from '#backend/git/records/qm-keys.ts'
 
 const keyOf = {
-  user: (branch: string) => `branch.${branch}.qm-merge-target-user`,
-  detected: (branch: string) => `branch.${branch}.qm-merge-target`,
-  recorded: (branch: string) => `branch.${branch}.qm-merge-base`,
+  user: (branch: string) => qmBranchKey(branch, 'userMergeTarget'),
+  detected: (branch: string) => qmBranchKey(branch, 'mergeTarget'),
+  recorded: (branch: string) => qmBranchKey(branch, 'mergeBase'),
   /** In the repository's own configuration, where an editor keeps it. */
   legacy: (branch: string) => `branch.${branch}.vscode-merge-base`,
 }

@@ -10,6 +10,7 @@ import {
 import { isDetachedHeadName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import type { BranchActivity } from './types.ts'
+import { branchFields } from '#backend/git/records/qm-keys.ts'
 
 const activityThrottleMs = 5 * 60_000
 
@@ -60,9 +61,9 @@ export function createBranchActivity(context: SubProviderContext): BranchActivit
         return byBranch
       }),
     recordBranchActivity,
-    onCurrentBranchAccessed: (repoPath) => recordBranchActivity(repoPath, ['qm-last-accessed']),
-    onCurrentBranchModified: (repoPath) => recordBranchActivity(repoPath, ['qm-last-modified']),
-    onCurrentBranchAgentActivity: (repoPath) => recordBranchActivity(repoPath, ['qm-agent-last-activity']),
+    onCurrentBranchAccessed: (repoPath) => recordBranchActivity(repoPath, [branchFields.lastAccessed]),
+    onCurrentBranchModified: (repoPath) => recordBranchActivity(repoPath, [branchFields.lastModified]),
+    onCurrentBranchAgentActivity: (repoPath) => recordBranchActivity(repoPath, [branchFields.agentLastActivity]),
     clearBranchActivityStamps: (repoPath, branch) =>
       void stamps.delete(getBranchActivityKey(context, repoPath, branch)),
   }

@@ -8,6 +8,7 @@ import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { readFileStamp } from '../refs/commit-answers.ts'
 import { getRef, tipOf, type RefList } from '../refs/ref-list.ts'
+import { branchFields, namesBranch } from '#backend/git/records/qm-keys.ts'
 
 export interface Renaming {
   to: string
@@ -37,8 +38,7 @@ export interface BranchRenames {
 const renaming = /(?:(\d+) [-+]\d+)?\tBranch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/gm
 const filesAtOnce = 16
 /** What a person has chosen under the new name, and when it was last at work. */
-const isLaterWord = (field: string) => field === 'qm-merge-target-user' || isBranchMetadataKey(field)
-const namesBranch = (field: string) => /^qm-merge-(?:base|target(?:-user)?)$/.test(field)
+const isLaterWord = (field: string) => field === branchFields.userMergeTarget || isBranchMetadataKey(field)
 
 interface KnownLog {
   tip: string

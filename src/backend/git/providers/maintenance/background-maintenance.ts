@@ -6,14 +6,15 @@ import { normalizePath } from '#backend/git/paths.ts'
 import { describePrior, restoreSetting, type RecordedSetting } from './levers.ts'
 import { MaintainedRepository } from './maintained-repository.ts'
 import type { Optimization } from './status-optimizations.ts'
+import { appliedKey } from '#backend/git/records/qm-keys.ts'
 
 const listLifetimeMs = 30_000
 /** Holds the path that was registered. */
-const registrationMarker = 'qm.applied.backgroundMaintenance'
+const registrationMarker = appliedKey('backgroundMaintenance')
 /** `git maintenance start` writes these. */
 const changedSettings: RecordedSetting[] = [
-  { configKey: 'maintenance.auto', markerKey: 'qm.applied.maintenanceAuto' },
-  { configKey: 'maintenance.strategy', markerKey: 'qm.applied.maintenanceStrategy' },
+  { configKey: 'maintenance.auto', markerKey: appliedKey('maintenanceAuto') },
+  { configKey: 'maintenance.strategy', markerKey: appliedKey('maintenanceStrategy') },
 ]
 
 interface PathList {

@@ -1,6 +1,7 @@
 // Settings that Orvane turns on, each with a marker that holds what was there before. All of it needs the marker lock.
 import { isRecord, parseJson } from '#common/json/read.ts'
 import type { MaintainedRepository } from './maintained-repository.ts'
+import { appliedKey, pendingKey } from '#backend/git/records/qm-keys.ts'
 
 export interface RecordedSetting {
   configKey: string
@@ -18,8 +19,8 @@ const hadValue = 'was:'
 
 const lever = (configKey: string, name: string): Lever => ({
   configKey,
-  markerKey: `qm.applied.${name}`,
-  pendingKey: `qm.pending.${name}`,
+  markerKey: appliedKey(name),
+  pendingKey: pendingKey(name),
 })
 
 export const levers = {

@@ -5,6 +5,7 @@ import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import type { GitArgument, GitResult, GitRunOptions } from '#backend/git/process/run-options.ts'
 import type { SubProviderContext } from '../context.ts'
 import { withLockFile } from './marker-lock.ts'
+import { maintenanceLockPath, qmConfigPath } from '#backend/git/records/qm-keys.ts'
 
 const noSuchKey = 1
 const nothingToUnset = 5
@@ -71,7 +72,7 @@ export class MaintainedRepository {
 
   /** From the file itself: another process may have written it a moment ago. */
   async readMarker(key: string): Promise<string | undefined> {
-    const args = ['--file', `${await this.findCommonGitDir()}/qm/config`, '--get', key]
+    const args = ['--file', qmConfigPath(await this.findCommonGitDir()), '--get', key]
     const describeFailure = (code: number) => localize("Unable to read the '{0}' marker (git exited {1})", key, code)
     return (await this.readConfig(args, describeFailure)).trim() || undefined
   }
@@ -87,6 +88,6 @@ export class MaintainedRepository {
   /** One lock for all worktrees of the repository. It is not reentrant. */
   async withMarkerLock<Result>(work: () => Promise<Result>, { waits = true } = {}): Promise<Result> {
     this.context.git.assertPathTrusted(this.path)
-    return withLockFile(`${await this.findCommonGitDir()}/qm/maintenance.lock`, work, { waits, signal: this.signal })
+    return withLockFile(maintenanceLockPath(await this.findCommonGitDir()), work, { waits, signal: this.signal })
   }
 }

@@ -8,6 +8,7 @@ import { MaintainedRepository } from './maintained-repository.ts'
 import { isPartialClone, probeConfig, probeQmMarkers } from './setting-probes.ts'
 import { reconcileSparseIndexMarkers, sparseIndex, type SparseIndexState } from './sparse-index.ts'
 import { fsmonitor, manyFiles, untrackedCache } from './status-optimizations.ts'
+import { repositoryKeys } from '#backend/git/records/qm-keys.ts'
 
 type MaintenanceTask = 'commit-graph' | 'pack-refs' | 'incremental-repack' | 'loose-objects' | 'prefetch' | 'gc'
 
@@ -54,8 +55,6 @@ export interface MaintenanceGitSubProvider {
   resolveWorktreePaths(path: string, signal?: AbortSignal): Promise<string[]>
 }
 
-const lastRunMarker = 'qm.maintenanceLastRun'
-
 export function createMaintenanceSubProvider(context: SubProviderContext): MaintenanceGitSubProvider {
   const { git } = context
   const at = (path: string, signal?: AbortSignal) => new MaintainedRepository(context, path, signal)
@@ -95,8 +94,9 @@ export function createMaintenanceSubProvider(context: SubProviderContext): Maint
     claimMaintenancePass(path, minimumIntervalMs) {
       const repo = at(path)
       return repo.withMarkerLock(async () => {
-        if (isRecent(Date.parse((await repo.readMarker(lastRunMarker)) ?? ''), minimumIntervalMs)) return false
-        await repo.writeMarker(lastRunMarker, new Date().toISOString())
+        if (isRecent(Date.parse((await repo.readMarker(repositoryKeys.maintenanceLastRun)) ?? ''), minimumIntervalMs))
+          return false
+        await repo.writeMarker(repositoryKeys.maintenanceLastRun, new Date().toISOString())
         return true
       })
     },

@@ -1,6 +1,7 @@
 import { parseConfigValues, parseGitBoolean } from '#backend/git/config/config-output.ts'
 import { localize } from '#backend/git/errors/messages.ts'
 import type { MaintainedRepository } from './maintained-repository.ts'
+import { appliedKey, repositoryKeys } from '#backend/git/records/qm-keys.ts'
 
 const defaultIncrementalRepackThreshold = 10
 const probedKeys = String.raw`^(core\.fsmonitor|core\.untrackedcache|core\.commitgraph|core\.multipackindex|core\.sparsecheckout|core\.sparsecheckoutcone|core\.splitindex|extensions\.refstorage|feature\.manyfiles|index\.sparse|maintenance\.incremental-repack\.auto)$`
@@ -32,16 +33,18 @@ export async function probeConfig(repo: MaintainedRepository) {
 /** What Orvane has recorded about the repository. */
 export async function probeQmMarkers({ context, path }: MaintainedRepository) {
   const markers = await context.provider.config.getQmConfigRegex(path, String.raw`^qm\.`)
-  const isApplied = (name: string) => markers.has(`qm.applied.${name}`)
+  // Git answers with keys in small letters.
+  const valueOf = (key: string) => markers.get(key.toLowerCase())
+  const isApplied = (name: string) => valueOf(appliedKey(name)) !== undefined
   return {
-    fsmonitorNotApplicable: markers.get('qm.fsmonitornotapplicable') === 'true',
-    untrackedCacheNotApplicable: markers.get('qm.untrackedcachenotapplicable') === 'true',
-    commitGraphDisabled: markers.get('qm.commitgraphdisabled') === 'true',
+    fsmonitorNotApplicable: valueOf(repositoryKeys.fsmonitorNotApplicable) === 'true',
+    untrackedCacheNotApplicable: valueOf(repositoryKeys.untrackedCacheNotApplicable) === 'true',
+    commitGraphDisabled: valueOf(repositoryKeys.commitGraphDisabled) === 'true',
     applied: {
-      untrackedCache: isApplied('untrackedcache'),
+      untrackedCache: isApplied('untrackedCache'),
       fsmonitor: isApplied('fsmonitor'),
-      manyFiles: isApplied('manyfiles'),
-      backgroundMaintenance: isApplied('backgroundmaintenance'),
+      manyFiles: isApplied('manyFiles'),
+      backgroundMaintenance: isApplied('backgroundMaintenance'),
       /** It belongs to one worktree, so files in that one's git directory tell. */
       sparseIndex: false,
     },

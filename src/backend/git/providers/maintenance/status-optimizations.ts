@@ -6,6 +6,7 @@ import { localize } from '#backend/git/errors/messages.ts'
 import { applyLever, levers, reconcilePendingConfigChangesUnlocked, restoreSetting } from './levers.ts'
 import type { MaintainedRepository } from './maintained-repository.ts'
 import { probeConfig } from './setting-probes.ts'
+import { repositoryKeys } from '#backend/git/records/qm-keys.ts'
 
 export interface Optimization {
   /** Answers whether Orvane has it applied now. */
@@ -13,8 +14,7 @@ export interface Optimization {
   revert(repo: MaintainedRepository): Promise<unknown>
 }
 
-const untrackedCacheNotApplicable = 'qm.untrackedCacheNotApplicable'
-const fsmonitorNotApplicable = 'qm.fsmonitorNotApplicable'
+const { untrackedCacheNotApplicable, fsmonitorNotApplicable } = repositoryKeys
 
 const reconciled = <Result>(repo: MaintainedRepository, work: () => Promise<Result>) =>
   repo.withMarkerLock(async () => {

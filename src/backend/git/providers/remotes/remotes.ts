@@ -6,6 +6,7 @@ import type { SubProviderContext } from '../context.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
 import type { RemoteProvider } from './remote-provider.ts'
 import { createSshHostNames } from './ssh-host-names.ts'
+import { repositoryKeys } from '#backend/git/records/qm-keys.ts'
 
 interface ListOptions {
   /** The chosen default remote first, then `origin`, `upstream`, and the others by name. */
@@ -27,8 +28,6 @@ export interface RemotesGitSubProvider {
   setRemoteAsDefault(repoPath: string, name: string, value?: boolean): Promise<void>
 }
 
-const defaultRemoteKey = 'qm.defaultRemote'
-
 export function createRemotesSubProvider({ git, cache, hooks, provider }: SubProviderContext): RemotesGitSubProvider {
   const readSshHostNames = createSshHostNames()
 
@@ -39,7 +38,7 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
       return (await remotes.getRemotes(commonPath, {}, cancellation)).map((remote) => remote.withRepoPath(path))
     const [{ stdout }, defaultName] = await Promise.all([
       git.run({ cwd: repoPath, cancellation }, 'remote', '-v'),
-      provider.config.getQmConfig(repoPath, defaultRemoteKey),
+      provider.config.getQmConfig(repoPath, repositoryKeys.defaultRemote),
     ])
     const parse = (hostNames: ReadonlyMap<string, string> = new Map()) =>
       parseRemotes(
@@ -87,7 +86,9 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
     getBestRemoteWithProvider: async (...args) => (await remotes.getBestRemotesWithProviders(...args))[0],
 
     async setRemoteAsDefault(repoPath, name, value = true) {
-      await provider.config.setQmConfig(repoPath, defaultRemoteKey, value ? name : undefined, { throwOnError: true })
+      await provider.config.setQmConfig(repoPath, repositoryKeys.defaultRemote, value ? name : undefined, {
+        throwOnError: true,
+      })
       hooks.cache.onReset(repoPath, 'remotes')
       hooks.repository.onChanged(repoPath, ['remotes', 'remoteProviders'])
     },
