@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { promptPresets } from '#contract/prompts/presets.ts'
 import { injectContextBlock, injectedContextEnd, stripInjectedContext } from './injected-context.ts'
 import { sessionOriginFromPromptHead } from './prompt-origin.ts'
 import { sessionTitleFromPrompt } from './session-title.ts'
@@ -69,6 +70,7 @@ test.each([
   [`${'x'.repeat(49)}😀y`, `X${'x'.repeat(48)}`],
   ['https://git.test/shop/1', 'https://git.test/shop/1'],
   [' \n ', ''],
+  [`${promptPresets[1].content}\n\nWith tests.`, 'Implement'],
 ])('the title of "%s"', (prompt, expected) => {
   expect(sessionTitleFromPrompt(prompt)).toBe(expected)
 })

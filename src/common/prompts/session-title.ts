@@ -1,3 +1,4 @@
+import { promptPresets } from '#contract/prompts/presets.ts'
 import { titleWithoutItemIds } from '../reviews/quote-header.ts'
 
 const maxTitleLength = 50
@@ -12,6 +13,9 @@ const smallWords = new Set(
 
 /** Names a session by its first prompt. Empty when the prompt says nothing. */
 export function sessionTitleFromPrompt(prompt: string): string {
+  // Its words are the same for every task.
+  const action = promptPresets.find(({ content }) => prompt.trimStart().startsWith(content))
+  if (action) return action.title
   const line = (prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? '').trim()
   const thought = titleWithoutItemIds(firstThought.exec(line)?.[0] ?? line)
     .replace(/\s+/g, ' ')
