@@ -163,7 +163,7 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await page.getByRole('button', { name: /^#1 The footer jumps.*Done/ }).waitFor()
     await press('More actions', page.getByRole('region', { name: '#1 The footer jumps' }))
     await choose('menuitem', 'Archive task')
-    await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+    await page.getByRole('checkbox', { name: 'Delete worktree' }).click()
     await press('Archive')
     await expect.poll(() => existsSync(worktree), patience).toBe(false)
 

@@ -20,11 +20,11 @@ export const taskCleanup = {
   'taskCleanup.delete.confirm': 'Delete',
   'taskCleanup.delete.title': 'Delete “{name}”?',
   'taskCleanup.delete.titleMany': { one: 'Delete {count} task?', other: 'Delete {count} tasks?' },
-  'taskCleanup.deleteBranches': 'Delete their branches too',
+  'taskCleanup.deleteBranches': { one: 'Delete its branch too', other: 'Delete their branches too' },
   'taskCleanup.deleteRemoteBranches': 'Also on the remote',
   'taskCleanup.deleteRemoteBranchesHelp':
     'Only branches that were started here. One with an open pull request, or with commits that were never merged, stays.',
-  'taskCleanup.deleteWorktrees': 'Delete worktrees',
+  'taskCleanup.deleteWorktrees': { one: 'Delete worktree', other: 'Delete worktrees' },
   'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
   'taskCleanup.madeByHand': 'Made by hand',

@@ -20,11 +20,11 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.delete.confirm': 'Eliminar',
   'taskCleanup.delete.title': '¿Eliminar «{name}»?',
   'taskCleanup.delete.titleMany': { one: '¿Eliminar {count} tarea?', other: '¿Eliminar {count} tareas?' },
-  'taskCleanup.deleteBranches': 'Eliminar también sus ramas',
+  'taskCleanup.deleteBranches': { one: 'Eliminar también su rama', other: 'Eliminar también sus ramas' },
   'taskCleanup.deleteRemoteBranches': 'También en el remoto',
   'taskCleanup.deleteRemoteBranchesHelp':
     'Solo las ramas creadas aquí. Se queda la que tenga una pull request abierta o commits que nunca se fusionaron.',
-  'taskCleanup.deleteWorktrees': 'Eliminar los worktrees',
+  'taskCleanup.deleteWorktrees': { one: 'Eliminar el worktree', other: 'Eliminar los worktrees' },
   'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
   'taskCleanup.madeByHand': 'Creado a mano',

@@ -4,6 +4,7 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
 import type { BusyTerminal } from '#common/terminal/calls.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import type { CleanupChoices } from './remembered-choices.ts'
 import { TaskCleanupDialog } from './task-cleanup-dialog.tsx'
 
 const guard: WorktreeDeletionGuard = {
@@ -20,11 +21,18 @@ const guard: WorktreeDeletionGuard = {
   unpushed: { kind: 'counts', aheadBy: 0 },
 }
 
+interface DialogSituation {
+  taskIds?: string[]
+  /** What the person chose last time. */
+  remembered?: Partial<CleanupChoices>
+  isDeleted?: () => Promise<void>
+}
+
 /** Asks about a task whose worktrees are these, which may change while the dialog is open. */
 async function openDialog(
   guards: WorktreeDeletionGuard[],
   terminals: BusyTerminal[] = [],
-  { taskIds = ['t'], isDeleted }: { taskIds?: string[]; isDeleted?: () => Promise<void> } = {},
+  { taskIds = ['t'], remembered, isDeleted }: DialogSituation = {},
 ) {
   const tasks = taskIds.map((id) => ({ id, name: 'Cart' }))
   const deletions: (ArchiveOptions | undefined)[] = []
@@ -33,7 +41,7 @@ async function openDialog(
     client: {
       terminal: { listBusy: async () => [...terminals] },
       app: {
-        getSettings: async () => [],
+        getSettings: async () => [{ key: 'tasks.cleanup.delete', value: JSON.stringify(remembered ?? {}) }],
         setSetting: async () => {},
         getRepos: async () => [],
         inspectTasksWorktrees: async () => ({ t: [...guards] }),
@@ -48,23 +56,26 @@ async function openDialog(
   return deletions
 }
 
-test('whoever deletes a task with its worktree is told that one with work stays, until they tick it', async () => {
-  await openDialog([guard])
-  await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+test('a task with one worktree has one box for it, which stays empty for work until somebody ticks it', async () => {
+  const deletions = await openDialog([guard], [], { remembered: { deleteWorktrees: true } })
+  const box = page.getByRole('checkbox', { name: 'Delete worktree' })
   const stays = page.getByText('The worktree holds work, and stays unless you tick it.')
   await expect.element(stays).toBeVisible()
-  await page.getByRole('checkbox', { name: 'cart' }).click()
-  // Their commits are on the remote, so no more is lost without the branch.
-  await page.getByRole('checkbox', { name: 'Delete their branches too' }).click()
-  await expect.element(page.getByRole('checkbox', { name: 'cart' })).toBeChecked()
+  await expect.element(box).not.toBeChecked()
+  await box.click()
+  // Its commits are on the remote, so no more is lost without the branch.
+  await page.getByRole('checkbox', { name: 'Delete its branch too' }).click()
+  await expect.element(box).toBeChecked()
   await expect.element(stays).not.toBeInTheDocument()
+  expect(page.getByRole('checkbox', { name: 'cart' }).elements()).toEqual([])
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(() => deletions).toMatchObject([{ deleteWorktrees: true, confirmed: { w: { head: null } } }])
 })
 
 test('the person agrees to lose what they were shown, and nothing that came since', async () => {
   const guards = [guard]
   const deletions = await openDialog(guards)
-  await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
-  await page.getByRole('checkbox', { name: 'cart' }).click()
+  await page.getByRole('checkbox', { name: 'Delete worktree' }).click()
   guards.splice(0, 1, { ...guard, fileMarks: { 'b.txt': 'mark' } }, { ...guard, worktreeId: 'new', branch: 'new' })
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(() => deletions).toMatchObject([{ confirmed: { w: { head: null, files: guard.fileMarks } } }])
@@ -87,7 +98,7 @@ test('whoever deletes many tasks sees how far it is, and can keep the rest', asy
     taskIds,
     isDeleted: () => new Promise<void>((end) => void ends.push(end)),
   })
-  await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+  await page.getByRole('checkbox', { name: 'Delete worktree' }).click()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.element(page.getByText('0 of 40 tasks are done')).toBeVisible()
   ends[0]!()

@@ -84,6 +84,11 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
     change(after)
   }
 
+  const rows = selection?.rows ?? []
+  const only = rows.length === 1 ? rows[0] : undefined
+  const decideOn = ({ guard }: CleanupRow, chosen: boolean) =>
+    decide((before) => new Map(before).set(guard.worktreeId, chosen))
+
   async function confirm(): Promise<void> {
     if (!choices || !selection || isChecking) return
     // Those that hold more by then are kept, so it is better to say so before the tasks are gone.
@@ -128,31 +133,34 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
         )}
         {choices && selection && selection.rows.length + selection.kept.length > 0 && (
           <div className={styles.worktrees}>
-            {selection.rows.length > 0 && (
+            {rows.length > 0 && (
               <Choice
-                label={t('taskCleanup.deleteWorktrees')}
-                checked={choices.deleteWorktrees}
-                onChange={(deleteWorktrees) => update({ deleteWorktrees })}
+                label={t('taskCleanup.deleteWorktrees', { count: rows.length })}
+                checked={only ? only.chosen : choices.deleteWorktrees}
+                onChange={(deleteWorktrees) => {
+                  update({ deleteWorktrees })
+                  if (only) decideOn(only, deleteWorktrees)
+                }}
               />
             )}
             <ul className={styles.list}>
-              {selection.rows.map((row) => (
+              {rows.map((row) => (
                 <WorktreeRow
                   key={row.guard.worktreeId}
                   row={row}
                   repoName={severalRepos ? repoNames.get(row.guard.repoId) : undefined}
                   isOffered={choices.deleteWorktrees}
-                  onChange={(chosen) => decide(new Map(decisions).set(row.guard.worktreeId, chosen))}
+                  onChange={only ? null : (chosen) => decideOn(row, chosen)}
                 />
               ))}
               {selection.kept.map((guard) => (
                 <KeptWorktree key={guard.worktreeId} guard={guard} taskIds={taskIds} />
               ))}
             </ul>
-            {choices.deleteWorktrees && selection.rows.some(({ guard }) => guard.branch !== null) && (
+            {choices.deleteWorktrees && rows.some(({ guard }) => guard.branch !== null) && (
               <div className={styles.branches}>
                 <Choice
-                  label={t('taskCleanup.deleteBranches')}
+                  label={t('taskCleanup.deleteBranches', { count: rows.length })}
                   checked={choices.deleteBranches}
                   onChange={(deleteBranches) => update({ deleteBranches })}
                 />
@@ -168,13 +176,10 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
             )}
           </div>
         )}
-        {choices?.deleteWorktrees && selection && selection.rows.length > 1 && lost.length === 0 && (
-          <DeletionSummary
-            plan={{ ...selection, atRisk: selection.rows.filter((row) => row.atRisk) }}
-            deletesUnsafe={false}
-          />
+        {choices?.deleteWorktrees && selection && rows.length > 1 && lost.length === 0 && (
+          <DeletionSummary plan={{ ...selection, atRisk: rows.filter((row) => row.atRisk) }} deletesUnsafe={false} />
         )}
-        {choices?.deleteWorktrees && selection?.rows.length === 1 && selection.rows[0]!.atRisk && lost.length === 0 && (
+        {choices?.deleteWorktrees && only?.atRisk && !only.chosen && (
           <p role="status" className={styles.stays}>
             {t('taskCleanup.holdsWork')}
           </p>
@@ -242,7 +247,8 @@ interface WorktreeRowProps {
   repoName: string | undefined
   /** Worktrees are deleted at all. */
   isOffered: boolean
-  onChange: (chosen: boolean) => void
+  /** Null for the only one: whether worktrees are deleted decides on it. */
+  onChange: ((chosen: boolean) => void) | null
 }
 
 function WorktreeRow({ row: { guard, fates, chosen }, repoName, isOffered, onChange }: WorktreeRowProps) {
@@ -250,14 +256,16 @@ function WorktreeRow({ row: { guard, fates, chosen }, repoName, isOffered, onCha
   const id = useId()
   return (
     <li className={styles.row}>
-      <Checkbox
-        size="sm"
-        aria-labelledby={`${id}-name`}
-        aria-describedby={`${id}-fates`}
-        checked={chosen}
-        disabled={!isOffered}
-        onCheckedChange={(next) => onChange(next === true)}
-      />
+      {onChange && (
+        <Checkbox
+          size="sm"
+          aria-labelledby={`${id}-name`}
+          aria-describedby={`${id}-fates`}
+          checked={chosen}
+          disabled={!isOffered}
+          onCheckedChange={(next) => onChange(next === true)}
+        />
+      )}
       <span id={`${id}-name`} title={guard.worktreePath} className={styles.name}>
         {nameOf(guard)} {repoName && <span className={styles.stays}>{repoName}</span>}
       </span>
