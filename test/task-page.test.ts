@@ -390,6 +390,10 @@ test('a window that becomes narrow and wide again leaves the person where they w
       await expect.poll(() => focused.count(), { timeout: 30_000 }).toBe(1)
     }
   }
+  await page.getByRole('button', { name: 'Actions of the task' }).click()
+  await page.getByRole('menuitem', { name: 'Archive task' }).click()
+  await resize(page.getByRole('dialog', { name: /^Archive/ }))
+  await page.keyboard.press('Escape')
   await composer.click()
   await resize(page.locator('[role="textbox"][contenteditable]:focus'))
   // What somebody types at once is a command for the shell as well, and no prompt.

@@ -125,6 +125,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
     shownSession,
     openChanges: changes.open,
     openChangesOf: changes.openForWorktree,
+    onLeave,
   })
   const additions = useAdditions({ page, openNewSession, requestTerminal, restoreSession })
   const discard = useDiscardDraft({ closeDraft: tabs.close, resolveKey: (key) => keyOf(draftOfTab(key)!) })
@@ -205,7 +206,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
             <TaskHeader
               task={task}
               onOpenChanges={changes.open}
-              onDeleted={onLeave}
+              onOpenDialog={page.openDialog}
               lead={
                 <RailToggleButton
                   collapsed={rail.railAway && !rail.railSummoned}

@@ -10,6 +10,7 @@ import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 import type { OpenChanges } from '#ui/work/git/changes-views.ts'
 import type { TaskContents } from './data/task-contents.ts'
 import type { Landing } from './entry/use-landings.ts'
+import type { TaskDialog } from './header/use-task-dialogs.tsx'
 import type { TaskTabs } from './layout/task-tabs.ts'
 
 /** One task as its page shows it: what it holds, what is open, and what its parts can ask for. */
@@ -25,6 +26,7 @@ export interface TaskPage {
   land: (landing: Landing) => void
   openChanges: OpenChanges
   openChangesOf: (worktree: WorktreeResource) => void
+  openDialog: (dialog: TaskDialog) => void
   itemActions: ItemActions
   renderTerminal: (
     terminal: ListedTerminal,

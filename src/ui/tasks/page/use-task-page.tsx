@@ -13,6 +13,7 @@ import type { OpenChanges } from '#ui/work/git/changes-views.ts'
 import type { TaskContents } from './data/task-contents.ts'
 import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-draft.ts'
 import type { Landing } from './entry/use-landings.ts'
+import { useTaskDialogs } from './header/use-task-dialogs.tsx'
 import type { TaskTabs } from './layout/task-tabs.ts'
 import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 import { selectionKey } from '#ui/work/tasks/selection.ts'
@@ -31,6 +32,8 @@ interface TaskPageOptions {
   shownSession: SessionRecord | undefined
   openChanges: OpenChanges
   openChangesOf: TaskPage['openChangesOf']
+  /** The task is gone. */
+  onLeave: () => void
 }
 
 interface UsedTaskPage {
@@ -47,13 +50,14 @@ const archivedPreviewOf = (sessionId: string) => previewIdOf({ kind: 'archived',
 
 /** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
 export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
-  const { task, contents, tabs, land, shownSession, openChanges, openChangesOf } = options
+  const { task, contents, tabs, land, shownSession, openChanges, openChangesOf, onLeave } = options
   const { id: taskId } = task
   const router = useRouter()
   const [startingAgent] = useLauncherStartingAgent()
   const showTerminal = (terminalId: string) => tabs.open({ kind: 'terminal', terminalId }, 'permanent')
   const terminalTabs = useTerminalTabs(shownSession?.id, showTerminal)
   const newTerminal = useNewTerminal(taskId, shownSession?.worktreeId, showTerminal)
+  const taskDialogs = useTaskDialogs(task, onLeave)
   const startFrom = useQueuedNewSessionFromSource(taskId, (sessionId) => land({ sessionId }))
   const latest = useLatest({ land, startFrom })
 
@@ -107,6 +111,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
       renderTerminal: terminalTabs.render,
       openChanges,
       openChangesOf,
+      openDialog: taskDialogs.open,
       itemActions: {
         sessionMenu: sessionActions.menuOf,
         archivedSessionMenu: sessionActions.archivedMenuOf,
@@ -124,6 +129,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     openNewSession: () => openNewSession(),
     dialogs: (
       <>
+        {taskDialogs.dialogs}
         {sessionActions.dialogs}
         {terminalTabs.dialog}
         {newTerminal.menu}

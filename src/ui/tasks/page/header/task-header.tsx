@@ -13,6 +13,7 @@ import type { OpenChanges } from '#ui/work/git/changes-views.ts'
 import { ArchivedSinceText } from './archived-task.tsx'
 import { StagePicker } from './stage-picker.tsx'
 import { TaskMenu } from './task-menu.tsx'
+import type { TaskDialog } from './use-task-dialogs.tsx'
 import styles from './header.module.css'
 
 interface TaskHeaderProps {
@@ -24,12 +25,11 @@ interface TaskHeaderProps {
   /** Only what the name leaves room for. */
   isPhone?: boolean
   onOpenChanges: OpenChanges
-  /** The task is gone. */
-  onDeleted: () => void
+  onOpenDialog: (dialog: TaskDialog) => void
 }
 
 /** Names a task, and offers what can be done with it as a whole. */
-export function TaskHeader({ task, lead, switcher, isPhone = false, onOpenChanges, onDeleted }: TaskHeaderProps) {
+export function TaskHeader({ task, lead, switcher, isPhone = false, onOpenChanges, onOpenDialog }: TaskHeaderProps) {
   const t = useTranslation()
   const { id: taskId, name, starred = false, status, groupId } = task
   const row = useRef<HTMLElement>(null)
@@ -76,7 +76,7 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onOpenChange
           onOpenChanges={onOpenChanges}
           onRename={() => nameField.current?.edit()}
           onRestore={() => restore.mutate({ taskId })}
-          onDeleted={onDeleted}
+          onOpenDialog={onOpenDialog}
         />
       </FitStageScope>
     </PageHeader>

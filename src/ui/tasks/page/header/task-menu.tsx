@@ -1,6 +1,6 @@
 import { Archive, Ellipsis, FolderKanban, MessageSquareText, Pencil, Share2, Trash2 } from 'lucide-react'
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import {
   DropdownMenu,
@@ -20,20 +20,18 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
-import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
-import type { TaskGroupTarget } from '#ui/work/tasks/task-group-dialog.tsx'
 import type { OpenChanges } from '#ui/work/git/changes-views.ts'
 import { usePageCommand } from '../commands/use-workspace-commands.ts'
 import { ArchivedTaskActions } from './archived-task.tsx'
 import { GroupMenuItems } from './group-menu-items.tsx'
+import type { TaskDialog } from './use-task-dialogs.tsx'
 
 interface TaskMenuProps {
   task: TaskSummary
   onRename: () => void
   onOpenChanges: OpenChanges
   onRestore: () => void
-  /** The task is gone. */
-  onDeleted: () => void
+  onOpenDialog: (dialog: TaskDialog) => void
 }
 
 /** Comments are read beside the changes of a worktree. Without one, the menu leads to them. */
@@ -46,12 +44,9 @@ function useHasStrandedComments(taskId: string): boolean {
 }
 
 /** What can be done with a task as a whole. */
-export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }: TaskMenuProps) {
+export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onOpenDialog }: TaskMenuProps) {
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
-  const [cleanup, setCleanup] = useState<'archive' | 'delete' | null>(null)
-  const [groupTarget, setGroupTarget] = useState<TaskGroupTarget | null>(null)
-  const [isSharing, setSharing] = useState(false)
   const canShare = useCanShareTasks()
   const hasStrandedComments = useHasStrandedComments(task.id)
   const isArchived = task.status === 'archived'
@@ -65,10 +60,10 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
     }
   }, [isArchived])
   usePageCommand('rename-task', onRename)
-  usePageCommand('delete-task', () => setCleanup('delete'))
+  usePageCommand('delete-task', () => onOpenDialog({ kind: 'delete' }))
   return (
     <>
-      {isArchived && <ArchivedTaskActions onRestore={onRestore} onDelete={() => setCleanup('delete')} />}
+      {isArchived && <ArchivedTaskActions onRestore={onRestore} onDelete={() => onOpenDialog({ kind: 'delete' })} />}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button ref={trigger} variant="ghost" size="sm" iconOnly aria-label={t('task.actions.menu')}>
@@ -89,13 +84,13 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
               <GroupMenuItems
                 task={task}
                 groups={groups}
-                onCreate={() => setGroupTarget({ taskIds: [task.id] })}
-                onEdit={(group) => setGroupTarget({ group })}
+                onCreate={() => onOpenDialog({ kind: 'group', target: { taskIds: [task.id] } })}
+                onEdit={(group) => onOpenDialog({ kind: 'group', target: { group } })}
               />
             </DropdownMenuSubContent>
           </DropdownMenuSub>
           {canShare && (
-            <DropdownMenuItem handsOffFocus onSelect={() => setSharing(true)}>
+            <DropdownMenuItem handsOffFocus onSelect={() => onOpenDialog({ kind: 'share' })}>
               <Share2 aria-hidden />
               {t('taskSharing.shareTitle')}
             </DropdownMenuItem>
@@ -112,7 +107,7 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
           {!isArchived && (
             <>
               <DropdownMenuSeparator />
-              <DropdownMenuItem handsOffFocus onSelect={() => setCleanup('archive')}>
+              <DropdownMenuItem handsOffFocus onSelect={() => onOpenDialog({ kind: 'archive' })}>
                 <Archive aria-hidden />
                 {t('taskDetail.header.archive')}
               </DropdownMenuItem>
@@ -120,7 +115,7 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
                 variant="destructive"
                 shortcut="delete-task"
                 handsOffFocus
-                onSelect={() => setCleanup('delete')}
+                onSelect={() => onOpenDialog({ kind: 'delete' })}
               >
                 <Trash2 aria-hidden />
                 {t('taskDetail.header.delete')}
@@ -129,16 +124,6 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
           )}
         </DropdownMenuContent>
       </DropdownMenu>
-      {groupTarget && <TaskGroupDialog target={groupTarget} onClose={() => setGroupTarget(null)} />}
-      {isSharing && <ShareTaskDialog taskId={task.id} onClose={() => setSharing(false)} />}
-      {cleanup && (
-        <TaskCleanupDialog
-          operation={cleanup}
-          tasks={[task]}
-          onClose={() => setCleanup(null)}
-          onDone={cleanup === 'delete' ? onDeleted : undefined}
-        />
-      )}
     </>
   )
 }

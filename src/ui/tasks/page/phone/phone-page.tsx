@@ -78,7 +78,7 @@ export function PhonePage({ page, used, sections, onOpen, onAdd, onLeave, notice
           task={page.task}
           isPhone
           onOpenChanges={page.openChanges}
-          onDeleted={onLeave}
+          onOpenDialog={page.openDialog}
           lead={<PageHeaderIcon label={t('taskDetail.back')} onClick={onLeave} />}
           switcher={
             <IconButton label={t('taskDetail.phone.switchTask')} onClick={() => setSheet('tasks')}>
