@@ -49,12 +49,13 @@ test('a line says how far the branch is ahead, or why it can’t', () => {
   const base = { sha: 'b', targetBranch: 'main', override: null } as const
   const commits = Array.from({ length: 250 }, () => ({}) as never)
   const known = { base, commits, commitsPending: false, capped: true }
-  expect(lineHeading(t, known)?.text).toBe('250+ commits ahead of main')
-  expect(lineHeading(t, { ...known, commitsPending: true })).toBeUndefined()
-  expect(lineHeading(t, { ...known, base: { sha: null, reason: 'none' } })?.text).toBe(
+  expect(lineHeading(t, known, false)?.text).toBe('250+ commits ahead of main')
+  expect(lineHeading(t, known, true)?.text).toBe('250 commits, merged into main')
+  expect(lineHeading(t, { ...known, commitsPending: true }, false)).toBeUndefined()
+  expect(lineHeading(t, { ...known, base: { sha: null, reason: 'none' } }, false)?.text).toBe(
     'No base branch to compare against yet',
   )
-  expect(lineHeading(t, { ...known, base: { sha: null, reason: 'self' } })?.text).toBe('No commits')
+  expect(lineHeading(t, { ...known, base: { sha: null, reason: 'self' } }, false)?.text).toBe('No commits')
 })
 
 test('a scope is described as a part of a sentence', () => {

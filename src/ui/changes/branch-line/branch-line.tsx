@@ -10,6 +10,7 @@ import {
 } from '#ui/foundation/helpers/diff-scope.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useIssueAutolinks } from '../data/autolinks.ts'
+import { useSyncDetect } from '../data/sync-reads.ts'
 import { countWorkingFiles, toDiffRows, useBranchLine } from './branch-line-data.ts'
 import styles from './branch-line.module.css'
 import { CommitRow } from './commit-row.tsx'
@@ -36,6 +37,7 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
   const list = useRef<HTMLUListElement>(null)
   const [focusedKey, setFocusedKey] = useState<string | null>(null)
   const line = useBranchLine(worktreePath)
+  const { data: detection } = useSyncDetect(worktreePath)
   const { commits, unpushed, status, error, retry } = line
   const rows = toDiffRows(line, scope)
   const choose = useScopeFollowing({ scope, line: rows, enabled: !pinned, onScope: (next) => onScope(next, null) })
@@ -45,7 +47,7 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
   const shown = lineRows(rows).filter(({ kind }) => kind !== 'base' || line.base?.sha)
   const states = rowStates(shown, scope, rows)
   const marks = rowMarks(shown, states)
-  const heading = lineHeading(t, line)
+  const heading = lineHeading(t, line, Boolean(detection?.landed))
   const selectable = shown.filter(({ kind }) => kind !== 'base')
   const activeKey =
     selectable.map(keyOfRow).find((key) => key === focusedKey) ??

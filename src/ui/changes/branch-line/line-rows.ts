@@ -69,15 +69,17 @@ export interface LineHeading {
 /** The branch may be its own base, or have no commit yet: nothing is missing then. */
 const isBaseMissing = (base: MergeBaseAnswer) => base.sha === null && base.reason === 'none'
 
-/** Nothing while it isn't known. */
+/** Nothing while it isn't known. `landed`: the target has the same work in other commits. */
 export function lineHeading(
   t: Translator,
   { base, commits, commitsPending, capped }: Pick<BranchLineData, 'base' | 'commits' | 'commitsPending' | 'capped'>,
+  landed: boolean,
 ): LineHeading | undefined {
   if (!base || (base.sha !== null && commitsPending)) return undefined
   if (isBaseMissing(base)) return { text: t('changesOverlay.noBaseBranch') }
   if (base.sha === null || commits.length === 0) return { text: t('changesOverlay.noCommits') }
   const count = commits.length
   const values = { count, branch: base.targetBranch }
+  if (landed) return { text: t('changesOverlay.commitsLandedOn', values), count }
   return { text: t(capped ? 'changesOverlay.commitsAheadOfCapped' : 'changesOverlay.commitsAheadOf', values), count }
 }

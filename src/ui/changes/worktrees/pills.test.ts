@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import { listFileKinds } from './pills/file-kinds.ts'
 import { countPills, summarizeForSwitcher } from './pills/pill-counts.ts'
 import { mergedItemLabel, splitMergedItems, type MergeFacts } from './switcher/merged-items.ts'
@@ -35,13 +36,14 @@ const comparison = {
 test('a worktree is summed up by what it holds', () => {
   const summaryOf = (
     status: Partial<StatusAnswer>,
-    detection: typeof comparison | null = { ...comparison, ahead: 0, behind: 0, conflicts: false },
+    detection: BranchComparison | null = { ...comparison, ahead: 0, behind: 0, conflicts: false },
   ) => summarizeForSwitcher(t, countPills({ status: { ...clean, ...status }, detection: detection ?? undefined }))
   expect([
     summaryOf({}),
     summaryOf({ untrackedFolders: [{ path: 'big/', fileCount: null }] }),
     summaryOf({ untracked: ['new'], ahead: 1 }, comparison),
     summaryOf({ detached: true }, comparison),
+    summaryOf({}, { ...comparison, conflicts: false, landed: { confidence: 'high' } }),
     // Not compared yet.
     summaryOf({}, null),
     summaryOf({ untracked: ['new'] }, null),
@@ -50,6 +52,7 @@ test('a worktree is summed up by what it holds', () => {
     'Untracked folders',
     '1 changed file, 2 commits, 1 not pushed, 3 commits behind origin/main, would conflict with origin/main',
     '2 commits',
+    '3 commits behind origin/main',
     undefined,
     '1 changed file',
   ])

@@ -157,6 +157,10 @@ export const changesOverlay = {
   },
   'changesOverlay.commitsAheadOfCapped': '{count}+ commits ahead of {branch}',
   'changesOverlay.commitsDescription': 'commits {from}..{to}',
+  'changesOverlay.commitsLandedOn': {
+    one: '{count} commit, merged into {branch}',
+    other: '{count} commits, merged into {branch}',
+  },
   'changesOverlay.committed': { one: 'Committed {count} file', other: 'Committed {count} files' },
   'changesOverlay.committing': 'Committing…',
   'changesOverlay.conflictsNeedResolving': 'Resolve the conflicts first',

@@ -160,6 +160,10 @@ export const changesOverlay: TranslationOf<typeof english> = {
   },
   'changesOverlay.commitsAheadOfCapped': 'Más de {count} commits por delante de {branch}',
   'changesOverlay.commitsDescription': 'los commits {from}..{to}',
+  'changesOverlay.commitsLandedOn': {
+    one: '{count} commit, fusionado en {branch}',
+    other: '{count} commits, fusionados en {branch}',
+  },
   'changesOverlay.committed': { one: 'Commit hecho con {count} archivo', other: 'Commit hecho con {count} archivos' },
   'changesOverlay.committing': 'Haciendo commit…',
   'changesOverlay.conflictsNeedResolving': 'Resuelve antes los conflictos',

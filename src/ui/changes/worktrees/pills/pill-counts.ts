@@ -32,7 +32,9 @@ interface PillFacts {
 
 export function countPills({ status, detection, pullRequests = [] }: PillFacts): PillCounts {
   const { uncommittedFiles = 0, uncountedFolders = false } = status ? countUncommitted(status) : {}
-  const { target = null, ahead = 0, behind = 0, conflicts = false } = detection ?? {}
+  const { target = null, behind = 0, conflicts = false } = detection ?? {}
+  // After a squash, the target has the same work in a commit of its own.
+  const ahead = detection?.landed ? 0 : (detection?.ahead ?? 0)
   const isOnBranch = target !== null && !status?.detached
   return {
     uncommitted: uncommittedFiles,
