@@ -10,7 +10,7 @@ import {
 } from '#ui/foundation/helpers/diff-scope.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useIssueAutolinks } from '../data/autolinks.ts'
-import { useSyncDetect } from '../data/sync-reads.ts'
+import { useSyncDetect } from '#ui/work/git/sync-reads.ts'
 import { countWorkingFiles, toDiffRows, useBranchLine } from './branch-line-data.ts'
 import styles from './branch-line.module.css'
 import { CommitRow } from './commit-row.tsx'

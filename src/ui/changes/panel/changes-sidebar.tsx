@@ -30,7 +30,7 @@ import { commitBlockText } from './commit/commit-failure.ts'
 import { CommitActionButton } from './commit/commit-button.tsx'
 import { CommitForm } from './commit/commit-form.tsx'
 import { findFilesStep } from '../sync/status/next-step.ts'
-import { NextStepButton } from '../sync/next-step-button.tsx'
+import { NextStepButton, type NextStepButtonProps } from '../sync/next-step-button.tsx'
 import { AllFilesList } from './list/all-files-list.tsx'
 import { ChangeList, type FileListProps } from './list/change-list.tsx'
 import { listLayout } from './list-layout.ts'
@@ -42,8 +42,8 @@ import { useWorkingTree } from './staging/use-working-tree.tsx'
 interface PanelBodyProps extends ChangesSidebarProps {
   /** By Enter, Space or a plain click. */
   onOpen: (key: FileKey) => void
-  /** Beside the button that commits. */
-  nextStep: ReactNode
+  /** Draws what stands beside the button that commits. */
+  nextStep: ((step: Pick<NextStepButtonProps, 'onMarkResolved'>) => ReactNode) | null
 }
 
 /** The list of a viewer that shows whatever is selected. */
@@ -57,14 +57,15 @@ export function ChangesSidebar(props: ChangesSidebarProps) {
     <PanelBody
       {...props}
       onOpen={() => {}}
-      nextStep={
+      nextStep={(step) => (
         <NextStepButton
+          {...step}
           taskId={taskId}
           worktree={worktree}
           shownPaths={selection.selection.map(({ path }) => path)}
           onResolve={showConflict}
         />
-      }
+      )}
     />
   )
 }
@@ -189,7 +190,7 @@ export function PanelBody(props: PanelBodyProps) {
           ) : (
             status && (
               <footer className={styles.footer}>
-                {props.nextStep}
+                {props.nextStep?.({ onMarkResolved: hasUnsavedEdits ? null : (path) => actions.onToggleStage([path]) })}
                 <CommitActionButton
                   ref={commitButton}
                   branch={branch}

@@ -9,13 +9,15 @@ import { ArchiveTaskButton, PullRequestButton, RemoteStepButton } from './step-b
 import { useWorktreeUpdate } from './update/use-worktree-update.tsx'
 import { useBranchRoad, type BranchRoadFacts } from './use-branch-road.ts'
 
-interface NextStepButtonProps {
+export interface NextStepButtonProps {
   taskId: string | null
   worktree: ChangesWorktree
   /** The files that the person looks at. */
   shownPaths: readonly string[]
   /** Shows a conflicting file where it can be resolved. */
   onResolve: (path: string) => void
+  /** Null while what was edited isn't saved: that comes first, and has its own button. */
+  onMarkResolved: ((path: string) => void) | null
 }
 
 /** What comes next for a branch, in a view that doesn't tell how the branch stands. A commit has its own button there. */
@@ -27,11 +29,14 @@ export function NextStepButton(props: NextStepButtonProps) {
   return <LoadedStep {...props} status={status} detection={detection} detectFailed={isError} />
 }
 
-function LoadedStep({ shownPaths, onResolve, ...facts }: BranchRoadFacts & NextStepButtonProps) {
+function LoadedStep({ shownPaths, onResolve, onMarkResolved, ...facts }: BranchRoadFacts & NextStepButtonProps) {
   const { next, actions, pullRequest, doneTask } = useBranchRoad(facts)
   const { status, worktree } = facts
+  const t = useTranslation()
   const updates = useWorktreeUpdate()
-  const conflict = status.conflicted.find(({ path }) => !shownPaths.includes(path))
+  const { true: [shownConflict] = [], false: [otherConflict] = [] } = Object.groupBy(status.conflicted, ({ path }) =>
+    shownPaths.includes(path) ? 'true' : 'false',
+  )
   return (
     <>
       {next === 'remote' && <RemoteStepButton actions={actions} isNext size="sm" />}
@@ -40,7 +45,14 @@ function LoadedStep({ shownPaths, onResolve, ...facts }: BranchRoadFacts & NextS
       )}
       {next === 'archive' && doneTask && <ArchiveTaskButton task={doneTask} size="sm" />}
       {next === 'update' && <ReviewConflictsButton onClick={() => updates.update(worktree, 'rebase')} />}
-      {next === 'resolve' && conflict && <ReviewConflictsButton onClick={() => onResolve(conflict.path)} />}
+      {next === 'resolve' && !shownConflict && otherConflict && (
+        <ReviewConflictsButton onClick={() => onResolve(otherConflict.path)} />
+      )}
+      {next === 'resolve' && shownConflict && onMarkResolved && (
+        <Button size="sm" variant="primary" onClick={() => onMarkResolved(shownConflict.path)}>
+          {t('changesOverlay.markResolved')}
+        </Button>
+      )}
       {next === 'continue' && <ContinueButton path={worktree.path} status={status} />}
       {actions.push.dialog}
       {updates.dialog}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import type { BranchComparison } from '#ui/work/git/sync-reads.ts'
 import { listFileKinds } from './pills/file-kinds.ts'
 import { countPills, summarizeForSwitcher } from './pills/pill-counts.ts'
 import { mergedItemLabel, splitMergedItems, type MergeFacts } from './switcher/merged-items.ts'
