@@ -13,6 +13,7 @@ import { AttendedRowContext } from './navigation/attended-row.ts'
 import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from '#ui/shell/panels/keyboard-lease.ts'
 import { listRowsOf } from './navigation/list-rows.ts'
+import { RowTitle } from './rows/row-parts.tsx'
 import { TaskRowMeta } from './rows/task-row-body.tsx'
 
 beforeEach(() => page.viewport(900, 600))
@@ -159,6 +160,22 @@ test('what only a hover or the focus shows is built for the row to which the per
   await userEvent.click(row('Task 20'))
   await userEvent.keyboard('{ArrowDown}{Tab}')
   expect(focused()).toBe('Star Task 21')
+})
+
+test('a press goes on while its row gets what only a hover shows', async () => {
+  const long = 'The total of a cart is off by a cent when there is a discount'
+  const Title = () => (
+    <TooltipProvider>
+      <div style={{ display: 'flex', width: 120 }}>
+        <RowTitle>{long}</RowTitle>
+      </div>
+    </TooltipProvider>
+  )
+  await render(<List sections={[{ key: 'Recent', items: range(0, 1) }]} Tools={Title} />)
+  const pressed = page.getByText(long).element()
+  await page.getByText(long).hover()
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent(long)
+  expect(pressed.isConnected).toBe(true)
 })
 
 test('the heading that stays on top never covers that of the next group', async () => {

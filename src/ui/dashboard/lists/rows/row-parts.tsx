@@ -39,9 +39,20 @@ export const RowMeta = ({ className, children }: { className?: string | undefine
   <CutText className={mergeClassNames(styles.metaText, className)}>{children}</CutText>
 )
 
-function CutText(props: ComponentProps<'span'> & { 'data-weight'?: TitleWeight }) {
-  const text = <span {...props} />
-  return use(AttendedRowContext) ? <TruncationTooltip content={props.children}>{text}</TruncationTooltip> : text
+/** The tooltip comes inside: a browser forgets a press whose element is replaced before the button is up. */
+function CutText({ children, ...props }: ComponentProps<'span'> & { 'data-weight'?: TitleWeight }) {
+  const isAttended = use(AttendedRowContext)
+  return (
+    <span {...props}>
+      {isAttended ? (
+        <TruncationTooltip content={children}>
+          <span className={styles.cut}>{children}</span>
+        </TruncationTooltip>
+      ) : (
+        children
+      )}
+    </span>
+  )
 }
 
 /** Says how long ago something was, and goes on with the clock. */
