@@ -1,27 +1,22 @@
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import { suppressNextClick } from '#ui/shell/hooks/suppress-next-click.ts'
-import { isChipTarget, isPillTarget } from '../rules/drop-keys.ts'
 import type { DragPlan } from '../rules/drag-plan.ts'
-import { edgeSpeed, scrollElement } from './auto-scroll.ts'
+import { isPillTarget } from '../rules/drop-keys.ts'
+import { scrollAtEdges } from './auto-scroll.ts'
 import { createDragGhost, type DragGhost } from './drag-ghost.ts'
 import { stepDrag, type DragCommand, type DragEvent, type DragInput, type DragState } from './drag-machine.ts'
+import { createDragMarks } from './drag-marks.ts'
 import { dashboardDragStore } from './drag-store.ts'
-import { cardsIn, createFloatingDropLine, type FloatingDropLine } from './drop-line.ts'
+import { findDropAnchor, type AnchorRules } from './drop-anchor.ts'
+import { createFloatingDropLine, type FloatingDropLine } from './drop-line.ts'
+import { followFinger } from './follow-finger.ts'
+import { createHitFinder, type Point } from './hit-finder.ts'
 
-interface Point {
-  x: number
-  y: number
-}
-
-export interface DragControllerOptions {
+export interface DragControllerOptions extends AnchorRules {
   /** What the list scrolls in. */
   scroller: () => HTMLElement | null
   /** Whether a card can be lifted now. */
   canLift: (taskId: string) => boolean
-  /** The order of cards is the person's own. */
-  isManual: () => boolean
-  /** Another card can go next to this one. */
-  isAnchor: (taskId: string) => boolean
   plan: (taskId: string, originKey: string) => DragPlan | undefined
   /** Whether the ghost leaves what is under the pointer free. */
   ghostBeside: () => boolean
@@ -35,8 +30,6 @@ export interface DragControllerOptions {
 
 /** What a press on a card is for itself. */
 const ownPresses = 'button, input, textarea, select, [contenteditable], [role=checkbox], [data-drag-ignore]'
-/** The pill of a card takes the drag only once the pointer has rested on it. */
-const pillRestMs = 250
 /** Without scrolling for so long, a list rests. */
 const scrollRestMs = 100
 /** While it doesn't rest, what lies under the pointer is looked up this often: it costs as much as new rows do. */
@@ -44,7 +37,6 @@ const scrollLookMs = 50
 
 interface DragGesture {
   pointerId: number
-  touchId: number | null
   point: Point
   grab: Point
   card: HTMLElement
@@ -53,7 +45,6 @@ interface DragGesture {
   ghost?: DragGhost
   line?: FloatingDropLine
   focusedId: string | null
-  pill: { key: string; since: number } | null
   /** Drawn right after the lift. */
   bar: Element | null
   board: HTMLElement | null
@@ -64,14 +55,6 @@ interface DragGesture {
   cleanups: AbortController
 }
 
-interface Hit {
-  key: string | null
-  /** The card there. */
-  hoveredId: string | null
-  element: Element | null
-}
-const noHit: Hit = { key: null, hoveredId: null, element: null }
-
 const cardId = (card: HTMLElement) => card.dataset.stageCard!
 const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)')
 
@@ -80,105 +63,30 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   let state: DragState = { phase: 'idle' }
   let gesture: DragGesture | null = null
   let holdTimer: ReturnType<typeof setTimeout> | undefined
-  let pillTimer: ReturnType<typeof setTimeout> | undefined
   /** Runs while the list moves below the pointer. */
   let scrollTimer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
   /** The event with which the browser is told that the finger is ours. */
   let ownCancel: Event | undefined
-  const marked = new Set<Element>()
-  const carried = new Set<HTMLElement>()
   const listeners = new AbortController()
   const store = dashboardDragStore
+  const marks = createDragMarks(root)
+  const hits = createHitFinder(root, scheduleFrame)
 
   const findCard = (taskId: string) =>
     root.querySelector<HTMLElement>(`[data-stage-card="${CSS.escape(taskId)}"]:not([data-stage-carried])`)
 
-  /** What lay under the pointer when it was last looked at. */
-  let hit: Hit = noHit
-
-  /** What lies under a point. A pill lets what is below it through until the pointer has rested there. */
-  function hitTest({ x, y }: Point): Hit {
-    let isInPill = false
-    // All that lie there are only asked for where the uppermost is nothing of the list.
-    const first = document.elementFromPoint(x, y)
-    for (const element of first && root.contains(first) ? [first] : document.elementsFromPoint(x, y)) {
-      const zone = element.closest<HTMLElement>('[data-drop-key]')
-      const key = zone?.dataset.dropKey ?? null
-      if (key !== null && isPillTarget(key)) {
-        isInPill = true
-        if (gesture && gesture.pill?.key !== key) {
-          gesture.pill = { key, since: performance.now() }
-          clearTimeout(pillTimer)
-          pillTimer = setTimeout(scheduleFrame, pillRestMs)
-        }
-        const { hoveredId } = hit
-        if (gesture?.pill && performance.now() - gesture.pill.since >= pillRestMs - 1)
-          return { key, hoveredId, element }
-        continue
-      }
-      if (!isInPill && gesture) gesture.pill = null
-      if (element.closest('[data-drop-bar]')) return { key, hoveredId: null, element }
-      if (!root.contains(element)) {
-        // The drop bar's surroundings and other overlays of the drag don't hide the list.
-        if (element === document.documentElement || element === document.body) break
-        continue
-      }
-      const hoveredId = element.closest<HTMLElement>('[data-stage-card]')?.dataset.stageCard ?? null
-      return { key, hoveredId, element }
-    }
-    return noHit
-  }
-  const look = (point: Point) => (hit = hitTest(point))
-
-  function dropAnchorAt(key: string | null, y: number): OrderAnchor | null {
-    const plan = gesture?.plan
-    const verdict = key !== null && !isPillTarget(key) && !isChipTarget(key) ? plan?.verdicts.get(key) : undefined
-    if (!plan || key === null || verdict?.kind !== 'accepts') return null
-    if (!options.isManual() && verdict.drop.action.kind !== 'reorder') return null
-    if (root.querySelector(`[data-drop-folded][data-drop-key="${CSS.escape(key)}"]`)) return null
-    const dragged = new Set(plan.taskIds)
-    const cards = cardsIn(root, key)
-    const others = cards.filter((card) => !dragged.has(cardId(card)) && options.isAnchor(cardId(card)))
-    const index = others.filter((card) => {
-      const { height, top } = card.getBoundingClientRect()
-      return top + height / 2 < y
-    }).length
-    const held = cards.findIndex((card) => cardId(card) === plan.taskId)
-    const isAlone = plan.taskIds.length === 1 && held >= 0
-    // Where the card comes from, nothing would change.
-    if (isAlone && cards.slice(0, held).filter((card) => others.includes(card)).length === index) return null
-    const [before, after] = [others[index - 1], others[index]]
-    if (before) return { after: cardId(before) }
-    return after ? { before: cardId(after) } : null
-  }
-
-  function markTarget(key: string | null): void {
-    const verdict = key === null ? null : gesture?.plan?.verdicts.get(key)
-    const zones =
-      key !== null && verdict && !(verdict.kind === 'accepts' && verdict.drop.action.kind === 'reorder')
-        ? root.querySelectorAll(`[data-drop-key="${CSS.escape(key)}"]`)
-        : []
-    const isOutermost = (zone: Element) =>
-      zone.parentElement?.closest('[data-drop-key]')?.getAttribute('data-drop-key') !== key
-    const wanted = new Set<Element>([...zones].filter(isOutermost))
-    for (const element of marked) {
-      if (!wanted.has(element)) element.removeAttribute('data-drop-over')
-    }
-    marked.clear()
-    for (const element of wanted) {
-      element.setAttribute('data-drop-over', verdict!.kind)
-      marked.add(element)
-    }
+  /** Where a drop on the target would put the cards among the others. */
+  function dropAnchorAt(key: string | null): OrderAnchor | null {
+    if (!gesture?.plan || key === null) return null
+    return findDropAnchor(root, { plan: gesture.plan, key, y: gesture.point.y }, options)
   }
 
   /** A list that scrolls draws its cards anew. */
   function markCarried(): void {
     for (const taskId of gesture?.plan?.taskIds ?? []) {
       const card = findCard(taskId)
-      if (!card || carried.has(card)) continue
-      card.dataset.stageCarried = ''
-      carried.add(card)
+      if (card) marks.markCarried(card)
     }
   }
 
@@ -186,17 +94,17 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     if (!gesture) return
     // Which card lies below the pointer changes with each frame then. A drop still finds its place.
     const rests = scrollTimer === undefined
-    const overAnchor = rests ? dropAnchorAt(key, gesture.point.y) : null
-    const card = rests && !isPillTarget(key ?? '') ? hit.element?.closest('[data-stage-card]') : null
-    const hovered = card ? { taskId: hit.hoveredId!, box: card.getBoundingClientRect() } : null
+    const overAnchor = rests ? dropAnchorAt(key) : null
+    const card = rests && !isPillTarget(key ?? '') ? hits.last.element?.closest('[data-stage-card]') : null
+    const hovered = card ? { taskId: hits.last.hoveredId!, box: card.getBoundingClientRect() } : null
     // What reads the layout comes before what changes it, or the browser would lay out the page twice for each frame.
     gesture.line?.place(key !== null && overAnchor ? { key, anchor: overAnchor } : null)
     store.setOver({ overKey: key, overAnchor, ...(!isPillTarget(key ?? '') && { hovered }) })
-    markTarget(key)
+    marks.markTarget(key, gesture.plan)
   }
 
   function scrollerAtPoint(): HTMLElement | null {
-    const { element } = hit
+    const { element } = hits.last
     if (element?.closest('[data-drop-bar]')) return null
     const column =
       element?.closest<HTMLElement>('[data-column-scroller]') ??
@@ -204,26 +112,6 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     return column ?? options.scroller()
   }
 
-  function autoScrollStep(current: DragGesture): boolean {
-    const { board, point, scroller } = current
-    let hasScrolled = false
-    if (board) {
-      const { left, right } = board.getBoundingClientRect()
-      hasScrolled = scrollElement(board, { left: edgeSpeed(point.x, Math.max(left, 0), Math.min(right, innerWidth)) })
-    }
-    if (!scroller) return hasScrolled
-    const { bottom, top } = scroller.getBoundingClientRect()
-    current.bar ??= document.querySelector('[data-drop-bar]')
-    const bar = current.bar?.getBoundingClientRect()
-    const covered = top + Number(scroller.dataset.scrollInsetTop ?? 0)
-    // The drop bar may lie over the list's first rows.
-    const start = bar && bar.top < covered + bar.height ? Math.max(covered, bar.bottom) : covered
-    if (point.y < covered && document.elementFromPoint(point.x, point.y)?.closest('[data-lane-header]')) {
-      return hasScrolled
-    }
-    const speed = edgeSpeed(point.y, Math.max(start, 0), Math.min(bottom, innerHeight))
-    return scrollElement(scroller, { top: speed }) || hasScrolled
-  }
   /** The pointer may rest while the list scrolls below it. */
   function scheduleFrame(): void {
     if (frame !== 0) return
@@ -234,11 +122,12 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       markCarried()
       if (scrollTimer === undefined || now - gesture.lookedAt >= scrollLookMs) {
         gesture.lookedAt = now
-        feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
+        feed({ kind: 'move', isDown: true, hitKey: hits.look(point).key, ...point })
         if (!gesture) return
         gesture.scroller = scrollerAtPoint()
       }
-      if (autoScrollStep(gesture)) scheduleFrame()
+      gesture.bar ??= document.querySelector('[data-drop-bar]')
+      if (scrollAtEdges(point, gesture)) scheduleFrame()
       // After all that reads the layout.
       gesture.ghost?.moveTo(point)
     })
@@ -321,7 +210,6 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const current = gesture
     gesture = null
     clearTimeout(holdTimer)
-    clearTimeout(pillTimer)
     clearTimeout(scrollTimer)
     scrollTimer = undefined
     cancelAnimationFrame(frame)
@@ -329,9 +217,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     if (!current) return
     current.cleanups.abort()
     current.line?.remove()
-    markTarget(null)
-    for (const card of carried) delete card.dataset.stageCarried
-    carried.clear()
+    marks.clear()
+    hits.reset()
     if (current.plan) store.endDrag()
   }
 
@@ -352,7 +239,10 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const current = gesture
     switch (command.kind) {
       case 'startHoldTimer':
-        holdTimer = setTimeout(() => gesture && feed({ kind: 'timer', hitKey: look(gesture.point).key }), command.ms)
+        holdTimer = setTimeout(
+          () => gesture && feed({ kind: 'timer', hitKey: hits.look(gesture.point).key }),
+          command.ms,
+        )
         return
       case 'clearHoldTimer':
         clearTimeout(holdTimer)
@@ -369,7 +259,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       case 'drop': {
         const { key, taskId, via } = command
         if (!current?.plan) return
-        const anchor = dropAnchorAt(key, current.point.y)
+        const anchor = dropAnchorAt(key)
         endGesture()
         options.onDrop(current.plan, key, via, anchor, current.focusedId)
         current.ghost?.settle(() => findCard(taskId))
@@ -408,7 +298,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   function movePointer(point: Point, isDown: boolean): void {
     if (!gesture) return
     gesture.point = point
-    if (state.phase !== 'lifted' || !isDown) feed({ kind: 'move', isDown, hitKey: look(point).key, ...point })
+    if (state.phase !== 'lifted' || !isDown) feed({ kind: 'move', isDown, hitKey: hits.look(point).key, ...point })
     if (!gesture || state.phase !== 'lifted') return
     store.movePointer(point)
     scheduleFrame()
@@ -416,53 +306,9 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   function release(point: Point): void {
     if (gesture) gesture.point = point
     gesture?.ghost?.moveTo(point)
-    const hitKey = state.phase === 'lifted' ? look(point).key : null
+    const hitKey = state.phase === 'lifted' ? hits.look(point).key : null
     if (state.phase === 'lifted') feed({ kind: 'move', isDown: true, hitKey, ...point })
     feed({ kind: 'release', hitKey, accepts: hitKey !== null && (gesture?.plan?.targets.has(hitKey) ?? false) })
-  }
-
-  /** Once a card is lifted, the browser would scroll with the finger if it weren't followed by its own events. */
-  function trackTouches(current: DragGesture): void {
-    const { signal } = current.cleanups
-    const findTouch = ({ changedTouches }: TouchEvent) => {
-      const touches = [...changedTouches]
-      if (current.touchId === null) {
-        const near = ({ clientX, clientY }: Touch) =>
-          Math.hypot(clientX - current.point.x, clientY - current.point.y) < 24
-        current.touchId = touches.find(near)?.identifier ?? null
-      }
-      return touches.find(({ identifier }) => identifier === current.touchId)
-    }
-    const seen = new WeakSet<Event>()
-    const on = (
-      name: 'touchstart' | 'touchmove' | 'touchend' | 'touchcancel',
-      act: (event: TouchEvent, touch: Touch) => void,
-    ) => {
-      // A row that the list takes away still gets the events of the finger that pressed it, and nobody above it does.
-      for (const target of [window, current.pressTarget]) {
-        target.addEventListener(
-          name,
-          (event) => {
-            if (seen.has(event)) return
-            seen.add(event)
-            const touch = findTouch(event as TouchEvent)
-            if (touch && gesture === current) act(event as TouchEvent, touch)
-          },
-          { capture: true, passive: name === 'touchstart' || name === 'touchcancel', signal },
-        )
-      }
-    }
-    on('touchstart', () => {})
-    on('touchmove', (event, { clientX: x, clientY: y }) => {
-      if (state.phase === 'lifted' && event.cancelable) event.preventDefault()
-      movePointer({ x, y }, true)
-    })
-    on('touchend', (event, { clientX: x, clientY: y }) => {
-      // There would be a click, and with it the card's page.
-      if (state.phase === 'lifted' && event.cancelable) event.preventDefault()
-      release({ x, y })
-    })
-    on('touchcancel', () => feed({ kind: 'cancel', isDown: false }))
   }
 
   function press(event: PointerEvent): void {
@@ -476,13 +322,11 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const input = pointerType === 'touch' ? 'touch' : 'pointer'
     gesture = {
       pointerId,
-      touchId: null,
       point: { x, y },
       grab: { x: x - left, y: y - top },
       card,
       pressTarget: target,
       focusedId: null,
-      pill: null,
       bar: null,
       board: root.querySelector<HTMLElement>('[data-board]'),
       lookedAt: 0,
@@ -500,7 +344,15 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
         { capture: true, signal },
       )
     if (input === 'touch') {
-      trackTouches(current)
+      followFinger(
+        { target, pressed: current.point, signal },
+        {
+          isOurs: () => state.phase === 'lifted',
+          onMove: (point) => movePointer(point, true),
+          onEnd: release,
+          onCancel: () => feed({ kind: 'cancel', isDown: false }),
+        },
+      )
       // The browser scrolls, and the finger is its own.
       on('pointercancel', () => state.phase === 'pressed' && feed({ kind: 'cancel', isDown: false }))
     } else {
