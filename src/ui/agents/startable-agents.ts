@@ -9,8 +9,9 @@ const listEnabled = (agents: readonly AgentListEntry[]) => agents.filter(({ enab
 export const useEnabledAgents = () => useQuery({ ...agentsQuery(useBackendClient()), select: listEnabled })
 
 /**
- * An agent of the person's own is started even when its program seems gone: its session says what is wrong. While it isn't
- * known yet where programs are, a start waits for that.
+ * Whether a session can be started with this agent. An agent that the person added counts even when its program seems
+ * gone: its session says what is wrong. Others count while the search for programs still runs, because the start waits
+ * for that.
  */
 export const isStartable = ({ id, installed, isSought }: Pick<AgentListEntry, 'id' | 'installed' | 'isSought'>) =>
   installed || isSought === true || id.startsWith('custom:')

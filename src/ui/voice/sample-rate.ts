@@ -1,2 +1,2 @@
-/** What speech models take. */
+/** The sample rate that all speech models expect, in hertz. */
 export const speechSampleRate = 16_000

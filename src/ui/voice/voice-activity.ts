@@ -4,7 +4,7 @@ import type { VoiceActivity } from '#ui/shell/attention/voice-activity.ts'
 import { dictationController } from './dictation/registration.ts'
 import { nowReading } from './read-aloud/now-reading.ts'
 
-/** What this window hears and says. */
+/** The dictation and the reading of this window. */
 export const voiceActivity: VoiceActivity = {
   useDictation() {
     const dictation = usePageValue(dictationController)

@@ -9,7 +9,7 @@ import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settin
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useAuthState, userDataStaleMs, whoamiQuery } from '#ui/shell/gate/auth-state.ts'
 
-/** The maker's account. Without its service nobody is signed in, so nothing is asked. */
+/** Whether somebody is signed in to the maker's account. Without the maker's service nobody is. */
 export const useIsSignedIn = (): boolean => useAuthState().data?.authenticated === true
 
 /** @uncalled */
@@ -27,7 +27,7 @@ export const useWhoami = () => useQuery({ ...whoamiQuery(useBackendClient()), en
 
 export const useRefreshAccountMutation = () => useMutation(refreshAccountMutation(useBackendClient(), useQueryClient()))
 
-/** Reads the account anew, and says how that went. @uncalled */
+/** Reads the account again, and tells whether that failed. @uncalled */
 export function useRefreshAccountAction(): { run: () => void; failed: boolean } {
   const { data, isError, mutate } = useRefreshAccountMutation()
   const tellFailure = () => void toast.error({ title: translate('auth.menu.refreshAccountFailed') })
@@ -44,7 +44,10 @@ export function useRefreshAccountAction(): { run: () => void; failed: boolean } 
 
 const organizationKey = 'activeOrganizationId'
 
-/** `repairedId`: what has to be stored in place of an organisation that the person has left. */
+/**
+ * Finds the current organisation by its stored id. `repairedId` is set when the person has left the stored
+ * organisation, and has to be stored in its place.
+ */
 export function deriveOrganization(
   whoami: Whoami | null | undefined,
   stored: string,

@@ -6,7 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useCurrentOrganization, useIsSignedIn } from './account-data.ts'
 
-/** The back end keeps its answers as long. */
+/** The back end caches the credits for the same time. */
 const creditsStaleMs = 60_000
 
 /** What the person's organisation has left of the maker's own models. */
@@ -22,7 +22,7 @@ export function useAiCredits() {
   })
 }
 
-/** For what the credits went. @uncalled */
+/** What the organisation's credits were spent on. @uncalled */
 export function useAiUsageBreakdown({
   organizationId = null,
   usageId = '',
@@ -44,7 +44,7 @@ export function useAiCreditsExhausted(): { exhausted: boolean; resetsOn: string 
   return data ? { exhausted: areCreditsUsedUp(data), resetsOn: data.resetsOn } : { exhausted: false, resetsOn: null }
 }
 
-/** What the back end stores once in each cycle whose credits run out. */
+/** The stored notice that the credits are used up. The back end stores at most one in each cycle. */
 export interface AiQuotaNotice {
   cycleKey: string
   observedAt: string
@@ -72,7 +72,7 @@ export function useAiQuotaNotice(): { pending: boolean; acknowledge: () => void 
 }
 
 export interface AiUsageShare {
-  /** Null for all others together. */
+  /** Null for the share of all smaller entries together. */
   action: string | null
   /** In per cent. */
   share: number

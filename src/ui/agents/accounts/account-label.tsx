@@ -3,7 +3,7 @@ import { PickerItemText } from '#ui/components/menus/picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { agentPickerRowLabel, type AgentRow } from '#ui/work/agents/picker-rows.ts'
 
-/** What keeps an account from working now. */
+/** Why an account can't be used now, as the key of its text. */
 const stateKeyOf = ({ refused, signedOut }: AgentAccount) =>
   refused ? 'composer.settings.accountRefused' : signedOut ? 'composer.settings.accountSignedOut' : null
 

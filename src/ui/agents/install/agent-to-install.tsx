@@ -13,7 +13,7 @@ interface AgentToInstallProps {
   onInstalled: (adapterId: string) => void
 }
 
-/** A row of a list: an agent that this machine lacks, and how it gets here. */
+/** A list row for an agent that isn't on this machine, with the button that installs it. */
 export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
   const { id, name, needsNode } = agent
   const t = useTranslation()

@@ -15,7 +15,7 @@ interface CustomAgentFieldsProps {
   offersKinds?: boolean
 }
 
-/** Everything that is known of an agent of the person's own. */
+/** The form fields of an agent that the person has added. */
 export function CustomAgentFields({ id, form, onChange, envError, offersKinds = false }: CustomAgentFieldsProps) {
   const t = useTranslation()
   const change = (member: keyof CustomAgentForm) => (event: { currentTarget: { value: string } }) =>

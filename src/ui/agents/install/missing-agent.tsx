@@ -14,7 +14,7 @@ interface MissingAgentProps {
   onInstalled?: (adapterId: string) => void
 }
 
-/** The chosen agent's program isn't on this machine. Says how it gets there. */
+/** Says that the chosen agent's program isn't on this machine, and how to install it. */
 export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
   const { id: adapterId, name, needsNode } = agent
   const t = useTranslation()

@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AddAgentDialog } from './add-agent-dialog.tsx'
 import { InstallAgentsDialog } from './install-agents-dialog.tsx'
 
-/** This machine has no agent at all. It goes once there is one. */
+/** Says that this machine has no agent at all, and leads to installing one. */
 export function NoAgentNotice() {
   const t = useTranslation()
   const [dialog, setDialog] = useState<'install' | 'add' | null>(null)

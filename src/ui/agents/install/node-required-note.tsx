@@ -4,7 +4,7 @@ import styles from './install.module.css'
 
 const nodePage = 'https://nodejs.org/en/download'
 
-/** This machine lacks what installs the agent. */
+/** Says that Node.js has to be installed before the agent can be. */
 export function NodeRequiredNote({ name }: { name: string }) {
   const t = useTranslation()
   return (

@@ -12,7 +12,10 @@ export const clearProgramOutput = (adapterId: string): void => write(adapterId, 
 export const addProgramOutput = (adapterId: string, chunk: string): void =>
   write(adapterId, ((outputs.read()[adapterId] ?? '') + chunk).slice(-maxLength))
 
-/** Why the last install of an agent has failed, by agent: the page that began it may have been loaded anew since. */
+/**
+ * Why the last install of an agent has failed, by agent id. Kept here because the view that started the install may be
+ * gone by then.
+ */
 const failures = createPageValue<Readonly<Record<string, string | undefined>>>({})
 
 export const setInstallFailure = (adapterId: string, message: string | undefined): void =>

@@ -19,12 +19,12 @@ export function useLookForAgents() {
 }
 
 export interface AgentInstall {
-  /** Nothing for an agent that Orvane can't install here. */
+  /** Missing for an agent that Orvane can't install here. */
   install: (() => void) | undefined
   command: string | undefined
   isInstalling: boolean
   cancel: () => void
-  /** Why it has failed. */
+  /** Why the last install has failed. */
   problem: string | undefined
 }
 

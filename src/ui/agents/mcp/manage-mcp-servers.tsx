@@ -10,7 +10,7 @@ import { pickMcpAgent } from './mcp-selection.tsx'
 const McpServersDialog = late(() => import('./mcp-servers-dialog.tsx'), 'McpServersDialog')
 
 export interface ManageMcpServersProps extends Pick<McpListOptions, 'launch' | 'onChanged'> {
-  /** Whose servers a prompt is about. */
+  /** The agent, account and folder whose servers are managed. */
   target: McpTarget
 }
 

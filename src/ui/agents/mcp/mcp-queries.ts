@@ -32,7 +32,7 @@ export const useMcpServers = ({ adapterId = '', cwd, accountId }: McpContext, en
     enabled: enabled && adapterId !== '' && cwd !== undefined,
   })
 
-/** Asks the server itself, so it is read only for who looks at it. */
+/** The tools of one server. The server itself is asked for them, so read them only while somebody looks. */
 export const mcpToolsQuery = ({ agent }: Client, ref: McpServerAddress) =>
   queryOptions({
     queryKey: queryKeys.mcpTools(ref.adapterId, ref.cwd, ref.accountId ?? null, ref.scope, ref.name),
@@ -52,7 +52,7 @@ const isManaged = ({ enabled, installed }: AgentListEntry) => enabled && install
 export interface ListedMcp {
   adapterId: string
   agent: AgentListEntry
-  /** Nothing for an agent whose accounts Orvane doesn't know. */
+  /** Missing for an agent whose accounts Orvane doesn't know. */
   account: ListedAgentAccount | undefined
   accountId: string | null
   /** The agent has more than one account. */

@@ -12,7 +12,7 @@ import { useAgentsWithMcp } from './mcp-queries.ts'
 
 const textOrNull = (stored: unknown) => (typeof stored === 'string' ? stored : null)
 const storedAgent = createStoredValue('mcpAgent', textOrNull)
-/** Empty for the agent's own login. */
+/** The account whose MCP servers are shown; empty for the agent's own login. */
 const storedAccount = createStoredValue('mcpAccount', textOrNull)
 
 /** Remembers whose MCP servers are looked at. Without an account, it is the agent's first one. */
@@ -25,7 +25,7 @@ export interface McpSelection {
   agents: readonly AgentListEntry[]
   loading: boolean
   adapter: AgentListEntry | undefined
-  /** Of the chosen agent. */
+  /** The accounts of the chosen agent. */
   accounts: readonly ListedAgentAccount[]
   account: ListedAgentAccount | undefined
   accountId: string | null

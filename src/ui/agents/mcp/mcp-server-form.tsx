@@ -37,7 +37,7 @@ interface McpServerFormProps {
   target: McpTarget
   agentName: string
   listing: Pick<McpListing, 'addScopes' | 'addTransports'>
-  /** To be changed. Its details may hold secrets, so the page doesn't know them. */
+  /** The server to change; missing when one is added. Its details may hold secrets, so the page doesn't know them. */
   server?: { name: string; scope: McpScope; transport: McpTransport | null }
   onSaved: (id: string) => void
   onClose: () => void

@@ -31,7 +31,7 @@ import {
 } from './use-mcp-changes.ts'
 
 export interface McpListOptions {
-  /** Switches of servers count for this launch or session alone. */
+  /** When given, switching a server changes this launch or session alone, and not the agent's configuration. */
   launch?: PendingMcpLaunch | undefined
   onChanged?: McpChangeNotifier | undefined
   /** Leads to where a server is switched for every folder; nothing where there is no such place. */

@@ -15,7 +15,7 @@ import styles from './mcp.module.css'
 export interface McpServerManagerProps extends McpListOptions {
   target: McpTarget
   agentName: string
-  /** Frames whatever is shown. */
+  /** Wraps the list, the form or whatever else is shown. */
   Section?: ComponentType<{ children: ReactNode }>
 }
 

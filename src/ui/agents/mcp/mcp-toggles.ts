@@ -5,7 +5,7 @@ import { isServerOn, useMcpSwitch, type McpChangeNotifier, type PendingMcpLaunch
 
 type Overrides = PendingMcpLaunch['overrides']
 
-/** Null takes the server's switch away. */
+/** The overrides with this server's switch set; null removes it, so that the configuration decides again. */
 export function withMcpSwitch(overrides: Overrides = {}, name: string, value: boolean | null): Record<string, boolean> {
   const { [name]: _before, ...others } = overrides
   return value === null ? others : { ...others, [name]: value }

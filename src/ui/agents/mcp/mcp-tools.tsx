@@ -13,7 +13,7 @@ import { useMcpChange, type McpSwitch } from './use-mcp-changes.ts'
 interface McpToolsProps {
   target: McpServerAddress
   server: McpServer
-  /** Nothing for agents that take all tools of a server or none. */
+  /** Switches one tool; missing for agents that can only switch a server as a whole. */
   flip: McpSwitch | undefined
   onSignIn: (() => void) | undefined
 }

@@ -3,7 +3,7 @@ import { isSafeServerName, type McpServerChange, type McpTransport } from '#comm
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { isWebAddress } from '#ui/foundation/links/external-address.ts'
 
-/** As a person enters a server. Lists have one entry a line, and maps `NAME=value`. */
+/** A server as text fields hold it. Lists have one entry a line, and maps `NAME=value`. */
 export interface ServerFormValues {
   transport: McpTransport
   name: string
@@ -28,7 +28,7 @@ export const emptyServerForm: Omit<ServerFormValues, 'transport'> = {
 export const fieldsOf = (transport: McpTransport): ServerField[] =>
   transport === 'stdio' ? ['name', 'command', 'args', 'env'] : ['name', 'url', 'headers']
 
-/** `keeps`: the server is there, so what is left empty stays as it is. */
+/** What is wrong with the form. `keeps`: the server exists already, so an empty field keeps its stored value. */
 export function checkServerForm(
   { command, env, headers, name, transport, url }: ServerFormValues,
   keeps: boolean,

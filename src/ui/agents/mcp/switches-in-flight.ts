@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 
 interface Switching {
   count: number
-  /** By name: what is read again once no switch is on its way. */
+  /** Reads to run once no switch is on its way, by their name. */
   afterwards: Map<string, () => void>
 }
 const switchingOf = new WeakMap<QueryClient, Switching>()
@@ -17,7 +17,7 @@ export function readAfterMcpSwitches(queryClient: QueryClient, name: string, rea
   else read()
 }
 
-/** Answers the function that ends it. */
+/** Call it when a switch is sent to the back end, and the answered function when it has arrived or failed. */
 export function beginMcpSwitch(queryClient: QueryClient): () => void {
   const switching = switchingOf.getOrInsertComputed(queryClient, () => ({ count: 0, afterwards: new Map() }))
   switching.count++

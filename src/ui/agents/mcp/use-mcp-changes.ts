@@ -28,7 +28,10 @@ const listKeyOf = ({ adapterId, cwd, accountId = null, name, scope, tool }: McpT
     ? queryKeys.mcpServers(adapterId, cwd, accountId)
     : queryKeys.mcpTools(adapterId, cwd, accountId, scope, name)
 
-/** Shows a switch at once; answers how it stood. Nothing is shown where nothing was read. */
+/**
+ * Shows a switch in the cached list before the back end has answered. Answers its earlier state, or nothing when no
+ * list is cached.
+ */
 function showSwitch(queryClient: QueryClient, toggle: McpToggle, enabled: boolean): boolean | undefined {
   const { name, scope, tool } = toggle
   let before: boolean | undefined
@@ -83,15 +86,18 @@ export function useSetMcpEnabled() {
   })
 }
 
-/** A launch or a session with switches of its own, which leave the agent's configuration alone. */
+/** The MCP switches of one launch or session, which leave the agent's configuration alone. */
 export interface PendingMcpLaunch {
-  /** By server: what differs from the configuration. */
+  /** Servers that are switched differently than in the configuration, by name. */
   overrides: Readonly<Record<string, boolean>>
   /** Null takes the server's own switch away. */
   onChange: (server: string, value: boolean | null) => void
 }
 
-/** Hears of each change by its name. A `toggle` that is made twice has changed nothing. */
+/**
+ * Called for each change that a running agent hasn't heard of, with its name. Two `toggle`s of the same name cancel
+ * each other out.
+ */
 export type McpChangeNotifier = (id: string, kind: 'toggle' | 'change') => void
 
 export const isServerOn = (
@@ -101,7 +107,7 @@ export const isServerOn = (
 
 export type McpSwitch = (server: McpServer, tool?: { name: string; enabled: boolean }, value?: boolean) => void
 
-/** Behind every switch of a list of servers. Without a value, a switch goes to its other side. */
+/** What the switches of a list of servers call. Without a value, a server is switched to its other state. */
 export function useMcpSwitch(
   target: McpTarget,
   { launch, onChanged }: { launch?: PendingMcpLaunch | undefined; onChanged?: McpChangeNotifier | undefined },

@@ -18,13 +18,13 @@ import { NewSessionConfirm, SettingsGroupDropdown } from './settings-parts.tsx'
 import styles from './settings.module.css'
 
 export interface AgentChoice {
-  /** In place of an agent: whatever runs there by itself. */
+  /** The entry that leaves the choice of an agent to the default; missing where an agent has to be chosen. */
   inherit?: InheritChoice | undefined
   /** All options; the current one is selected. */
   group: SettingsGroup<AgentOption>
-  /** Each agent's options. */
+  /** The options of the group, grouped by agent. */
   byAgent: readonly (readonly AgentOption[])[]
-  /** What picking it means for the session. */
+  /** Whether the session can go on with this option, or a new one has to start. */
   continuationOf: (value: string) => Continuation
   /** Runs once the person has agreed to a new session, or at once where none is needed. */
   onPick: (option: AgentOption, continuation: Continuation) => void

@@ -11,7 +11,7 @@ export interface AgentControls {
 /** Reads the agent's MCP servers only while somebody looks at its settings. */
 export function useAgentSettingsPanel<Controls extends AgentControls>(
   controls: Controls,
-  /** Null for an agent whose folder is still to be made. */
+  /** `worktreePath` is null for an agent whose folder is still to be made. */
   { worktreePath }: { worktreePath: string | null },
 ) {
   const [isOpen, setOpen] = useState(false)

@@ -26,40 +26,40 @@ import {
 import styles from './settings.module.css'
 
 export interface AgentSettings {
-  /** The agent and its account; nothing where they are settled. */
+  /** The choice of agent and account; missing where both are settled. */
   agent?: AgentChoice | undefined
-  /** The model first, and then whatever else has several values. */
+  /** The choices with several values: the model first. */
   groups: readonly SettingsGroup[]
   toggles: readonly SettingToggle[]
   preset?: SettingsGroup | undefined
   savePreset?: SavePresetProps | undefined
-  /** Nothing for agents without a list of servers. */
+  /** Missing for agents without a list of MCP servers. */
   mcp?: McpSettings | undefined
-  /** Below the rows. */
+  /** Shown below the rows of the panel. */
   children?: ReactNode
 }
 
 interface McpSettings {
-  /** None for agents whose servers can't be switched for one session. */
+  /** A switch for each server; empty for agents whose servers can't be switched for one session. */
   servers: readonly SettingToggle[]
-  /** Of all servers. */
+  /** How many servers the agent has, with those that can't be switched here. */
   count: number
-  /** The button that leads to everything else that can be done to them. */
+  /** The button that opens the management of the servers. */
   manage: ReactNode
   restart?: McpRestart | undefined
 }
 
 interface ComposerAgentSettingsProps extends AgentSettings {
-  /** What is chosen, in few words. */
+  /** The current choices in few words, as the button shows them. */
   summary: string
-  /** A menu beside the button, which in a narrow pane is among the other settings. */
+  /** The agent's mode. It has a menu beside the button, and in a narrow pane a row of the panel. */
   mode: SettingsGroup | undefined
-  /** Whether the agent asks before it edits, where that is known. It can be read in any pane. */
+  /** Whether the agent asks before it edits, in a word or two, where that is known. Shown at every width. */
   freedom: string | undefined
   onOpenChange?: (open: boolean) => void
 }
 
-/** In a narrow pane, the mode is chosen among the other settings. */
+/** The fit stage (see `useScopeFitStage`) from which on the mode is a row of the panel, and no menu beside its button. */
 export const modeShedAt = 4
 
 /** The button beside a prompt that tells with which model its agent runs, and the panel in which that is changed. */

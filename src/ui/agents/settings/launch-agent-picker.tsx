@@ -19,7 +19,7 @@ interface LaunchAgentPickerProps {
   /** Null: nobody has chosen an agent yet. */
   pick: AgentPick | null
   onPick: (pick: AgentPick) => void
-  /** Where no agent needs to be chosen. */
+  /** The entry that leaves the choice to the default; missing where an agent has to be chosen. */
   inherit?: Pick<InheritChoice, 'label' | 'description' | 'onSelect'> | undefined
 }
 

@@ -37,27 +37,30 @@ import { useLaunchCatalog } from './use-launch-catalog.ts'
 import { useLaunchPresets } from './use-launch-presets.ts'
 
 export interface LaunchAgentSettingsProps {
-  /** Without an agent, the person is asked to choose one. */
+  /** The chosen agent, account and options. Without an agent, the person is asked to choose one. */
   value: SessionLaunchOverrides
-  /** What the person has picked. */
+  /** Called when the person picks something. */
   onChange: (value: SessionLaunchOverrides, picked: 'agent' | 'option') => void
-  /** What is left of the picks now that it is known what the account offers. */
+  /** Called with the choices that remain when the account turns out not to offer all of them. */
   onCorrect: (value: SessionLaunchOverrides) => void
-  /** Undefined: the way in which the agent runs by itself. */
+  /** Chat or terminal; undefined for the agent's default. */
   strategy: SessionStrategy | undefined
-  /** Null for a pick that is stored for later sessions: it holds neither this choice nor MCP servers. */
+  /** Null where the value is stored for later sessions: it holds neither the strategy nor MCP servers. */
   onStrategyChange: ((strategy: SessionStrategy) => void) | null
   /** Where the agent will work, if that is there already: its MCP servers can depend on it. */
   worktreePath: string | undefined
   /** The repository whose own settings hold for the agent. */
   repoId: string | null
-  /** For what is a preset itself. */
+  /** Set where a preset itself is edited. */
   hidesPresets?: boolean
-  /** For automations and actions: what runs when no agent is chosen. Without it, one has to be. */
+  /**
+   * For automations and actions: the entry for running whatever agent is the default. Without it, an agent has to be
+   * chosen.
+   */
   inherit?: { label: string; description: string }
 }
 
-/** With which agent, account and settings a session is to start. */
+/** The button and panel that choose the agent, account and settings of a session before it starts. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   const { value, onChange, onCorrect, onStrategyChange, worktreePath, repoId, hidesPresets = false, inherit } = props
   const t = useTranslation()
@@ -87,7 +90,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   }
   const overrides = toSelectionOverrides(value)
   const offered = catalog ? resolveConfigOptions(catalog, overrides) : undefined
-  /** What allows more may have come with the mode that was picked before, and must not outlast it. */
+  /** A new mode drops the `permissions` options that were picked with the earlier one: they must not outlast it. */
   function onMode(modeId: string): void {
     if (value.modeId === null) return pickOption({ modeId })
     const grants = offered?.configOptions.filter(({ category }) => category === 'permissions') ?? []

@@ -19,24 +19,24 @@ import { booleanGroupToggle, type SettingToggle } from './settings-parts.tsx'
 
 interface OptionGroupsSource {
   t: Translator
-  /** With the values that are chosen now. */
+  /** The agent's options with their current values. */
   configOptions: readonly SessionConfigOption[]
   availableModes: readonly AgentMode[]
   currentModeId: string | null | undefined
   strategy: SessionStrategy
   agent: Pick<AgentListEntry, 'fixedLevel' | 'modeLevels' | 'terminal'> | undefined
-  /** What still follows the agent's defaults. */
+  /** Which fields still follow the agent's defaults. */
   defaults: DefaultedFields | undefined
   /** The effort that the agent applies by itself, as far as it is known. */
   effortByModel: LaunchDefaults['effortByModel']
-  /** What an organisation allows at most. */
+  /** The most that an organisation allows an agent to do without asking. */
   orgModeCap: ModeCap | undefined
   onMode: (modeId: string) => void
   onOption: (option: SessionConfigOption, value: OptionValue) => void
 }
 
 export interface OptionGroups {
-  /** Nothing where there is no choice. */
+  /** Missing where the agent has only one mode. */
   mode: SettingsGroup | undefined
   /** The model first, then the effort. */
   groups: SettingsGroup[]

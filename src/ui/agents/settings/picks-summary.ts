@@ -1,10 +1,10 @@
 import type { OptionGroups } from './option-groups.ts'
 
-/** Null for what says nothing, because it is the default. */
+/** The text, or null when it only names the default and so needn't be shown. */
 export const nonDefaultValue = (text: string | null | undefined): string | null =>
   !text || text.toLowerCase() === 'default' ? null : text
 
-/** What is chosen beside the defaults, in few words. */
+/** The choices that differ from the defaults, in few words. */
 export const summarizePicks = ({ groups }: Pick<OptionGroups, 'groups'>): string =>
   groups
     .flatMap(({ options, selected, selectedLabel }) => {

@@ -1,17 +1,17 @@
 import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import type { SettingsOption } from '#ui/work/agents/agent-options.ts'
 
-/** A choice among a few things, as a row of the panel shows it. */
+/** One row of the settings panel: a choice among a few options. */
 export interface SettingsGroup<Option extends SettingsOption = SettingsOption> {
   id: string
   label: string
   options: readonly Option[]
   selected: string
-  /** In place of the name of what is selected. */
+  /** Shown in place of the selected option's name. */
   selectedLabel?: string | undefined
-  /** What the selected one means, in a word or two. */
+  /** What the selected option means, in a word or two. */
   meaning?: string | undefined
-  /** Also what is selected can be chosen, for somebody who wants to be sure. */
+  /** The selected option can be chosen once more, to confirm it. */
   reselects?: true
   onSelect: (value: string) => void
   /** Why nothing can be chosen. */
@@ -32,7 +32,7 @@ interface PresetGroupSource {
   unavailable?: string | undefined
 }
 
-/** Nothing without presets for the agent, or where none can be applied. */
+/** The row that applies a preset; missing when the agent has none, or none can be applied. */
 export function buildPresetGroup(source: PresetGroupSource): SettingsGroup | undefined {
   const { adapterId, dirty, labels, onPresetChange, presetId, unavailable } = source
   const presets = source.presets.filter((preset) => preset.adapterId === adapterId)
@@ -54,9 +54,9 @@ interface SavePresetSource {
   adapterName: string
   presets: readonly AgentPreset[]
   current: AgentPreset | undefined
-  /** What the preset is to hold, read when it is saved. */
+  /** Reads the settings that the preset is to hold, at the moment of saving. */
   options: () => LaunchOptions
-  /** Changes the presets that are stored by now. */
+  /** Applies a change to the presets as they are stored by then. */
   persist: (change: (presets: readonly AgentPreset[]) => AgentPreset[]) => Promise<unknown>
   afterOverwrite: () => void
   afterCreate: (id: string, options: LaunchOptions) => void

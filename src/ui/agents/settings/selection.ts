@@ -11,21 +11,21 @@ import type { ShownObservation } from '#common/session/observed-settings.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AccountCapabilities } from '#ui/work/agents/adapter-capabilities.ts'
 
-/** The level of thinking that an agent is asked for. */
+/** Whether an option sets how long the agent thinks. */
 export const isEffortOption = ({ category, type }: SessionConfigOption): boolean =>
   type === 'select' && category === 'thought_level'
 
-/** They have controls of their own, or count only when the agent starts. */
+/** Options that no row shows: they have a control of their own, or count only when the agent starts. */
 export const isHiddenOption = (option: SessionConfigOption): boolean => isLaunchTimeOption(option)
 
 interface CatalogCheck {
-  /** What the agent offers is being asked for. */
+  /** The agent's offer is still being read. */
   isProbing: boolean
   terminalLaunch: boolean
   presetChosen: boolean
 }
 
-/** The selection as far as the account's own catalogue has it; null when it stands as it is. */
+/** The selection without what the account's catalogue doesn't offer; null when nothing has to change. */
 export function reconcileCatalogSelection(
   capabilities: AccountCapabilities | null | undefined,
   current: LaunchOptions,
@@ -46,7 +46,7 @@ export function reconcileCatalogSelection(
 interface LaunchState {
   overrides?: LaunchOverrides | undefined
   observed?: ShownObservation | undefined
-  /** A running session tells them itself. */
+  /** The options that a running session reports itself. */
   ownOptions?: readonly SessionConfigOption[] | undefined
   /** The session runs in another program, whose defaults nobody knows. */
   external?: boolean | undefined
@@ -74,7 +74,7 @@ export function defaultedSelectionFields(
   }
 }
 
-/** With which picks another session would run as this one does. */
+/** The launch overrides with which another session would run like this one. */
 export function selectionFromLiveOptions(
   options: readonly SessionConfigOption[],
   currentModeId: string | null | undefined,

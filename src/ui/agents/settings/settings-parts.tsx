@@ -24,7 +24,7 @@ import styles from './settings.module.css'
 
 interface SettingRowProps {
   label: string
-  /** Where the label stands beside a tall control. */
+  /** Whether the label stands at the top or in the middle of a tall control. */
   align?: 'top' | 'center'
   children: ReactNode
 }
@@ -56,7 +56,7 @@ export const selectItemsFromOptions = (
 
 interface SettingsGroupDropdownProps extends Pick<ButtonProps, 'variant' | 'size'> {
   group: SettingsGroup
-  /** In place of the options, such as for agents and their accounts. */
+  /** Draws the menu's items in place of the plain options, such as agents with their accounts. */
   renderItems?: (search: string, close: () => void) => ReactNode
 }
 
@@ -130,12 +130,12 @@ export interface SettingToggle {
   description?: string | undefined
   checked: boolean
   disabled?: boolean
-  /** Turning it on asks something first, for which the menu closes. */
+  /** Turning it on opens a confirmation, so the menu closes. */
   confirmOn?: boolean
   onChange: (checked: boolean) => void
 }
 
-/** A group of two values as a switch; nothing for one with more to choose from. */
+/** Turns a group of two values into a switch; answers nothing for a group with more options. */
 export function booleanGroupToggle({
   id,
   label,
@@ -206,7 +206,7 @@ export interface McpRestart {
   onRestart: () => void
 }
 
-/** The switched servers wait for the agent to be started anew. */
+/** Says that switched servers take effect only when the agent restarts, and offers that. */
 export function McpRestartRow({ pendingCount: count, restarting, onRestart }: McpRestart) {
   const t = useTranslation()
   return (
@@ -230,7 +230,7 @@ interface NewSessionConfirmProps {
   onBack: () => void
 }
 
-/** Asks before the person goes on in another session. */
+/** Asks before a choice that starts another session in place of going on with this one. */
 export function NewSessionConfirm({ reason, onContinue, onBack }: NewSessionConfirmProps) {
   const t = useTranslation()
   return (
@@ -250,7 +250,7 @@ export function NewSessionConfirm({ reason, onContinue, onBack }: NewSessionConf
   )
 }
 
-/** Says with which button an agent is set up. @uncalled */
+/** Tells which button opens an agent's settings. @uncalled */
 export function AgentSetupHint({ icon: Icon }: { icon: IconComponent }) {
   const t = useTranslation()
   return (

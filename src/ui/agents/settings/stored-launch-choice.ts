@@ -9,7 +9,7 @@ import {
 
 const storedChoice = createStoredValue('launchChoice', parseStoredLaunchChoice)
 
-/** What was chosen last, wherever in Orvane that was. */
+/** The launch choice that the person made last, in any form of Orvane. */
 export const useStoredLaunchChoice = (): StoredLaunchChoice | null => usePageValue(storedChoice)
 
 export const readStoredLaunchChoice = storedChoice.read

@@ -14,9 +14,9 @@ export function useAppliedEffort({ adapterId, accountId, repoId }: LaunchGround)
   const { data } = useAgentDefaults(adapterId || undefined, accountId, repoId)
   return {
     effortByModel: data?.effortByModel,
-    /** The mode in which it starts. */
+    /** The mode in which the agent starts by itself. */
     modeId: data?.defaultModeId ?? undefined,
-    /** Asks the agent, if its settings have changed since. The answer comes with an event. */
+    /** Asks the agent again if its settings have changed since. An event brings the answer. */
     refresh: () => {
       // Without an answer, the field says no more than that it follows the agent.
       if (adapterId) agent.refreshDefaultEffort(adapterId, accountId, repoId).catch(() => {})

@@ -8,7 +8,7 @@ import {
   type AgentPick,
 } from '#ui/work/agents/adapter-capabilities.ts'
 
-/** What an agent offers to an account before it runs. Whenever another one is picked, it is asked anew. */
+/** What an agent offers to an account before it runs. Read again whenever another agent or account is picked. */
 export function useLaunchCatalog(pick: AgentPick): { catalog: AccountCapabilities | undefined; isProbing: boolean } {
   const { agent } = useBackendClient()
   const { adapterId, accountId } = pick

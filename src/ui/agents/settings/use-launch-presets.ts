@@ -6,7 +6,7 @@ import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/
 import type { AgentSettings } from './composer-agent-settings.tsx'
 import { buildPresetGroup, buildSavePresetProps } from './presets.ts'
 
-/** The presets of an agent that is still to be started. */
+/** The presets for an agent that isn't started yet. */
 export function useLaunchPresets(
   agent: Pick<AgentListEntry, 'id' | 'name'> | undefined,
   value: SessionLaunchOverrides,

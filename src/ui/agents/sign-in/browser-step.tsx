@@ -43,7 +43,7 @@ interface BrowserFlowProps extends SignInStepProps {
 
 interface SignInPage {
   url: string
-  /** To be entered there. */
+  /** The code to enter on the opened page. */
   userCode?: string | undefined
 }
 type ByFlow<Value> = Readonly<Record<string, Value | undefined>>
@@ -76,7 +76,10 @@ function BrowserFlow({ target, method, onBack, onSignedIn, onFailed }: BrowserFl
   }, [events])
 
   const isSignedIn = useEffectEvent(async () => (await agent.getAdapterAuthStatus(adapterId, accountId)).authenticated)
-  /** Only then does a check tell that the sign-in has succeeded. */
+  /**
+   * Whether the account was signed out when the flow began: only then does "signed in" mean that this flow has
+   * succeeded.
+   */
   const wasSignedOut = useRef<Promise<boolean>>(undefined)
   // A phone cuts the page off while its person signs in on another one, and nobody repeats how that ended.
   const catchUp = useEffectEvent(async () => {
@@ -157,7 +160,7 @@ function BrowserFlow({ target, method, onBack, onSignedIn, onFailed }: BrowserFl
   )
 }
 
-/** Takes the code that the page shows in the end. */
+/** Takes the code that the opened page shows in the end. */
 function CodeForm({ flowId, name, onBack }: { flowId: string; name: string; onBack: SignInStepProps['onBack'] }) {
   const t = useTranslation()
   const id = useId()

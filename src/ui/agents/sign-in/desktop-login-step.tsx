@@ -8,7 +8,7 @@ import { AuthStepFooter, SignInFailureDetails } from './sign-in-parts.tsx'
 import styles from './sign-in.module.css'
 import type { SignInStepProps } from './step.ts'
 
-/** The agents whose login the desktop can take to the machine that its window shows. */
+/** The desktop's own login of this agent, which it can copy to the machine that its window shows. */
 export function findDesktopLogin(adapterId: string) {
   const host = getHostBridge()
   return adapterId === 'codex' && host?.bindingKind === 'remote' ? host.remote?.importCodexLogin : undefined

@@ -1,16 +1,21 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 
 export interface SignInFlowLatch {
-  /** The flow that is under way. */
+  /** The id of the flow that is under way. */
   flowId: string | null
-  /** Nobody waits for a flow any more. */
+  /** Whether the person has left the sign-in. */
   canceled: () => boolean
-  /** Takes a flow that has just started. One that comes too late is cancelled, and the answer is false. */
+  /**
+   * Takes over a flow that has just started. When the person has left meanwhile, it cancels the flow and answers false.
+   */
   adopt: (flowId: string) => boolean
   succeed: () => void
   /** The flow has ended by itself. */
   fail: () => void
-  /** From now on every flow is cancelled as it starts. The caller cancels the one that is answered. @uncalled */
+  /**
+   * Makes every flow that starts from now on be cancelled. Answers the running flow, which the caller cancels.
+   * @uncalled
+   */
   latchCancel: () => string | null
 }
 
@@ -19,7 +24,7 @@ interface FlowLatchOptions {
   onUnmount?: (flowId: string | null) => void
 }
 
-/** Sees to it that a sign-in flow ends with whoever started it, unless it has succeeded. */
+/** Cancels a sign-in flow when the component that started it unmounts, unless the flow has succeeded. */
 export function useSignInFlowLatch(options: FlowLatchOptions): SignInFlowLatch {
   const [flowId, setFlowId] = useState<string | null>(null)
   const latest = useRef(options)

@@ -1,7 +1,10 @@
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** Only such a window surely stands on the back end's computer: a served page may be anywhere, also behind a tunnel to it. */
+/**
+ * Whether this window runs on the back end's computer. Only a local desktop window surely does: a served page may be
+ * anywhere, also behind a tunnel.
+ */
 export const isLocalDesktopWindow = (): boolean => (getHostBridge()?.bindingKind ?? 'remote') !== 'remote'
 
 /** The ways to sign in that work for this account in this window. */

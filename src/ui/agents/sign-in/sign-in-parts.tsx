@@ -40,7 +40,7 @@ interface AuthStepFooterProps {
   /** Absent where there is nothing to go back to. */
   onBack?: (() => void) | undefined
   busy?: boolean
-  /** Without one, the step goes on by itself. */
+  /** The label of the main button. Without it there is none, and the step goes on by itself. */
   primaryLabel?: string
   primaryOnClick?: () => void
   primaryType?: ButtonProps['type']

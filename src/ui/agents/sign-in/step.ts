@@ -1,14 +1,14 @@
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 
-/** Whose sign-in a dialog is about. */
+/** The agent and account that are signed in. */
 export interface SignInTarget {
   adapterId: string
   adapterName: string
-  /** Null: the program's own login. */
+  /** Null for the program's own login. */
   accountId: string | null
 }
 
-/** What each way to sign in gets. When it leaves the screen, it ends whatever it has started. */
+/** The props of each sign-in step. A step that unmounts ends whatever it has started. */
 export interface SignInStepProps<Method = AuthMethodDescriptor> {
   target: SignInTarget
   method: Method
@@ -16,7 +16,7 @@ export interface SignInStepProps<Method = AuthMethodDescriptor> {
   onSignedIn: () => void
 }
 
-/** The steps by which a program signs in unseen, while the page shows its address. */
+/** Sign-in methods whose program runs unseen, while the page shows its address. */
 const browserFlows = ['remote-code', 'typed-code', 'device-code', 'browser', 'copilot-device'] as const
 export type BrowserFlow = (typeof browserFlows)[number]
 

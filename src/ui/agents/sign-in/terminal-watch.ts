@@ -6,7 +6,7 @@ import { useBackendClient, type BackendClient, type Unsubscribe } from '#ui/foun
 const missingGraceMs = 3000
 const pollMs = 2000
 
-/** Hears once when a terminal's program has ended; null for a terminal that is gone. */
+/** Calls back once when a terminal's program has ended, with null for a terminal that is gone. */
 export function watchSignInTerminalExit(
   { events, terminal }: Pick<BackendClient, 'events' | 'terminal'>,
   terminalId: string,
@@ -19,7 +19,7 @@ export function watchSignInTerminalExit(
     stop()
     onExit(exited)
   }
-  /** What happened while nothing was heard shows in the list. */
+  /** Reads the list, for an end whose event was missed. */
   async function look(): Promise<void> {
     const listed = await terminal.list().catch(() => null)
     if (isOver || !listed) return
@@ -45,7 +45,7 @@ export function watchSignInTerminalExit(
 interface AuthPollOptions {
   adapterId: string
   accountId: string | null
-  /** Nothing is asked without one. */
+  /** Null while no sign-in program runs; nothing is asked then. */
   terminalId: string | null
   onAuthenticated: () => void
 }

@@ -1,7 +1,7 @@
 import { noticedUpdates, type AdapterUpdateStatus } from '#common/agents/installs.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** What there is to say of newer versions of the agents' programs. */
+/** Which notice about newer versions of the agents' programs is shown. */
 export type AgentUpdateState =
   | { kind: 'none' | 'updating' }
   | { kind: 'pending'; pending: readonly AdapterUpdateStatus[] }

@@ -26,11 +26,11 @@ export interface AgentUpdatesChipViewProps {
   state: AgentUpdateState
   nameOf: (adapterId: string) => string
   onUpdate: (adapterIds: readonly string[]) => void
-  /** Ends the update that runs, and those that wait behind it. */
+  /** Cancels the running update and those that wait behind it. */
   onCancel: () => void
-  /** Says nothing more of the versions that are on offer now. */
+  /** Hides the notice until there are newer versions than those on offer now. */
   onDismiss: () => void
-  /** Nothing where there is no page for agents. */
+  /** Missing where there is no settings page for agents. */
   onOpenSettings: (() => void) | undefined
 }
 

@@ -13,7 +13,10 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 const resting: readonly SessionRecord['state'][] = ['initialized', 'idle', 'unread']
 const running: readonly SessionRecord['state'][] = [...resting, 'running', 'waiting']
 
-/** For after an agent's update: tells which sessions still run its program as it was before, and offers to restart them. */
+/**
+ * Answers what to call after an agent's update: it tells which sessions still run the old program, and offers to
+ * restart them.
+ */
 export function useRestartNotice(): (adapterId: string) => Promise<void> {
   const t = useTranslation()
   const client = useBackendClient()

@@ -4,19 +4,22 @@ import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import { joinSegments, speechThresholds } from './speech-gate.ts'
 
 export interface SpeechListener {
-  /** Rejects when nobody hears any more. */
+  /** Rejects when the detector has died, so that nobody listens any more. */
   failed: Promise<never>
-  /** Tells of what was being said, too. */
+  /** Ends the listening. A sentence that is still being spoken is reported first. */
   stop(): Promise<void>
 }
 
-/** The page stays quick while the detector is loaded. It hears one dictation after the other. */
+/**
+ * Speech detection runs in a worker, so that the page stays quick while its model loads. It serves one dictation after
+ * the other.
+ */
 const detector = createWorkerClient<DetectorRequest, DetectorReply>('detector')
 let lastListener: Promise<unknown> = Promise.resolve()
 
 /** As many samples as the detector's model takes at once. */
 const frameSamples = 1536
-/** They may hold the first syllable. */
+/** Frames before the start of speech that are kept, because they may hold its first syllable. */
 const leadFrames = Math.ceil((speechThresholds.preSpeechPadMs * speechSampleRate) / 1000 / frameSamples)
 
 /**
@@ -34,7 +37,10 @@ export async function listenForSpeech(
   const { promise: failed, reject: fail } = Promise.withResolvers<never>()
   failed.catch(() => {})
   const options = { ...speechThresholds, vadBaseUrl }
-  /** What a detector that dies takes along: the sentence that is being spoken, and what it has not answered yet. */
+  /**
+   * Samples that would be lost if the detector died now: the current sentence, and what the detector hasn't answered
+   * yet.
+   */
   const unheard: Samples[] = []
   let isSpeech = false
   let failure: Error | undefined
@@ -102,7 +108,7 @@ async function readFrames(
   return () => context.close()
 }
 
-/** Lets the first hands-free dictation find the detector loaded. */
+/** Loads the detector ahead of the first hands-free dictation. */
 export async function warmLiveSpeechDetector(vadBaseUrl: string): Promise<void> {
   const options = { ...speechThresholds, vadBaseUrl }
   await detector.ask({ type: 'follow', options, samples: new Float32Array() }, 'followed').result

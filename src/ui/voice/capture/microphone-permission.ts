@@ -1,6 +1,6 @@
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** What the operating system says of the microphone. */
+/** The operating system's permission for the microphone. */
 export interface MicrophoneGate {
   isAborted: () => boolean
   /** Whether the system has such a permission. */
@@ -21,7 +21,7 @@ export async function requestMicrophonePermission(gate: MicrophoneGate): Promise
   return isGranted ? 'proceed' : 'denied'
 }
 
-/** Of the system on which the page is shown. */
+/** The permission on the computer that shows the page, which may be another one than the back end's. */
 export function createMicrophoneGate(isAborted: () => boolean): MicrophoneGate {
   const getStatus = getHostBridge()?.microphone?.getStatus
   return {
@@ -32,7 +32,7 @@ export function createMicrophoneGate(isAborted: () => boolean): MicrophoneGate {
   }
 }
 
-/** The system asks when a program first opens the microphone. */
+/** Opens the microphone for a moment, because that makes the system ask for the permission. */
 async function askByOpening(): Promise<boolean> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true })

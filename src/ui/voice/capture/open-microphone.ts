@@ -4,11 +4,11 @@ export interface MicrophoneOptions {
   mediaDevices?: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>
   readChoice?: () => DeviceChoice | null
   saveChoice?: (choice: DeviceChoice) => void
-  /** The chosen device was not there, and the default one is used. */
+  /** Called when the chosen device isn't there and the default one is used. */
   notice?: (kind: 'audioinput', label: string) => void
 }
 
-/** Chosen devices whose absence the person was told of. */
+/** Missing devices that the person was told of already, so that they hear it once. */
 const toldAbsences = new WeakMap<object, Set<string>>()
 
 const isAbsent = (err: unknown) => err instanceof DOMException && err.name === 'NotFoundError'

@@ -3,10 +3,12 @@ import { joinSegments } from './speech-gate.ts'
 
 const firstSnapshotMs = 500
 const snapshotStepMs = 1000
-/** A recognizer hears 30 seconds at once; beyond them no live text is worth its work. */
+/** A recognizer takes 30 seconds of sound at once; for longer sentences no live text is made. */
 const maxWindowMs = 28_000
 
-/** The speech of which live text is made while somebody is still speaking. Begins with what came just before. */
+/**
+ * Collects the speech from which live text is made while somebody still speaks, with a moment from before its start.
+ */
 export function createPartialWindow(preRollMs: number, sampleRate: number) {
   const toSamples = (ms: number) => (ms * sampleRate) / 1000
   let frames: Samples[] = []
@@ -19,7 +21,7 @@ export function createPartialWindow(preRollMs: number, sampleRate: number) {
     length = 0
   }
   return {
-    /** Answers all that was said so far when a snapshot is wanted and due. */
+    /** Answers the whole sentence so far when a snapshot is wanted and due. */
     pushFrame(frame: Samples, wantsSnapshot: boolean): Samples | undefined {
       if (hasOverflowed) return undefined
       frames.push(frame)
@@ -38,7 +40,7 @@ export function createPartialWindow(preRollMs: number, sampleRate: number) {
       nextSnapshot += toSamples(snapshotStepMs)
       return joinSegments(frames, 0)
     },
-    /** Somebody began to speak. */
+    /** Call it when somebody begins to speak. */
     open(): void {
       isOpen = true
     },

@@ -5,13 +5,13 @@ import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import { joinSegments } from './speech-gate.ts'
 
 export interface SpeechRecorder {
-  /** Answers all that was said, at 16 kHz. */
+  /** Ends the recording and answers all of it, at 16 kHz. */
   stop(): Promise<Samples>
 }
 
 /**
- * Leaves the stream's tracks to whoever opened them. `onSamples` hears along, where the browser records at the rate that
- * speech models take.
+ * Records a microphone's stream; the caller stops the stream's tracks. `onSamples` gets the sound while it is recorded,
+ * if the browser can record at 16 kHz.
  */
 export async function recordSpeech(
   stream: MediaStream,

@@ -7,7 +7,7 @@ declare function registerProcessor(name: string, processor: new () => AudioWorkl
 
 const batchLength = 4096
 
-/** Sends what it hears in batches, and `null` after the last one. */
+/** Sends the recorded samples to the page in batches, and `null` after the last one. */
 class SpeechRecorder extends AudioWorkletProcessor {
   #batch = new Float32Array(batchLength)
   #length = 0

@@ -14,7 +14,7 @@ export interface SpeechGateOptions extends DetectorOptions {
   frameMs: number
   minFrameRms: number
   minActiveMs: number
-  /** Above it, the sound is a click. */
+  /** A sound whose peak is louder than this multiple of its average is a click. */
   maxPeakToRmsRatio: number
 }
 
@@ -36,7 +36,7 @@ export const recordedSpeechGate: Omit<SpeechGateOptions, 'vadBaseUrl'> = {
 }
 
 export interface SpeechGate {
-  /** What was recorded since the last call. */
+  /** Takes the samples that were recorded since the last call. */
   push: (samples: Samples) => void
   /** Answers the speech of the whole recording. Silence, noise and clicks give nothing, so that nobody invents words for them. */
   finish(recording: Samples): Promise<Samples | undefined>
@@ -44,13 +44,21 @@ export interface SpeechGate {
   close(): void
 }
 
-/** The page stays quick while the detector is loaded, which takes a slow machine many seconds. */
+/**
+ * Speech detection runs in a worker, so that the page stays quick while its model loads: on a slow machine that takes
+ * many seconds.
+ */
 const detector = createWorkerClient<DetectorRequest, DetectorReply>('detector')
 
-/** Whoever speaks next has their own turn at the detector, which keeps what it has heard. */
+/**
+ * Resolves when the recording before is done. The detector keeps state between requests, so recordings take turns at
+ * it.
+ */
 let lastGate: Promise<unknown> = Promise.resolve()
 
-/** Listens along to a recording at 16 kHz, so that at its end only the last moment is left to be looked at. */
+/**
+ * Finds the speech in a recording at 16 kHz while it is still being recorded, so that little is left to do at its end.
+ */
 export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGate {
   const turn = lastGate
   const { promise: isOver, resolve: close } = Promise.withResolvers<void>()
@@ -102,7 +110,7 @@ export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGat
   }
 }
 
-/** Lets the first recording find the detector loaded: it hears half a second of silence. */
+/** Loads the detector ahead of the first recording, by letting it hear half a second of silence. */
 export async function warmRecordedSpeechDetector(vadBaseUrl: string): Promise<void> {
   await gateRecordedSpeech(Promise.resolve({ ...recordedSpeechGate, vadBaseUrl })).finish(new Float32Array(8000))
 }

@@ -1,8 +1,8 @@
-/** A dictation result: the text goes to the end, or takes the place of what was dictated before. */
+/** What a dictation did to a draft: its text was added at the end, or replaced text that was dictated before. */
 export interface DictationOutcome {
   kind: 'append' | 'replace'
   inserted: string
-  /** The earlier dictated text that it replaces. */
+  /** The earlier dictated text that was replaced. */
   replaced?: string
   /** The draft after the result. */
   next: string
@@ -25,14 +25,17 @@ export type AnalyzeDictation = (
 export interface DictationLedger {
   record(outcome: DictationOutcome): void
   analyze(text: string, options?: Readonly<Record<string, unknown>>): readonly HeardAndWritten[]
-  /** For a text that is being sent; `accept` is called once it has arrived, and learns from each phrase only once. */
+  /**
+   * Call it with a text that is being sent, and `accept` once that has arrived. `accept` answers the corrections, each
+   * phrase only once.
+   */
   prepare(text: string): { accept(): readonly HeardAndWritten[] }
   isEmpty(): boolean
   reset(): void
 }
 
 const maxEntries = 20
-/** Longer ones were read out, and not spoken. */
+/** Longer texts were read out rather than spoken freely, so nothing is learned from them. */
 const maxEntryLength = 2000
 
 export function createDictationLedger(analyze: AnalyzeDictation): DictationLedger {
@@ -75,7 +78,9 @@ export function createDictationLedger(analyze: AnalyzeDictation): DictationLedge
   }
 }
 
-/** Where the phrases begin that a text was made of; behind the last one when it was made of none. */
+/**
+ * Answers the index of the first entry that `replaced` was made of, or the number of entries when it was made of none.
+ */
 function findReplacedStart(entries: readonly string[], replaced: string): number {
   let start = entries.length
   for (let place = entries.length - 1; place >= 0; place--) {

@@ -25,61 +25,64 @@ import { registerDictation, type StopReason } from './registration.ts'
 import { DictationRun, RunEndedError, type DictationRunConfig } from './run.ts'
 import { readSpokenCommand, type SpokenCommand } from './spoken-commands.ts'
 
-/** What was heard. */
+/** A piece of recognised speech. */
 export interface Heard {
   text: string
   command?: SpokenCommand | undefined
   /** More is still being heard. */
   streaming: boolean
-  /** Nothing may be sent: the dictation was stopped for something else. */
+  /** The dictation was stopped by something else than the person, so the text stays in the draft and isn't sent. */
   keepDraft: boolean
-  /** What stood in the prompt when it was said. The person may have written on since. */
+  /** The prompt's text when this was said. The person may have typed since. */
   draftThen: string | undefined
 }
 
-/** Of a hands-free dictation, and not written yet. */
+/** A sentence of a hands-free dictation that isn't transcribed yet. */
 interface Sentence {
   samples: Samples
-  /** What stood in the prompt when it began. */
+  /** The prompt's text when the sentence began. */
   draftThen: string
 }
 
-/** The prompt that somebody speaks into. */
+/** Where the dictated text goes. */
 export interface DictationPlace {
-  /** As people call it. */
+  /** The place's name for the person, such as a task's; null while it has none. */
   target: string | null
   readDraft: () => string
   isOnScreen: () => boolean
-  /** A command calls `stopListening`. Only `cancel` lets go of what was said after it. */
+  /**
+   * For a spoken command, the receiver calls `stopListening`. Sentences that were spoken after it are then still
+   * written, except after `cancel`.
+   */
   onHeard: (heard: Heard, stopListening: () => void) => void
-  /** All was silence, noise or clicks. */
+  /** The recording held only silence, noise or clicks. */
   onNothingHeard: () => void
 }
 
 export interface DictationOptions extends DictationRunConfig {
-  /** Two or three lower-case letters; nothing where the engine is to find out. */
+  /** A code of two or three lower-case letters; undefined lets the engine detect the language. */
   language: string | undefined
   microphone: MicrophoneOptions
 }
 
 export interface Dictation {
   status: PageValue<VoiceStatus>
-  /** What was heard of the sentence that is being spoken. */
+  /** The live text of the sentence that is being spoken. */
   partial: PageValue<string>
-  /** Writes what was said until now. */
+  /** Ends the dictation, and writes what was said until now. */
   stop(reason: StopReason): void
-  /** Forgets what isn't written yet. */
+  /** Ends the dictation, and drops what isn't written yet. */
   cancel(): void
 }
 
-/** Longer speech would fill the memory. It is written then. */
+/** The recording stops by itself after this time, or it would fill the memory. */
 const maxRecordingMs = 15 * 60_000
-/** A recognizer that is slower than the speaker has no time for words that will change again. */
+/** When live text takes longer than this, no more is made: the recognizer needs its time for the final text. */
 const maxPartialMs = 800
 
 /**
- * Listens until it is stopped, and hands over what was said. The microphone is closed in any case. What an earlier one could
- * not write takes the place of the microphone.
+ * Starts to listen, and hands the recognised text to `place`. The microphone is closed at the end in any case. With
+ * `unwritten`, the speech that an earlier dictation could not transcribe is transcribed in place of a new recording.
  */
 export function startDictation(options: DictationOptions, place: DictationPlace, unwritten?: Samples): Dictation {
   const status = createPageValue<VoiceStatus>({ state: unwritten ? 'transcribing' : 'streaming-starting' })
@@ -87,11 +90,11 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   const { promise: stopped, resolve: stop } = Promise.withResolvers<void>()
   // Whoever tries again may have changed the prompt since.
   let keepsDraft = unwritten !== undefined
-  /** Why the recording ended before the person did. */
+  /** Why the recording ended without the person stopping it. */
   let interruption: VoiceErrorKind | undefined
   let stream: MediaStream | undefined
   let heard: Samples | undefined
-  /** What stood in the prompt when the recording ended. */
+  /** The prompt's text when the recording ended. */
   let recordedDraft: string | undefined
 
   function stopFor(reason: StopReason): void {
@@ -158,7 +161,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     }
   }
 
-  /** Until the person stops, or `failed` says that nobody listens. */
+  /** Records until the person stops, or until `failed` rejects. */
   async function record(gate: SpeechGate, failed: Promise<unknown>): Promise<Samples> {
     const recorder = await recordSpeech(await open(), gate.push)
     handle.setPhase('recording')
@@ -186,7 +189,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     const vadBaseUrl = await run.prepare()
     const { client } = run
     const frames = createPartialWindow(recordedSpeechGate.preSpeechPadMs, speechSampleRate)
-    /** By their number, from their beginning until they are written. */
+    /** The sentences that aren't written yet, by their number. */
     const sentences = new Map<number, Sentence>()
     let lastSentence = 0
     let snapshot: VoiceRequest<SpokenText> | undefined
@@ -298,7 +301,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     }
   }
 
-  /** Words that are still here can be written after all. */
+  /** The status after a failure. It keeps the speech that wasn't transcribed, so that the person can try again. */
   function describeEnd(err: Error): VoiceStatus {
     // Few words in a long silence look like a click.
     const anySound = { ...recordedSpeechGate, maxPeakToRmsRatio: Infinity }

@@ -2,9 +2,9 @@ export type VoiceEngine = 'parakeet' | 'whisper' | `qwen3-asr-${string}`
 
 export interface VoiceEngineOffer {
   engine: VoiceEngine
-  /** As a person reads it. */
+  /** The download's size as text. */
   size: string | null
-  /** While it is downloaded. */
+  /** The download's progress; null while there is none. */
   percent: number | null
   disabled: boolean
   recommended: boolean
@@ -18,10 +18,10 @@ interface Download {
   percent: number | null
 }
 
-/** What the page knows of its voice engines. */
+/** The state from which the page lists its voice engines. */
 export interface VoiceSetupState {
   gpuAdapter: 'unsupported' | (string & {})
-  /** As text; nothing when it isn't known. */
+  /** Download sizes as text, as far as they are known. */
   sizes: Partial<Record<VoiceEngine, string>>
   parakeet: { applies: boolean; status: ModelStatus; download: Download | null; busy: boolean }
   qwen: {
@@ -29,7 +29,7 @@ export interface VoiceSetupState {
     statuses: Partial<Record<QwenModel, ModelStatus>>
     download: (Download & { model: QwenModel }) | null
     busy: boolean
-    /** The model that suits this computer's graphics. */
+    /** The Qwen model that suits this computer's graphics processor. */
     suited: QwenModel | null
   }
   whisper: {

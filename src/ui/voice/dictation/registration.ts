@@ -3,13 +3,16 @@ import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 
 export type DictationPhase = 'recording' | 'transcribing'
 
-/** `keep-draft`: the text stays in the prompt, and nothing is sent. `follow-setting`: what the person wants at the end. */
+/**
+ * What happens to the text at the end: `keep-draft` leaves it in the prompt, `follow-setting` may send it, as the
+ * person has set.
+ */
 export type StopReason = 'keep-draft' | 'follow-setting'
 
 export interface DictationRegistration {
-  /** Nothing until the microphone is open: whoever is told earlier that they are heard loses their first words. */
+  /** Undefined until the microphone is open: who begins to speak earlier would lose their first words. */
   phase: DictationPhase | undefined
-  /** Where the text goes, as people call it. */
+  /** The name of the place that gets the text; null while it has none. */
   target: string | null
   stop: (reason: StopReason) => void
   isOnScreen: () => boolean
@@ -28,7 +31,7 @@ const active = createPageValue<DictationRegistration | undefined>(undefined)
 const partialText = createPageValue('')
 let activeToken: object | undefined
 
-/** Makes it the page's dictation. The one before it is stopped, and leaves its text where it went. */
+/** Makes this the page's only dictation. The one before it is stopped, and its text stays where it was written. */
 export function registerDictation(registration: DictationRegistration): DictationHandle {
   const token = {}
   // Until it is written, speech exists only in this page.
@@ -61,12 +64,12 @@ export function registerDictation(registration: DictationRegistration): Dictatio
   }
 }
 
-/** What the window shows of the dictation, wherever that runs. */
+/** The page's dictation, for parts of the window that show or stop it. */
 export const dictationController = {
   read: active.read,
   subscribe: active.subscribe,
   partial: { read: partialText.read, subscribe: partialText.subscribe },
-  /** Answers whether one was under way. */
+  /** Stops the running dictation; answers false when there was none. */
   stop(reason: StopReason = 'follow-setting'): boolean {
     const dictation = active.read()
     dictation?.stop(reason)

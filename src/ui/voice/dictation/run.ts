@@ -10,11 +10,11 @@ import { createWhisperClient, whisperWorker } from '#ui/voice/engine/whisper-eng
 
 export interface DictationRunConfig {
   engine: VoiceEngineChoice
-  /** The chosen language wins over the one that is heard. */
+  /** The chosen language is used even when the engine hears another one. */
   forceLanguage: boolean
-  /** Words that the person taught it. */
+  /** Words from the person's vocabulary. */
   learnedTerms: readonly string[]
-  /** Of Whisper. */
+  /** The installed Whisper model; only for that engine. */
   model?: Pick<VoiceModelRecord, 'size' | 'modelId' | 'revision'>
   webgpuDtype?: SpeechPrecision | undefined
   /** `streaming` writes while the person speaks; else a finished recording is transcribed. */
@@ -28,7 +28,7 @@ export class RunEndedError extends Error {
 
 let lastId = 0
 
-/** What one dictation holds: its engine, until it is released. */
+/** Holds the engine's lease for one dictation, until `release`. */
 export class DictationRun {
   readonly id = ++lastId
   readonly config: Readonly<DictationRunConfig>

@@ -1,13 +1,13 @@
 export type SpokenCommand = 'send' | 'cancel' | 'clear'
 
-/** In the languages of the interface, whichever of them it is shown in. */
+/** All languages of the interface count, whichever is shown: people may speak another one than they read. */
 const words: Record<SpokenCommand, readonly string[]> = {
   send: ['send', 'send it', 'envía', 'envíalo', 'enviar'],
   cancel: ['cancel', 'cancela', 'cancelar'],
   clear: ['clear', 'clear it', 'borra', 'bórralo', 'borrar'],
 }
 
-/** Only when nothing else was said: within a sentence, they are words. */
+/** Reads a text as a command only when it is nothing else: within a sentence, the same words are dictated. */
 export function readSpokenCommand(text: string): SpokenCommand | undefined {
   const said = text
     .toLowerCase()

@@ -23,7 +23,7 @@ import { useOnScreen } from './use-on-screen.ts'
 const idle = createPageValue<VoiceStatus>({ state: 'idle' })
 const nothingHeard = createPageValue('')
 
-/** What this page could record with; the browser gives no microphone to a page that others can listen in on. */
+/** Why this page can't record at all; a browser gives no microphone to a page that came over an unsafe connection. */
 function findObstacle(): VoiceStatus | undefined {
   if (!isSecureContext) return { state: 'insecure-context' }
   const canRecord = navigator.mediaDevices !== undefined && 'AudioWorkletNode' in globalThis
@@ -31,22 +31,22 @@ function findObstacle(): VoiceStatus | undefined {
 }
 
 export interface DictationField {
-  /** The element that shows the text. */
+  /** The element that shows the text. When the dictation is stopped while this is out of sight, the text isn't sent. */
   root: RefObject<Element | null>
   engine: Pick<VoiceEngineState, 'dictating' | 'whisperModel'>
   mode: DictationRunConfig['mode']
   learnedTerms: readonly string[]
 }
 
-/** Where this dictation's words go, whatever the page shows by then. */
+/** Where one dictation's words go. It is settled at the start, and stays when the page shows something else. */
 export type DictationSink = Pick<DictationPlace, 'target' | 'readDraft' | 'onHeard'>
 
 type EngineOptions = Pick<DictationOptions, 'engine' | 'model' | 'webgpuDtype'>
 
-/** What dictates now, for words that an earlier choice could not write. */
+/** The engine in use now, for speech that an earlier engine could not transcribe. */
 let newest: EngineOptions | undefined
 
-/** The dictations of one place to write in, one after the other. */
+/** Runs the dictations of one text field, one after the other. */
 export function useDictation({ root, engine, mode, learnedTerms }: DictationField) {
   const t = useTranslation()
   const language = useDictationLanguage()
@@ -108,11 +108,13 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
   return {
     status: obstacle ?? status,
     partial,
-    /** Only then does it make sense to ask for an engine. */
+    /** False when the page has no microphone, so that there is no point in offering an engine. */
     canRecord: obstacle === undefined,
     isUnderWay: isUnderWay(status),
     stop: () => dictation?.stop('follow-setting'),
-    /** Stops, and runs `next` unless words could not be written. Answers whether somebody is being heard. */
+    /**
+     * Stops the dictation, and calls `next` once its words are written. Answers false when nobody is being recorded.
+     */
     finish(next: () => void): boolean {
       const state = dictation?.status.read()
       if (!dictation || !state || !isUnderWay(state) || state.state === 'streaming-starting') return false
@@ -125,7 +127,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
       dictation.stop('follow-setting')
       return true
     },
-    /** At once, also while the engine is still loading. */
+    /** Cancels at once, also while the engine is still loading. */
     cancel(): void {
       dictation?.cancel()
       setDictation(null)
@@ -158,7 +160,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
   }
 }
 
-/** Nothing where the system keeps the microphone from no program. */
+/** Opens the system's microphone settings; undefined where the system has no such permission. */
 function openMicrophoneSettings(): (() => void) | undefined {
   const open = getHostBridge()?.microphone?.openSettings
   return open && (() => logFailure('opening the settings of the microphone', open()))

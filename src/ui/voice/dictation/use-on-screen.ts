@@ -1,6 +1,6 @@
 import { useEffect, useRef, type RefObject } from 'react'
 
-/** Its current value tells whether a person can see the element. */
+/** A ref that tells whether a person can see the element. */
 export function useOnScreen(element: RefObject<Element | null>, enabled: boolean): Readonly<RefObject<boolean>> {
   const isOnScreen = useRef(true)
   useEffect(() => {

@@ -34,16 +34,16 @@ export const isVoiceEngine = (value: unknown): value is VoiceEngineChoice =>
 export const isQwenEngine = (engine: VoiceEngineChoice): engine is QwenEngine =>
   qwenEngines.some((each) => each === engine)
 
-/** The larger model needs half-precision arithmetic to keep up with speech. */
+/** The larger model keeps up with speech only on a graphics processor with half-precision arithmetic. */
 export const preferredQwenEngine = (gpu: GpuState): QwenEngine =>
   gpu === 'q4f16' ? 'qwen3-asr-1.7b' : 'qwen3-asr-0.6b'
 
-/** What Parakeet was taught. */
+/** The languages that Parakeet was trained on. */
 const parakeetLanguages = new Set(
   'bg cs da de el en es et fi fr hr hu it lt lv mt nl pl pt ro ru sk sl sv uk'.split(' '),
 )
 
-/** The engine that the person chose, or the one to propose. Undefined while that can't be told. */
+/** The engine that the person chose, or the one to propose; undefined while the inputs are still being read. */
 export function chooseVoiceEngine(inputs: EngineChoiceInputs): VoiceEngineChoice | undefined {
   const { stored, gpu, language, whisper, qwen, parakeet } = inputs
   if (stored === undefined) return undefined
@@ -65,13 +65,16 @@ export function chooseVoiceEngine(inputs: EngineChoiceInputs): VoiceEngineChoice
   return proposable(suitsParakeet && parakeet !== 'unsupported' ? 'parakeet' : preferred, inputs)
 }
 
-/** Parakeet, or else Whisper, takes the place of an engine that can't be downloaded. */
+/** Replaces an engine that can't be downloaded by Parakeet, or else by Whisper. */
 function proposable(engine: VoiceEngineChoice, { isPinned, gpu, parakeet }: EngineChoiceInputs): VoiceEngineChoice {
   if (isPinned(engine)) return engine
   return gpu === 'q4f16' && parakeet !== 'unsupported' && isPinned('parakeet') ? 'parakeet' : 'whisper'
 }
 
-/** The engine that a dictation uses now; null when none can, undefined while that can't be told. */
+/**
+ * The installed engine that a dictation uses now; null when there is none, undefined while the inputs are still being
+ * read.
+ */
 export function chooseDictatingEngine(
   selected: VoiceEngineChoice | undefined,
   { whisper, qwen, parakeet }: EngineStates,

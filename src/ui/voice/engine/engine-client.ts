@@ -19,15 +19,15 @@ export interface VoiceRequest<Result> {
 }
 
 export interface TranscribeOptions {
-  /** Two or three lower-case letters, or the one that is heard. */
+  /** A code of two or three lower-case letters; undefined lets the engine detect the language. */
   language?: string | undefined
-  /** What stands in the prompt already. */
+  /** The text that is in the prompt already, as context. */
   draft: string
-  /** All that was heard so far, each time anew. */
+  /** Gets the whole text so far, each time from its start. */
   onPartial?: (text: string) => void
 }
 
-/** What a dictation talks to while its run holds the engine. Takes speech at 16 kHz. */
+/** How a dictation talks to a loaded engine. Speech is given at 16 kHz. */
 export interface EngineClient {
   engine: VoiceEngineChoice
   transcribe(audio: Samples, options: TranscribeOptions): VoiceRequest<SpokenText>
@@ -39,7 +39,7 @@ export interface StreamCallbacks {
   onPartial: (segmentIndex: number, text: string) => void
   onSegment: (segmentIndex: number, result: SpokenText) => void
   onFailed: (segmentIndex: number, error: Error) => void
-  /** So much speech waits that no more should be recorded; or it no longer does. */
+  /** `paused` is true when too much speech waits, so that recording should pause, and false when it can go on. */
   onBackpressure: (paused: boolean) => void
 }
 
@@ -51,15 +51,15 @@ export interface SpeechStream {
   cancel(): void
 }
 
-/** Somebody stopped it, or something newer took its place: no error to show. */
+/** A request was cancelled, or replaced by a newer one. It is no error to show. */
 export class VoiceCancelledError extends Error {
   override name = 'VoiceCancelledError'
 }
 
-/** What a worker answers in place of a result. */
+/** The error that a worker answered with. */
 export class VoiceWorkerError extends Error {
   override name = 'VoiceWorkerError'
-  /** Of a model that could not be fetched. */
+  /** Why the model could not be downloaded, if that was the cause. */
   readonly reason: DownloadFailure | undefined
 
   constructor(message: string, reason?: DownloadFailure) {
@@ -68,12 +68,12 @@ export class VoiceWorkerError extends Error {
   }
 }
 
-/** The worker has said nothing for too long. */
+/** The worker has sent nothing for too long. */
 export class VoiceTimeoutError extends Error {
   override name = 'VoiceTimeoutError'
 }
 
-/** Another window has the engine, or it is being removed. */
+/** Another window uses the engine, or it is being removed. */
 export class EngineBusyError extends Error {
   override name = 'EngineBusyError'
 }

@@ -8,7 +8,7 @@ export const engineNames: Readonly<Record<VoiceEngineChoice, string>> = {
   parakeet: 'Parakeet',
 }
 
-/** Of a download, such as `80 MB` or `1.2 GB`. */
+/** Writes a download's size as `80 MB` or `1.2 GB`. */
 export function formatModelSize(bytes: number, locale: string): string {
   const [value, unit] = bytes >= 1e9 ? [bytes / 1e9, 'gigabyte'] : [bytes / 1e6, 'megabyte']
   return value.toLocaleString(locale, { style: 'unit', unit, maximumFractionDigits: unit === 'gigabyte' ? 1 : 0 })

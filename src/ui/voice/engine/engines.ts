@@ -1,7 +1,7 @@
 import { createEngineLeases } from './leases.ts'
 import { loadParakeetModel, loadQwenModel, parakeetWorker, qwenWorker } from './model-loads.ts'
 
-/** Of this page. */
+/** The engine leases of this page. */
 export const engineLeases = createEngineLeases({
   load: (engine) => (engine === 'parakeet' ? loadParakeetModel() : loadQwenModel(engine)),
   // A worker that ended gives all of its memory back.

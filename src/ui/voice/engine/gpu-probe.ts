@@ -2,13 +2,13 @@ import { createPageValue } from '#ui/foundation/page-value.ts'
 import { gpuInterface, type GpuAdapter } from '#ui/voice/workers/gpu-adapter.ts'
 import type { GpuState } from './choose-engine.ts'
 
-/** What a download fetches for this graphics processor, or why none can run here. */
+/** The model variant that fits this graphics processor, or why no model can run here. */
 export type GpuProbeResult = Exclude<GpuState, 'checking'>
 
 const answersWithinMs = 8000
 
 export interface GpuProbeState {
-  /** Of the last probe that ended. */
+  /** The result of the last finished probe. */
   result: GpuProbeResult | undefined
   isProbing: boolean
 }
@@ -18,7 +18,7 @@ export const gpuProbe = createPageValue<GpuProbeState>({ result: undefined, isPr
 let lastProbe = 0
 let asked: Promise<GpuAdapter | null> | undefined
 
-/** Half precision needs an adapter that knows it. */
+/** The half-precision variant needs an adapter with the feature `shader-f16`. */
 const variantOf = (adapter: GpuAdapter): GpuProbeResult => (adapter.features.has('shader-f16') ? 'q4f16' : 'q4')
 
 /** Asks the browser for a graphics processor. A request that hangs is waited for again, and not repeated. */

@@ -16,7 +16,7 @@ export function profileOf({ candidates, ...benchmark }: GpuBenchmark, benchmarke
   return { ...benchmark, candidates: [...candidates], backend, dtype, benchmarkedAt }
 }
 
-/** Nothing while the desktop is asked; null when this machine was never measured. */
+/** The stored profile; undefined while it is being read, null when this machine was never measured. */
 export function useGpuProfile(): GpuProfile | null | undefined {
   const runtime = getHostBridge()?.voiceRuntime
   const [fromHost, setFromHost] = useState<GpuProfile | null>()
@@ -34,7 +34,7 @@ export function useGpuProfile(): GpuProfile | null | undefined {
   return isVoiceBenchmarkRecord(value) ? value : null
 }
 
-/** Answers how to store a profile where `useGpuProfile` reads it. */
+/** Answers a function that stores a profile where `useGpuProfile` reads it. */
 export function useSaveGpuProfile(): (profile: GpuProfile) => Promise<unknown> {
   const { mutateAsync } = useSetSetting()
   return async (profile) => {

@@ -3,8 +3,8 @@ import type { HostBridge } from '#contract/desktop-channels/host-bridge.ts'
 type Refusal = 'resolver-threw' | 'empty-result' | 'invalid-result'
 
 /**
- * The address that a worker's script is started from: with the application's own mark where that keeps models for all of its
- * windows. No other answer of the application is taken.
+ * The URL to start a worker from. Where the application caches models for all of its windows, the URL says so. Any
+ * other answer of the application is ignored.
  */
 export function toHostCachedWorkerUrl(
   url: string,

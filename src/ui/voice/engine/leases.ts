@@ -4,7 +4,7 @@ import { isQwenEngine } from './choose-engine.ts'
 import type { ModelEngine } from './model-copies.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 
-/** What a dictation may ask, from now until its lease ends. */
+/** A loaded engine, usable until its lease is released. */
 export interface EngineDescriptor {
   engine: VoiceEngineChoice
 }
@@ -20,10 +20,13 @@ export interface ModelLoads {
   unload: (engine: ModelEngine) => void
 }
 
-/** The Qwen models share one, so it ends only when nobody uses any of them. */
+/** The name of an engine's worker. All Qwen models share one, which ends only when nobody uses any of them. */
 const workerOf = (engine: VoiceEngineChoice) => (isQwenEngine(engine) ? 'qwen' : engine)
 
-/** Counts who uses which worker. A model stays loaded while anybody does; Whisper's worker keeps its own. */
+/**
+ * Counts the leases of each worker, and unloads its model when the last one is released. Whisper's worker keeps its
+ * model loaded.
+ */
 export function createEngineLeases({ load, unload }: ModelLoads) {
   const book = new Map<ReturnType<typeof workerOf>, { live: number; isUsed: boolean }>()
   const current = createPageValue<VoiceEngineChoice | undefined>(undefined)
@@ -33,7 +36,7 @@ export function createEngineLeases({ load, unload }: ModelLoads) {
   return {
     /** The engine that was activated last. */
     current,
-    /** While models change on the disk, nobody gets an engine. Answers what ends that. */
+    /** Refuses new leases while model files change on the disk, until the answered function is called. */
     suspend(this: void): () => void {
       suspensions += 1
       let isOver = false

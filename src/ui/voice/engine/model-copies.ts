@@ -9,16 +9,16 @@ import { areFilesCached, deleteModelFiles } from '#ui/voice/models/download-file
 export type ModelEngine = QwenEngine | 'parakeet'
 export const modelEngines: readonly ModelEngine[] = [...qwenEngines, 'parakeet']
 
-/** What a machine has, or could have, of an engine. */
+/** One version of an engine's files, installed or to be downloaded. */
 export interface ModelCopy {
   engine: ModelEngine
   revision: string
-  /** Of Qwen. */
+  /** Only Qwen has variants. */
   variant: QwenVariant | null
   files: readonly PinnedFile[]
 }
 
-/** The newest revision first. */
+/** All versions of an engine, the newest revision first. */
 export function listCopies(engine: ModelEngine): ModelCopy[] {
   if (engine === 'parakeet') {
     return parakeetCatalog.revisions.map(({ id, files }) => ({
@@ -41,22 +41,22 @@ export function listCopies(engine: ModelEngine): ModelCopy[] {
 export const isSameCopy = (one: ModelCopy, other: ModelCopy): boolean =>
   one.engine === other.engine && one.revision === other.revision && one.variant === other.variant
 
-/** The copy that an install brings. */
+/** The copy that an install downloads. */
 export const newestCopy = (engine: ModelEngine, variant: QwenVariant | null): ModelCopy =>
   listCopies(engine).find((copy) => copy.variant === variant || copy.variant === null)!
 
 export const bytesOf = ({ files }: Pick<ModelCopy, 'files'>): number => files.reduce((sum, { bytes }) => sum + bytes, 0)
 
-/** Revisions share files, and those that are there aren't downloaded again. */
+/** How much an update downloads. Revisions share files, so those that are cached already don't count. */
 export async function bytesOfUpdate({ files }: ModelCopy): Promise<number> {
   const isCached = await Promise.all(files.map((file) => areFilesCached([file])))
   return bytesOf({ files: files.filter((_file, index) => !isCached[index]) })
 }
 
-/** What can't be checked is never downloaded, nor offered. */
+/** Whether the engine can be installed: only files with a known checksum are ever downloaded. */
 export const canDownload = (engine: ModelEngine): boolean => arePinned(newestCopy(engine, 'q4').files)
 
-/** A copy is installed when the browser has all of its files. */
+/** The installed copy. A copy counts as installed when the browser's cache has all of its files. */
 export async function findInstalledCopy(engine: ModelEngine): Promise<ModelCopy | undefined> {
   for (const copy of listCopies(engine)) {
     if (arePinned(copy.files) && (await areFilesCached(copy.files))) return copy
@@ -64,7 +64,7 @@ export async function findInstalledCopy(engine: ModelEngine): Promise<ModelCopy 
   return undefined
 }
 
-/** Deletes what an install has left behind, or an engine as a whole. Copies share files, so what another one needs stays. */
+/** Deletes the files of these copies, except those that an installed copy shares with them. */
 export async function deleteCopies(copies: readonly ModelCopy[]): Promise<void> {
   const isGoing = (copy: ModelCopy) => copies.some((each) => isSameCopy(each, copy))
   const others = modelEngines.flatMap(listCopies).filter((copy) => arePinned(copy.files) && !isGoing(copy))

@@ -30,7 +30,7 @@ export type ModelDownload =
 
 type Family = 'qwen' | 'parakeet'
 
-/** What is being downloaded of each family. Shared by all who show it. */
+/** The running download of each engine family, for all components that show it. */
 export const modelDownloads = {
   qwen: createPageValue<ModelDownload>({ phase: 'idle' }),
   parakeet: createPageValue<ModelDownload>({ phase: 'idle' }),
@@ -39,7 +39,7 @@ export const modelDownloads = {
 const familyOf = (engine: ModelEngine): Family => (engine === 'parakeet' ? 'parakeet' : 'qwen')
 
 interface Install {
-  /** Ends the worker, and with it the download. */
+  /** Ends the worker that downloads. */
   cancel: () => void
 }
 const running = new Map<Family, Install>()
@@ -49,7 +49,7 @@ export const cancelModelInstall = (engine: ModelEngine): void => running.get(fam
 export const installQwenModel = (engine: QwenEngine): Promise<InstallOutcome> => install(engine)
 export const installParakeetModel = (): Promise<InstallOutcome> => install('parakeet')
 
-/** A worker that only downloads. */
+/** Starts a worker of its own for the download, so that dictation goes on meanwhile. */
 function createDownloader(engine: ModelEngine, onPercent: (percent: number) => void) {
   const onNews = (reply: QwenReply | ParakeetReply) => {
     if (reply.type === 'progress') onPercent(reply.percent)
@@ -91,7 +91,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
 
   const gpu = await probeSpeechGpu()
   let variant: QwenVariant | null = engine === 'parakeet' ? null : gpu === 'q4f16' ? 'q4f16' : 'q4'
-  /** Null until it was looked for: nothing is there to be removed then. */
+  /** The copy that was installed before; null until that was read, when there is nothing to clean up yet. */
   let before: ModelCopy | undefined | null = null
   try {
     before = await findInstalledCopy(engine)
@@ -137,7 +137,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
 
 const isVariantRefused = (err: unknown) => err instanceof VoiceWorkerError && err.reason === 'unsupported-variant'
 
-/** Nobody may begin to load a model while its files go. */
+/** Deletes copies while leases are suspended, so that nobody loads a model whose files are going. */
 async function deleteUnused(copies: readonly ModelCopy[]): Promise<void> {
   const resume = engineLeases.suspend()
   try {
@@ -147,7 +147,7 @@ async function deleteUnused(copies: readonly ModelCopy[]): Promise<void> {
   }
 }
 
-/** Removes all that is there of an engine. */
+/** Removes all copies of an engine. */
 export async function removeModel(engine: ModelEngine): Promise<void> {
   await deleteUnused(listCopies(engine))
   await refreshModel(engine)

@@ -4,17 +4,23 @@ import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 import { findInstalledCopy, type ModelEngine } from './model-copies.ts'
 import { createWorkerClient } from './worker-client.ts'
 
-/** The workers that dictations use, one for each family. */
+/** The workers that dictations use, one for each engine family. */
 export const qwenWorker = createWorkerClient<QwenRequest, QwenReply>('qwen')
 export const parakeetWorker = createWorkerClient<ParakeetRequest, ParakeetReply>('parakeet')
 
-/** Reading gigabytes and preparing the graphics processor takes its time, and the worker says when it is a step further. */
+/**
+ * How long a loading worker may say nothing. Reading gigabytes and preparing the graphics processor takes long; the
+ * worker reports each step.
+ */
 const loadPatienceMs = 180_000
 
 type Family = 'qwen' | 'parakeet'
 const slots = new Map<Family, object>()
 
-/** Two windows that load a model at once would fill the graphics memory, so the second one is told to wait. */
+/**
+ * Loads a model under a lock that all windows share: two models at once would fill the graphics memory. The second
+ * window gets an `EngineBusyError`.
+ */
 async function loadExclusively(
   family: Family,
   engine: ModelEngine,

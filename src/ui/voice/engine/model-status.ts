@@ -6,7 +6,7 @@ import { bytesOfUpdate, findInstalledCopy, modelEngines, newestCopy, type ModelE
 
 export interface QwenModelStatus {
   readiness: 'unsupported' | 'gpu-unresponsive' | 'absent' | 'ready'
-  /** Of an update; null when the newest copy is installed, or none is. */
+  /** The size of the available update; null when the newest copy is installed, or none is. */
   updateBytes: number | null
   downloadVariant: QwenVariant | null
   installedVariant: QwenVariant | null
@@ -34,18 +34,18 @@ interface ModelStates {
 
 const unread = { readiness: 'checking', updateBytes: null, downloadVariant: null, installedVariant: null } as const
 
-/** Of this page, shared by all who show it. */
+/** The models' states on this page, for all components that show them. */
 export const modelStates = createPageValue<ModelStates>({
   qwen: { 'qwen3-asr-0.6b': unread, 'qwen3-asr-1.7b': unread },
   parakeet: 'checking',
 })
 
-/** Between two looks at a status that can't be read. The last one stays. */
+/** Waiting times before a status that couldn't be read is read again. The last one repeats. */
 const retryMs = [2000, 10_000, 60_000]
 const lastReads = new Map<ModelEngine, object>()
 const failures = new Map<ModelEngine, number>()
 
-/** Reads anew what is there of an engine. Only a real change is told. */
+/** Reads an engine's status again, and publishes it only if it has changed. */
 async function refresh<Status>(engine: ModelEngine, read: () => Promise<Status>, set: (status: Status | null) => void) {
   const token = {}
   lastReads.set(engine, token)
@@ -93,7 +93,7 @@ export const refreshParakeetStatus = (): Promise<void> =>
 export const refreshModel = (engine: ModelEngine): Promise<void> =>
   engine === 'parakeet' ? refreshParakeetStatus() : refreshQwenStatus(engine)
 
-/** A graphics processor that was only busy may run the models after all. */
+/** Probes the graphics processor again: it may have been busy the last time. */
 export async function checkGpuAgain(): Promise<void> {
   // First alone: the models' own looks overtake each other, and an overtaken one answers with what was known before.
   await probeSpeechGpu()

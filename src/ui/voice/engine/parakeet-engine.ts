@@ -4,7 +4,7 @@ import { createQueuedStream } from './queued-stream.ts'
 
 const patienceMs = 60_000
 
-/** Finds the language itself, and takes no hints. */
+/** Parakeet detects the language itself and takes no hints, so neither is passed on. */
 export function createParakeetClient(): EngineClient {
   const transcribe: EngineClient['transcribe'] = (audio): VoiceRequest<SpokenText> => {
     const request = parakeetWorker.ask({ type: 'transcribe', audio }, 'transcribe:done', { patienceMs })

@@ -2,10 +2,10 @@ import type { Samples } from '#ui/voice/workers/messages.ts'
 import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { EngineClient, SpeechStream, SpokenText, VoiceRequest } from './engine-client.ts'
 
-/** So much speech may wait before no more should be recorded, and so little must be left before it goes on. */
+/** Recording should pause above the first amount of waiting speech, and can go on below the second. */
 const [pauseAbove, resumeBelow] = [30 * speechSampleRate, 10 * speechSampleRate]
 
-/** For engines that know nothing of streams: their segments are transcribed one after the other. */
+/** Makes a speech stream for engines that have none, by transcribing its segments one after the other. */
 export const createQueuedStream =
   (transcribe: EngineClient['transcribe']): EngineClient['startStream'] =>
   ({ onPartial, onSegment, onFailed, onBackpressure, ...options }): SpeechStream => {

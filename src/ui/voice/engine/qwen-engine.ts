@@ -14,7 +14,7 @@ import { createQueuedStream } from './queued-stream.ts'
 
 const patienceMs = 60_000
 
-/** What a dictation holds to talk to a loaded Qwen model. */
+/** What a dictation uses of a loaded Qwen model. */
 export interface QwenEngineAdapter {
   /** The person chose the language. */
   forceLanguage: boolean
@@ -30,7 +30,7 @@ export interface QwenEngineAdapter {
   learnedTerms: readonly string[]
 }
 
-/** Of this page: the language that was settled last comes first. */
+/** The languages that were settled on this page, the latest first. */
 let settledLanguages: readonly string[] = []
 const languageHistory: QwenEngineAdapter['languageHistory'] = {
   record(language) {
@@ -39,7 +39,7 @@ const languageHistory: QwenEngineAdapter['languageHistory'] = {
   preferred: (candidates) => settledLanguages.find((language) => candidates.includes(language)),
 }
 
-/** The language alone, without its region. */
+/** Drops the region of a language code: `en-GB` becomes `en`. */
 const normalizeLanguage = (code: string) => code.toLowerCase().split('-')[0]!
 
 export function createQwenEngineAdapter(
@@ -88,7 +88,10 @@ export function createQwenEngineAdapter(
   }
 }
 
-/** Less speech than this, or a lead this small, may be another language after all. */
+/**
+ * A detected language is trusted from this much speech on (`surely`), and with at least this lead over the next
+ * language (`leads`).
+ */
 const [surely, leads] = [2 * speechSampleRate, 2]
 
 export async function settleDictationLanguage(
@@ -112,12 +115,15 @@ export async function settleDictationLanguage(
   return { language: adapter.languageHistory.preferred(candidates) ?? language, settled: false }
 }
 
-/** The words that the person taught it, and the end of what stands in the prompt. */
+/** How much of the prompt's end the model gets as context, beside the learned terms. */
 const maxContextLength = 800
 const buildContext = (learnedTerms: readonly string[], draft: string) =>
   [learnedTerms.join(', '), draft.slice(-maxContextLength)].filter(Boolean).join('\n')
 
-/** The model ends its answer after so many words, and the rest of a longer dictation would be lost. */
+/**
+ * Speech is cut into parts of at most this length: the model ends its answer after a number of words, and the rest
+ * would be lost.
+ */
 const longestPartSeconds = 30
 
 export function startQwenPushToTalk(

@@ -11,7 +11,7 @@ const contentTypes: Record<string, string> = {
 
 const contentTypeOf = (file: string) => contentTypes[file.split('.').at(-1)!] ?? 'application/octet-stream'
 
-/** Keeps a file of the speech runtime in the browser, and fetches it only once. An answer that is no success isn't kept. */
+/** Downloads a file of the speech runtime once, and keeps it in the browser's cache. Failed responses aren't cached. */
 export async function downloadRuntimeAsset(
   cache: Cache,
   file: string,
@@ -45,7 +45,7 @@ async function readErrorMessage(response: Response): Promise<string | undefined>
   return typeof message === 'string' ? message : undefined
 }
 
-/** A file that tells speech from noise. */
+/** Downloads a file of the speech detector. */
 export async function downloadVadAsset(
   cache: Cache,
   file: DetectorFile,
@@ -58,7 +58,7 @@ export async function downloadVadAsset(
   }
 }
 
-/** Whether the service worker answers this page's requests, soon enough. */
+/** Waits for the service worker to control this page; answers false after the timeout. */
 export function waitForServiceWorkerControl(timeoutMs = 1000): Promise<boolean> {
   const { serviceWorker } = navigator
   if (serviceWorker.controller) return Promise.resolve(true)

@@ -19,17 +19,17 @@ import { useDictationLanguage, voiceEngineKey } from './voice-settings.ts'
 import { useWhisperModel, whisperModel, type WhisperModelState } from './whisper-model.ts'
 
 export interface VoiceEngineState extends EngineStates {
-  /** What the person chose, or what is proposed; nothing while that can't be told. */
+  /** The engine that the person chose, or the proposed one; undefined while that is still being read. */
   selected: VoiceEngineChoice | undefined
-  /** The person chose it. */
+  /** Whether the person chose `selected` themselves. */
   chosen: boolean
-  /** What a dictation uses now; null when nothing can, and nothing while that can't be told. */
+  /** The engine that dictates now; null when none can, undefined while that is still being read. */
   dictating: VoiceEngineChoice | null | undefined
-  /** Of the Qwen model that is selected or dictates; null when it is the newest. */
+  /** The size of the update for the Qwen model in use; null when that is the newest. */
   qwenUpdateBytes: number | null
   qwenInstalledVariant: QwenVariant | null
   adapter: GpuState
-  /** The graphics processor is looked at again. */
+  /** The graphics processor is being probed again. */
   adapterRechecking: boolean
   whisperModel: VoiceModelRecord | null | undefined
   /** @uncalled */
@@ -38,7 +38,10 @@ export interface VoiceEngineState extends EngineStates {
 
 const isPinned = (engine: VoiceEngineChoice) => engine === 'whisper' || canDownload(engine)
 
-/** The engines of this machine. Whoever only shows their state passes `probe: false`, and starts nothing. */
+/**
+ * The voice engines of this machine. With `probe: false` it looks for models only if the person's stored choice needs
+ * one.
+ */
 export function useVoiceEngine({ probe = true } = {}): VoiceEngineState {
   const { loaded, value: stored } = useSettingWithLocal(voiceEngineKey)
   const language = useDictationLanguage()

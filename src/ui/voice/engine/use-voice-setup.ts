@@ -37,7 +37,7 @@ const failureTexts: Record<DownloadFailure, PlainMessageKey> = {
   'unsupported-variant': 'chat.voice.setup.failedBody',
 }
 
-/** Why a model could not be installed, and what to do about it. */
+/** The message for a failed install, which says what to do about it. */
 export const installFailureText = (error: Error): PlainMessageKey =>
   error instanceof VoiceWorkerError && error.reason ? failureTexts[error.reason] : 'chat.voice.setup.failedBody'
 
@@ -49,7 +49,7 @@ export interface SetupStep {
 const stepOf = (download: ModelDownload): SetupStep | null =>
   download.phase === 'downloading' ? { phase: 'downloading', percent: download.percent } : null
 
-/** What can be installed for dictation, and how to do it. */
+/** The engines that can be installed for dictation, with the actions for it. */
 export function useVoiceSetup(engine: VoiceEngineState) {
   const t = useTranslation()
   const profile = useGpuProfile()
@@ -99,7 +99,7 @@ export function useVoiceSetup(engine: VoiceEngineState) {
     },
   }
 
-  /** The engine that was installed last is the one that the person wants. */
+  /** After an install, the new engine becomes the chosen one. */
   const finish = (choice: VoiceEngineChoice) => {
     mutate({ key: voiceEngineKey, value: JSON.stringify(choice) })
     toast.success({ id: 'voice-install', title: t('chat.voice.setup.done') })
@@ -134,7 +134,7 @@ export function useVoiceSetup(engine: VoiceEngineState) {
   return {
     state,
     sizeOf,
-    /** What is being done for an engine now. */
+    /** The running step of an engine's setup; null when none runs. */
     stepOf(this: void, choice: VoiceEngineChoice): SetupStep | null {
       if (choice !== 'whisper') {
         const download = isQwenEngine(choice) ? qwen : parakeet

@@ -5,10 +5,13 @@ import { createWorkerClient } from './worker-client.ts'
 
 export const createWhisperWorker = () => createWorkerClient<WhisperRequest, WhisperReply>('whisper')
 
-/** The one that dictations use. It keeps its model loaded for the next one. */
+/** The worker that dictations use. It keeps its model loaded between them. */
 export const whisperWorker = createWhisperWorker()
 
-/** The first run on a graphics processor prepares it, and a processor alone takes longer than the speech. */
+/**
+ * How long a transcription may take. The first one on a graphics processor compiles its shaders, and without such a
+ * processor it takes longer than the speech.
+ */
 const patienceFor = (samples: number) => 120_000 + 10 * ((1000 * samples) / speechSampleRate)
 
 const toSpokenText = ({ text, runtimeBackend, elapsedMs }: WhisperResult): SpokenText => ({
@@ -20,11 +23,11 @@ const toSpokenText = ({ text, runtimeBackend, elapsedMs }: WhisperResult): Spoke
 export interface WhisperClientOptions {
   model: WhisperModelFields
   forceLanguage: boolean
-  /** Words that the person taught it. */
+  /** Words from the person's vocabulary. */
   learnedTerms: readonly string[]
 }
 
-/** Of a long context Whisper gets only the end, so the words that matter most stand last. */
+/** The context for Whisper, which reads only the end of a long one: the most important words stand last. */
 export const buildWhisperContext = (learnedTerms: readonly string[], draft: string): string =>
   [draft, learnedTerms.toReversed().join(', ')].filter(Boolean).join('. ')
 
@@ -50,7 +53,7 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       const { promise: allAnswered, resolve: answeredAll } = Promise.withResolvers<void>()
       let isFinishing = false
       let longest = 0
-      /** The worker that knew the stream is gone. */
+      /** Why the worker that held the stream has ended. */
       let death: Error | undefined
       let timer: ReturnType<typeof setTimeout> | undefined
       const wait = () => {

@@ -4,12 +4,12 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { getWhisperRecordStore } from './whisper-record.ts'
 
 export interface WhisperModelState {
-  /** Null when none is installed, and missing until that is known. */
+  /** The installed model; null when there is none, missing until that is known. */
   model?: VoiceModelRecord | null
   unreadable: boolean
 }
 
-/** Between two looks at a record that can't be read. The last one stays. */
+/** Waiting times before a record that couldn't be read is read again. The last one repeats. */
 const retryMs = [2000, 10_000, 60_000]
 
 const state = createPageValue<WhisperModelState>({ unreadable: false })
@@ -47,7 +47,7 @@ function watch(): void {
 
 export const whisperModel = {
   read: state.read,
-  /** Looks again. */
+  /** Reads the record again. */
   refresh: read,
   subscribe(listener: () => void): () => void {
     watch()

@@ -2,7 +2,7 @@ import { isVoiceModelRecord, type VoiceModelRecord } from '#common/records/speec
 import { speechModelById } from '#contract/voice-models/whisper.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** Which Whisper model is installed. */
+/** Stores which Whisper model is installed. */
 export interface WhisperRecordStore {
   get(): Promise<VoiceModelRecord | null>
   set(record: VoiceModelRecord): Promise<unknown>
@@ -13,7 +13,7 @@ const readRecord = (value: unknown) => (isVoiceModelRecord(value, speechModelByI
 
 const place = { database: 'orvane-voice', store: 'models', key: 'whisper' } as const
 
-/** In this browser's own database. What can't be read there counts as not installed. */
+/** Keeps the record in this browser's own database. When that can't be read, no model counts as installed. */
 export function createPageRecordStore(): WhisperRecordStore {
   if (!globalThis.indexedDB) throw new Error('IndexedDB is unavailable; voice model cache cannot persist')
 
@@ -45,7 +45,7 @@ export function createPageRecordStore(): WhisperRecordStore {
   }
 }
 
-/** The desktop keeps the record for all of its windows. */
+/** The store for this page: the desktop's, which all of its windows share, or else the browser's. */
 export function getWhisperRecordStore(): WhisperRecordStore {
   const runtime = getHostBridge()?.voiceRuntime
   if (!runtime?.getActiveModel) return createPageRecordStore()

@@ -21,36 +21,36 @@ export type WhisperSize = WhisperModel['size']
 export interface WhisperSetup {
   phase: 'checking' | 'downloading' | 'initializing' | 'error'
   op: 'check' | 'install'
-  /** Nothing while it is still to be chosen. */
+  /** Null while the size is still to be chosen. */
   size: WhisperSize | null
   percent: number | null
 }
 
-/** What is being done to get Whisper running; null at rest. Shared by all who show it. */
+/** The running check or install of Whisper, for all components that show it; null when none runs. */
 export const whisperSetup = createPageValue<WhisperSetup | null>(null)
 
 export type SaveGpuProfile = (profile: GpuProfile) => Promise<unknown>
 
-/** Of the whole progress, the hardware check has so much, and the speech detector the next. */
+/** How many per cent of the whole progress the hardware check takes, and then the speech detector. */
 const checkShare = 15
 const detectorShare = 5
 
-/** Above it, the next larger model would keep the person waiting. Milliseconds for a second of speech. */
+/** Milliseconds that the smallest model may take for a second of speech, so that the next larger one still keeps up. */
 const fastTinyMs = 40
 
-/** The largest model that keeps up with a speaker here. */
+/** The largest model that transcribes as fast as a person speaks on this machine. */
 export const suggestWhisperSize = ({ tinyMsPerSecondOfAudio }: GpuProfile): WhisperSize =>
   tinyMsPerSecondOfAudio !== null && tinyMsPerSecondOfAudio <= fastTinyMs ? 'small' : 'base'
 
 type SetupWorker = ReturnType<typeof createWhisperWorker>
 let running: { cancel: () => void } | undefined
 
-/** Ends the check or the install that runs. */
+/** Cancels the running check or install. */
 export function cancelWhisperSetup(): void {
   running?.cancel()
 }
 
-/** Works in a worker of its own, so that dictation goes on meanwhile with what is installed. */
+/** Runs the setup in a worker of its own, so that dictation goes on meanwhile with the installed model. */
 async function withWorker<Result>(
   task: (worker: SetupWorker, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
@@ -91,7 +91,7 @@ async function measure(
   return profile
 }
 
-/** Runs a callback of somebody else, whose fault is not the install's. */
+/** Calls a caller's function, and logs its exceptions: they must not fail the install. */
 function call<Value>(label: string, callback: (value: Value) => void, value: Value): void {
   try {
     callback(value)
@@ -120,7 +120,7 @@ export async function checkWhisperHardware(
   }
 }
 
-/** Without a size, the hardware check decides. */
+/** Installs a Whisper model. Without a size, the hardware check decides which. */
 export async function installWhisperModel(
   chosenSize: WhisperSize | null,
   knownProfile: GpuProfile | null,
@@ -202,7 +202,10 @@ export async function deleteWhisperModel(): Promise<void> {
   await whisperModel.refresh()
 }
 
-/** No control would lead to what the hardware check, or an install that was cancelled, has downloaded. */
+/**
+ * Deletes downloaded files that belong to no installed model, such as those of the hardware check or a cancelled
+ * install. No control in the settings would remove them.
+ */
 async function deleteUninstalledFiles(): Promise<void> {
   try {
     const installed = await getWhisperRecordStore().get()
@@ -225,7 +228,10 @@ async function deleteFilesExcept(kept: KeptModel | null): Promise<void> {
   }
 }
 
-/** The slashes count: the name alone could also stand in the address of another one. */
+/**
+ * Deletes a model's cached files, found by `/modelId/` in their address: without the slashes, a longer name that
+ * contains this one would match too.
+ */
 async function deleteCachedModel(modelId: string, keptRevision: string | undefined): Promise<void> {
   if (!globalThis.caches || !(await caches.has(modelLibraryCache))) return
   const cache = await caches.open(modelLibraryCache)

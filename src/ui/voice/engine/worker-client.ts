@@ -15,15 +15,18 @@ type Unsent<Request> = Request extends { requestId: string } ? Omit<Request, 're
 type Unasked<Request> = Request extends { requestId: string } ? never : Request
 
 interface AskOptions<Reply> {
-  /** Without any news for so long, the worker counts as stuck. */
+  /** A worker that sends nothing for this long counts as stuck. */
   patienceMs?: number
-  /** Hears of all that comes before the answer. */
+  /** Gets the messages that come before the answer, such as progress. */
   onNews?: (reply: Reply) => void
 }
 
 const newsTypes = new Set(['progress', 'heartbeat', 'partial'])
 
-/** Asks one voice worker. It starts with the first request, and one that died is started anew by the next. */
+/**
+ * Sends requests to one voice worker. The worker starts with the first request; after it has died, the next request
+ * starts another.
+ */
 export function createWorkerClient<Request extends Message, Reply extends Message>(
   name: Parameters<typeof startVoiceWorker>[0],
 ) {
@@ -67,7 +70,7 @@ export function createWorkerClient<Request extends Message, Reply extends Messag
   }
 
   return {
-    /** For messages that get no answer of their own. */
+    /** Sends a message that has no answer. */
     send: (message: Unasked<Request>): void => send(message),
     /** Resolves with the answer of the type `done`. */
     ask<Type extends Reply['type']>(
@@ -117,13 +120,13 @@ export function createWorkerClient<Request extends Message, Reply extends Messag
         },
       }
     },
-    /** Hears of what answers no request. */
+    /** Subscribes to messages that answer no request. */
     subscribe: told.add,
-    /** Hears when the worker has died, or was ended. */
+    /** Subscribes to the end of the worker, whether it died or was ended. */
     onEnd: died.add,
     isRunning: () => worker !== undefined,
     dispose: () => end(new VoiceCancelledError()),
-    /** Ends a worker that says nothing any more. The next request starts another. */
+    /** Ends a worker that is stuck. The next request starts another. */
     giveUp: () => end(new VoiceTimeoutError()),
   }
 }

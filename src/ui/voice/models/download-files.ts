@@ -14,7 +14,10 @@ export interface DownloadProgress {
   percent: number
 }
 
-/** Whoever shows the failure says what to do about it. `unsupported-variant`: this machine needs another form of the model. */
+/**
+ * Why a download failed, for a message that says what to do. `unsupported-variant`: this machine needs another variant
+ * of the model.
+ */
 export type DownloadFailure = 'unreachable' | 'no-space' | 'wrong-content' | 'unsupported-variant'
 
 export class ModelDownloadError extends Error {
@@ -27,7 +30,10 @@ export class ModelDownloadError extends Error {
   }
 }
 
-/** A browser that is short of space keeps the models then. Firefox asks the person, and no download waits for the answer. */
+/**
+ * Asks the browser not to delete the models when it is short of space. Firefox asks the person, so no download waits
+ * for the answer.
+ */
 export const keepStorage = (): void => void navigator.storage?.persist?.().catch(() => {})
 
 export const openModelCache = (): Promise<Cache> => caches.open(modelCacheName)
@@ -38,7 +44,7 @@ export async function areFilesCached(files: readonly PinnedFile[]): Promise<bool
   return found.every((entry) => entry !== undefined)
 }
 
-/** Brings files into the cache that it lacks, one after the other. A file that can't be checked is never fetched. */
+/** Downloads the files that the cache lacks, one after the other. A file without a known checksum is never fetched. */
 export async function downloadFiles(
   downloads: readonly ModelDownload[],
   signal: AbortSignal,
@@ -74,14 +80,14 @@ function findReason(err: unknown): DownloadFailure {
   return name === 'TypeError' || /: HTTP \d+$/.test(message) ? 'unreachable' : 'wrong-content'
 }
 
-/** The content of a file that an install has brought. Nothing is fetched. */
+/** Reads an installed file from the cache; nothing is downloaded. */
 export async function readModelFile(file: PinnedFile): Promise<Uint8Array<ArrayBuffer>> {
   const entry = await (await openModelCache()).match(pinnedFileCacheKey(file))
   if (!entry) throw new Error(`${file.path}: not installed`)
   return new Uint8Array(await entry.arrayBuffer())
 }
 
-/** Models share files with the same content, so what an installed one needs stays. */
+/** Deletes files from the cache, except those that the `needed` models share with them. */
 export async function deleteModelFiles(files: readonly PinnedFile[], needed: readonly PinnedFile[]): Promise<void> {
   const kept = new Set(needed.map(({ sha256 }) => sha256))
   const cache = await openModelCache()

@@ -3,9 +3,9 @@ import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import type { ModelDownload } from './download-files.ts'
 
 interface Published {
-  /** On the public hub; nothing for what only our file host has. */
+  /** The repository on the public hub; missing for files that only our file host has. */
   repo?: string
-  /** On our file host. */
+  /** The path of the files on our file host. */
   prefix: string
   revision: string
 }

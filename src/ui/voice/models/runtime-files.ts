@@ -1,12 +1,15 @@
 import { voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
 
 /**
- * Changes whenever one of the files below does, because browsers keep what lies below it for good. The build compares it
+ * Change this version whenever a file below changes, because browsers cache the files for good. The build compares it
  * with the installed packages.
  */
 export const runtimeVersion = 'vad-0.0.31-ort-1.31.1'
 
-/** What hears whether somebody speaks, and what it runs on. The runtime's larger form is for graphics processors. */
+/**
+ * The files of the speech detector and its runtime. The workers use the runtime's larger form, which can use graphics
+ * processors.
+ */
 export const detectorFiles = [
   'vad.worklet.bundle.min.js',
   'silero_vad_legacy.onnx',
@@ -15,13 +18,13 @@ export const detectorFiles = [
 ] as const satisfies readonly (typeof voiceRuntimeCache.files)[number][]
 export type DetectorFile = (typeof detectorFiles)[number]
 
-/** What the workers run speech models on. */
+/** The files of the runtime on which the workers run speech models. */
 export const workerRuntimeFiles = [
   'ort-wasm-simd-threaded.asyncify.wasm',
   'ort-wasm-simd-threaded.asyncify.mjs',
 ] as const
 
-/** Paths on the pages' origin, where the build has put the files. */
+/** The path on the pages' origin where the build puts the detector's files. */
 export const detectorPath = `${voiceRuntimeCache.path}${runtimeVersion}/`
 export const workerRuntimePath = `/voice-runtime/workers/${runtimeVersion}/`
 

@@ -7,11 +7,11 @@ type Bytes = Uint8Array<ArrayBuffer>
 /** The cache of checked model files. */
 export const modelCacheName = 'orvane-voice-models'
 
-/** The same content has one entry, whichever models and revisions it belongs to. */
+/** Files are cached by their content's hash, so models and revisions share equal files. */
 export const pinnedFileCacheKey = ({ sha256 }: Pick<PinnedFile, 'sha256'>): string =>
   `${voiceRuntimeCache.keyOrigin}/voice-models/sha256/${sha256}`
 
-/** Passes on what it gets, and fails as soon as that can't be the pinned file any more. */
+/** Passes the data on, and fails as soon as its length or hash can't match the pinned file. */
 export function createVerifyingStream(
   file: PinnedFile,
   onBytes: (count: number) => void,
@@ -42,7 +42,7 @@ export function createVerifyingStream(
   })
 }
 
-/** Nothing stays in the cache unless the whole body is what was pinned. */
+/** Stores a response in the cache, and keeps it only if the whole body matches the pinned file. */
 export async function storeVerifiedFile(
   cache: Cache,
   file: PinnedFile,

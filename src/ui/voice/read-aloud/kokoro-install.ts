@@ -13,15 +13,15 @@ import {
 import type { KokoroReply, KokoroRequest } from '#ui/voice/workers/messages.ts'
 
 export interface KokoroStatus {
-  /** Missing until that is known. */
+  /** Missing until the state is known. */
   state?: 'unsupported' | 'absent' | 'ready'
-  /** The voices that are here. */
+  /** The installed voices. */
   voices: readonly KokoroVoiceId[]
-  /** Of a download that is under way. */
+  /** The progress of the running download; null when there is none. */
   percent: number | null
 }
 
-/** Of this page, shared by all who show it. */
+/** The neural voice's state on this page, for all components that show it. */
 export const kokoroStatus = createPageValue<KokoroStatus>({ voices: [], percent: null })
 
 let running: { dispose: () => void } | undefined
@@ -35,7 +35,7 @@ export async function refreshKokoro(): Promise<void> {
   kokoroStatus.set({ ...kokoroStatus.read(), state: isThere ? 'ready' : 'absent', voices })
 }
 
-/** Brings the model, and these voices. What is there already isn't fetched again. */
+/** Downloads the model and these voices, as far as they aren't installed yet. */
 export async function installKokoro(
   voiceIds: readonly KokoroVoiceId[],
   onFailed: (error: Error) => void,

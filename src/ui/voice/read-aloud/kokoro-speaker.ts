@@ -4,7 +4,7 @@ import { probeKokoroPrecision } from '#ui/voice/models/kokoro/kokoro-files.ts'
 import type { KokoroReply, KokoroRequest, Samples } from '#ui/voice/workers/messages.ts'
 import type { Speaker, VoiceOptions } from './speech-engine.ts'
 
-/** So long, the voice stays in memory for the next reply. */
+/** How long the voice stays in memory for the next reply. */
 const idleMs = 3 * 60_000
 const synthesisPatienceMs = 90_000
 

@@ -2,7 +2,7 @@ import { createPageValue } from '#ui/foundation/page-value.ts'
 
 interface NowReading {
   sessionId: string
-  /** Until the first sound, the voice is being loaded. */
+  /** False until the first sound, while the voice is being loaded. */
   isHeard: boolean
   stop: () => void
 }

@@ -15,41 +15,41 @@ export interface ReadingOwner {
 export interface ReadingSegment {
   text: string
   kind: SpeechSegment['kind']
-  /** Its place in the message. */
+  /** The segment's index within the message. */
   ordinal: number
   messageId: string
 }
 
 export interface VoiceOptions {
   engine: 'system' | 'kokoro'
-  /** The `voiceURI` of a voice; without one, the system's own choice. */
+  /** The `voiceURI` of a system voice; null for the system's default. */
   systemVoiceId: string | null
   kokoroVoiceId: KokoroVoiceId
-  /** 1 is as fast as people speak. */
+  /** The speed; 1 is normal. */
   rate: number
-  /** Only a neural voice can be led to another speaker than the system's. */
+  /** The speaker device. Only the neural voice can use another one than the system's default. */
   outputDevice: DeviceChoice | null
 }
 
-/** Says one text after the other. */
+/** A voice that speaks one text after the other. */
 export interface Speaker {
-  /** Resolves once it was said, or `signal` has stopped it. `onSound` hears that it can be heard. */
+  /** Resolves once the text was spoken, or `signal` has stopped it. `onSound` is called when it begins to be heard. */
   speak(text: string, options: VoiceOptions, signal: AbortSignal, onSound: () => void): Promise<void>
-  /** It comes next. */
+  /** Announces the next text, so that it can be synthesized while the current one plays. */
   prepare?(text: string, options: VoiceOptions): void
 }
 
 export interface Reading {
   owner: ReadingOwner
   segment: ReadingSegment
-  /** Until the first sound, the voice is being loaded. */
+  /** False until the first sound, while the voice is being loaded. */
   isHeard: boolean
 }
 
 export interface SpeechEngine {
-  /** What is being said now; null when nothing is. */
+  /** The segment that is being spoken; null when nothing is. */
   reading: Pick<PageValue<Reading | null>, 'read' | 'subscribe'>
-  /** Ends what was being read. Segments that are added to the list later are read too, as long as it isn't through. */
+  /** Stops the current reading and starts this one. Segments that are added to the list meanwhile are read too. */
   start(
     owner: ReadingOwner,
     segments: readonly ReadingSegment[],
@@ -59,7 +59,10 @@ export interface SpeechEngine {
   stop(): void
 }
 
-/** `findSpeaker` is asked before each reading, and anew when a speaker has failed in the middle of it. */
+/**
+ * Reads lists of segments aloud. `findSpeaker` is asked before each reading, and again when a speaker fails in the
+ * middle of one.
+ */
 export function createSpeechEngine(
   findSpeaker: (options: VoiceOptions, failed: Speaker | undefined) => Promise<Speaker | undefined>,
 ): SpeechEngine {
@@ -126,7 +129,10 @@ export function createSpeechEngine(
 
 let engines: { system: SpeechEngine; store: SpeechEngine } | undefined
 
-/** `store` uses the neural voice where the person chose it and it is installed; `system` only what the system speaks with. */
+/**
+ * `system` speaks only with the system's voices; `store` with the neural voice, if the person chose it and it is
+ * installed.
+ */
 export function createSpeechSynthesisEngine(): { system: SpeechEngine; store: SpeechEngine } {
   if (engines) return engines
   const systemSpeaker = createSystemSpeaker()

@@ -6,7 +6,7 @@ export interface SpeechSegment {
   text: string
 }
 
-/** What is said in place of what nobody wants to hear spelled out, in the person's language. */
+/** What is said in place of code, tables and the like, in the person's language. */
 export interface SpeechPhrases {
   codeBlock: (lines: number) => string
   diff: (lines: number) => string
@@ -17,7 +17,7 @@ export interface SpeechPhrases {
 
 const diffLanguages = new Set(['diff', 'patch'])
 
-/** Adds what is spoken of a part of a markdown text. */
+/** Appends what is spoken of one markdown node to `segments`. */
 export function markdownBlockToSpeech(node: Nodes, phrases: SpeechPhrases, segments: SpeechSegment[]): void {
   const append = (kind: SpeechSegment['kind'], text: string) => {
     if (text.trim() !== '') segments.push({ kind, text })

@@ -6,17 +6,19 @@ export class NoSystemVoiceError extends Error {
   override name = 'NoSystemVoiceError'
 }
 
-/** What to do about it. Phones have no program to install. */
+/** The message that says how to get a voice. Phones have no program to install. */
 export function noVoiceText(): PlainMessageKey {
   const { userAgent } = navigator
   const isDesktopLinux = userAgent.includes('Linux') && !userAgent.includes('Android')
   return isDesktopLinux ? 'chat.readAloud.noVoiceLinux' : 'chat.readAloud.noVoice'
 }
 
-/** Some browsers know their voices only a moment after they were first asked. */
+/** How long to wait for the list of voices: some browsers load it only when it is first asked for. */
 const voicesWithinMs = 1500
 
-/** The voices of this machine. Some browsers also have others, which send the text to a service. */
+/**
+ * The voices that run on this machine. Some browsers list others too, which would send the text to an online service.
+ */
 export async function listSystemVoices(): Promise<SpeechSynthesisVoice[]> {
   const synthesis = globalThis.speechSynthesis as SpeechSynthesis | undefined
   if (!synthesis) return []
@@ -33,7 +35,9 @@ export async function listSystemVoices(): Promise<SpeechSynthesisVoice[]> {
   return read()
 }
 
-/** The browser forgets an utterance that nobody holds, and with it the news of its end. */
+/**
+ * Keeps a reference to the spoken utterance: without one, the browser may collect it, and its `end` event never comes.
+ */
 let spoken: SpeechSynthesisUtterance | undefined
 
 export const createSystemSpeaker = (): Speaker => ({

@@ -6,12 +6,14 @@ const maxTokenLength = 40
 const maxWords = { heard: 4, written: 3 }
 const maxDifference = 0.55
 const maxPairDifference = 0.75
-/** Writing without blanks, where a word has few characters and each one counts. */
+/** Scripts without spaces between words, where words have few characters and each one counts. */
 const denseScripts =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}]/u
 const endings = ['s', 'es', 'd', 'ed', 'ing', 'ly', 'er', "'s"]
 
-/** A word that was heard wrongly, and not one that the person reworded, or bent to the sentence. */
+/**
+ * Answers the correction of a misheard word, or nothing when the person reworded the text or changed the word's form.
+ */
 export function acceptCorrection({ heard, written, edge }: EditRegion): HeardAndWritten | undefined {
   if ([...heard, ...written].some(({ text }) => text.length > maxTokenLength)) return undefined
   if (!hasShape(heard, written, edge) || !hasChange(heard, written)) return undefined
@@ -26,7 +28,7 @@ export function acceptCorrection({ heard, written, edge }: EditRegion): HeardAnd
   return isRefused || isTooShort ? undefined : phrases
 }
 
-/** What sounds alike is mostly spelled alike. */
+/** Whether two texts sound alike, judged by their spelling. */
 export const soundsAlike = (heard: string, written: string): boolean => differenceOf(heard, written) <= maxDifference
 
 const hasShape = (heard: readonly WordToken[], written: readonly WordToken[], edge: boolean) =>
@@ -35,13 +37,13 @@ const hasShape = (heard: readonly WordToken[], written: readonly WordToken[], ed
   heard.length <= (edge ? maxWords.heard / 2 : maxWords.heard) &&
   written.length <= maxWords.written
 
-/** Other numbers are another fact, and no other spelling. */
+/** Whether the correction changes a spelling. Changed numbers are changed facts, so they don't count. */
 function hasChange(heard: readonly WordToken[], written: readonly WordToken[]): boolean {
   const isSame = heard.length === written.length && heard.every(({ key }, index) => key === written[index]!.key)
   return !isSame && [heard, written].every((side) => side.some(({ key }) => /\p{L}/u.test(key)))
 }
 
-/** Word by word, or as a whole where words were joined or split. */
+/** Pairs the words one by one, or joins all of them when words were joined or split. */
 function pairTokens(heard: readonly WordToken[], written: readonly WordToken[]): [string, string][] {
   if (heard.length !== written.length) return [[joinKeys(heard), joinKeys(written)]]
   return heard.map(({ key }, index) => [key, written[index]!.key])

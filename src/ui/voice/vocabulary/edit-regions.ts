@@ -1,6 +1,6 @@
 import { comparisonKey, joinKeys, type WordToken } from './tokens.ts'
 
-/** How many characters one text is away from the other. */
+/** The Levenshtein distance: how many characters have to change. */
 export function editDistance(one: string, other: string): number {
   const [a, b] = [Array.from(comparisonKey(one)), Array.from(comparisonKey(other))]
   if (a.length === 0 || b.length === 0) return a.length + b.length
@@ -17,13 +17,13 @@ export function editDistance(one: string, other: string): number {
   return above[b.length]!
 }
 
-/** The share of characters that differ, spaces aside: 0 when the texts sound alike letter by letter. */
+/** The share of characters that differ, without spaces: 0 for equal texts. */
 export function differenceOf(one: string, other: string): number {
   const [a, b] = [one.replaceAll(' ', ''), other.replaceAll(' ', '')]
   return editDistance(a, b) / Math.max(Array.from(a).length, Array.from(b).length, 1)
 }
 
-/** Places in both lists that hold the same word. */
+/** The positions at which both lists have the same word. */
 export type Anchor = readonly [heard: number, written: number]
 
 /** The longest common sequence of words. */
@@ -50,7 +50,7 @@ export function alignTokens(heard: readonly WordToken[], written: readonly WordT
 export interface EditRegion {
   heard: readonly WordToken[]
   written: readonly WordToken[]
-  /** It has unchanged words on one side only. */
+  /** The region lies at the start or end of what was heard, so unchanged words limit it on one side only. */
   edge: boolean
 }
 
@@ -88,8 +88,9 @@ export function splitEditRegions(
 }
 
 /**
- * At the edge of what was heard, the window may hold words that were typed beside it. Those that fit best stay, from the
- * unchanged word on. When the word outside would fit even better, nobody can tell what replaced what.
+ * Cuts a region at the edge of what was heard to the words that fit best, counted from the unchanged word: the rest was
+ * typed beside the dictated text. Answers nothing when even the word `outside` the window would fit, because then
+ * nobody can tell what replaced what.
  */
 function trimWindow(
   heard: readonly WordToken[],

@@ -5,10 +5,10 @@ import { createPendingConfirmations, type Observation } from './pending-confirma
 import { joinKeys, tokenizeForLearning } from './tokens.ts'
 import { keyOfHeard, keyOfTerm, normalizeTerm, recordConfirmations, type Vocabulary } from './vocabulary.ts'
 
-/** Longer ones were read out or pasted, and comparing them would take long. */
+/** Longer texts were read out or pasted, and comparing them would take long. */
 const maxTokens = { heard: 400, written: 5000 }
 
-/** The words that the person corrected in what was dictated, before sending it. */
+/** Finds the words that the person corrected in dictated texts before sending them. */
 export function heardVersusWritten(dictated: readonly string[], text: string): HeardAndWritten[] {
   const written = tokenizeForLearning(text)
   if (written.length > maxTokens.written) return []
@@ -28,11 +28,11 @@ export interface VocabularyStore {
   read: () => Promise<Vocabulary>
   write: (vocabulary: Vocabulary) => Promise<unknown>
   now: () => number
-  /** There are new phrases to approve. */
+  /** Called with new phrases that the person can approve. */
   onSuggested: (terms: readonly string[]) => void
 }
 
-/** Takes in what the person corrects. The second time, a phrase becomes a suggestion. */
+/** Learns from corrections. A correction that is made a second time becomes a suggestion. */
 export function createVocabularyLearner({ read, write, now, onSuggested }: VocabularyStore) {
   const pending = createPendingConfirmations()
   return {

@@ -1,13 +1,16 @@
 /** A correction that the person made. */
 export interface Observation {
-  /** Of the term. */
+  /** The comparison key of the term. */
   key: string
   term: string
   heard: string
   heardKey: string
 }
 
-/** A correction counts only when it was made twice: once may be a change of mind. Forgotten when the page closes. */
+/**
+ * Remembers corrections that were made once: only the second time do they count, since once may be a change of mind.
+ * They are forgotten when the page closes.
+ */
 export function createPendingConfirmations(capacity = 200) {
   const pending = new Map<string, Observation>()
   let generation = 0
@@ -16,7 +19,7 @@ export function createPendingConfirmations(capacity = 200) {
     for (const [id, observation] of pending) if (isMeant(observation)) pending.delete(id)
   }
   return {
-    /** Whether it was made before. */
+    /** Answers whether the same correction was made before, and remembers it if not. */
     confirm(observation: Observation): boolean {
       if (pending.delete(idOf(observation))) return true
       dropWhere(({ heardKey }) => heardKey === observation.heardKey)
@@ -35,7 +38,7 @@ export function createPendingConfirmations(capacity = 200) {
       pending.clear()
       generation++
     },
-    /** Higher after each reset: work that began before it is to be thrown away. */
+    /** Grows with each reset. Learning that began under an earlier number must drop its result. */
     generation: () => generation,
   }
 }

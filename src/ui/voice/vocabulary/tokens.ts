@@ -1,7 +1,7 @@
 export interface WordToken {
-  /** As it is written. */
+  /** The word as it is written. */
   text: string
-  /** Two words match when their keys are equal. */
+  /** The word's comparison key: words with equal keys match. */
   key: string
   sentenceStart: boolean
 }
@@ -11,12 +11,12 @@ const wordCharacter = /[\p{L}\p{N}\p{M}]/u
 const outerNoise = /^[^\p{L}\p{N}]+|[^\p{L}\p{N}\p{M}]+$/gu
 const sentenceEnd = /[.!?…。！？\n]/
 
-/** Small letters, whole forms and plain apostrophes: how two spellings of one word come to be equal. */
+/** Normalizes a text, so that different spellings of one word are equal: lower case, NFKC, plain apostrophes. */
 export const comparisonKey = (text: string): string => text.normalize('NFKC').replaceAll('’', "'").toLowerCase()
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** The words of a text. Those that a sign links, such as `use-state` or `src/app.ts`, are one. */
+/** The words of a text. Words that a sign links, such as `use-state` or `src/app.ts`, count as one. */
 export function tokenizeForLearning(text: string): WordToken[] {
   const found: { text: string; start: number; end: number }[] = []
   let isJoining = false

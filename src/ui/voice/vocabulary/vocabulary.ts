@@ -8,7 +8,7 @@ const pairStates = ['suggested', 'approved', 'dismissed'] as const
 
 export interface HeardPair {
   heard: string
-  /** Belongs to one term at a time. */
+  /** The comparison key of the misheard phrase. No two terms have the same. */
   heardKey: string
   /** How often the person made this correction; at least 2. */
   confirmations: number
@@ -17,7 +17,7 @@ export interface HeardPair {
 }
 
 export interface VocabularyTerm {
-  /** As it is to be written. */
+  /** The term as it is to be written. */
   term: string
   /** The person added it by hand. */
   manual: boolean
@@ -34,11 +34,11 @@ export const normalizeTerm = (term: string): string => term.normalize('NFC').rep
 export const keyOfTerm = (term: string): string => hashText(comparisonKey(normalizeTerm(term)))
 export const keyOfHeard = (heard: string): string => comparisonKey(normalizeTerm(heard))
 
-/** The person stands behind it, so another spelling doesn't replace it. */
+/** Whether the person has added or approved the term, so that another spelling can't replace it. */
 const isEstablished = ({ manual, pairs }: VocabularyTerm): boolean =>
   manual || pairs.some(({ status }) => status === 'approved')
 
-/** Approved ones first, then those that were confirmed most often. */
+/** Sorts approved pairs first, then those that were confirmed most often. */
 const orderPairs = (pairs: readonly HeardPair[]): HeardPair[] =>
   pairs
     .toSorted(
@@ -49,7 +49,10 @@ const orderPairs = (pairs: readonly HeardPair[]): HeardPair[] =>
     )
     .slice(0, maxPairs)
 
-/** Takes heard phrases away from every term but one. What the person dismissed there stays dismissed. */
+/**
+ * Removes misheard phrases from every term except their new `owner`, because a phrase belongs to one term. Pairs that
+ * the person dismissed stay dismissed.
+ */
 function claimHeard(terms: Map<string, VocabularyTerm>, owner: string, heardKeys: ReadonlySet<string>): void {
   for (const [key, entry] of terms) {
     if (key === owner) continue
@@ -58,7 +61,7 @@ function claimHeard(terms: Map<string, VocabularyTerm>, owner: string, heardKeys
   }
 }
 
-/** Adds corrections that were made for the second time. */
+/** Adds corrections that the person has made twice. */
 export function recordConfirmations(
   vocabulary: Vocabulary,
   observations: readonly Observation[],
@@ -85,7 +88,7 @@ export function recordConfirmations(
   return terms
 }
 
-/** Drops the oldest terms beyond the limit; what was just added goes last. */
+/** Drops the oldest terms above the limit. Terms that were just added go last. */
 function prune(terms: Map<string, VocabularyTerm>, added: ReadonlySet<string>, protectsEstablished: boolean): void {
   const excess = terms.size - maxTerms
   if (excess <= 0) return
@@ -97,7 +100,7 @@ function prune(terms: Map<string, VocabularyTerm>, added: ReadonlySet<string>, p
   for (const key of [...candidates, ...added].slice(0, excess)) terms.delete(key)
 }
 
-/** The person wants these phrases to be written as the term. */
+/** Approves suggested phrases: from now on they are written as the term. */
 export function approvePairs(
   vocabulary: Vocabulary,
   key: string,
@@ -115,7 +118,7 @@ export function approvePairs(
   return terms
 }
 
-/** They are remembered, so that they are never suggested again. */
+/** Dismisses suggested phrases. They stay in the record, so that they are never suggested again. */
 export function dismissPairs(
   vocabulary: Vocabulary,
   key: string,
@@ -130,7 +133,7 @@ export function dismissPairs(
   return new Map(vocabulary).set(key, { ...entry, updatedAt: now, pairs: orderPairs(pairs) })
 }
 
-/** A word that the person teaches by hand. */
+/** Adds a word that the person typed into their vocabulary. */
 export function addTerm(vocabulary: Vocabulary, given: string, now: number): Vocabulary {
   const term = normalizeTerm(given)
   if (term === '') return vocabulary
@@ -145,7 +148,7 @@ export function addTerm(vocabulary: Vocabulary, given: string, now: number): Voc
   return terms
 }
 
-/** With all that was learned for it. */
+/** Removes a term with all phrases that were learned for it. */
 export function removeTerm(vocabulary: Vocabulary, key: string): Vocabulary {
   const terms = new Map(vocabulary)
   return terms.delete(key) ? terms : vocabulary
@@ -158,7 +161,7 @@ export interface LearnedTerm {
   heardKeys: readonly string[]
 }
 
-/** The terms with phrases that stand for them, the latest first. */
+/** The terms that have misheard phrases, the latest first. */
 export function listLearnedTerms(vocabulary: Vocabulary): LearnedTerm[] {
   return [...vocabulary]
     .map(([key, { term, pairs }]) => ({ key, term, pairs: pairs.filter(({ status }) => status !== 'dismissed') }))
@@ -174,7 +177,7 @@ export function listLearnedTerms(vocabulary: Vocabulary): LearnedTerm[] {
 
 const latest = (pairs: readonly HeardPair[]) => Math.max(...pairs.map(({ lastConfirmedAt }) => lastConfirmedAt))
 
-/** Reads one stored term. `changed` asks for the cleaned vocabulary to be stored. */
+/** Parses one stored term. `changed` is true when the stored form had to be cleaned and should be written again. */
 export function readStoredTerm(key: string, value: unknown): { entry: VocabularyTerm; changed: boolean } | undefined {
   if (!isRecord(value)) return undefined
   const { term: storedTerm, manual, updatedAt, pairs: storedPairs } = value

@@ -3,7 +3,7 @@ import type { Samples } from './messages.ts'
 
 const step = speechSampleRate / 10
 
-/** Cuts long speech where it is quietest, so that no word is torn apart. */
+/** Cuts long speech into parts at its quietest moments, so that no word is torn apart. */
 export function cutSpeech(speech: Samples, longestSeconds: number): Samples[] {
   const longest = longestSeconds * speechSampleRate
   if (speech.length <= longest) return [speech]

@@ -1,7 +1,7 @@
 import { ModelDownloadError } from '../models/download-files.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
-/** The reply to a request that failed. The whole error stands in the console alone. */
+/** The reply to a request that failed. Only the worker's console gets the whole error. */
 export function describeFailure(requestId: string, err: unknown) {
   console.error(err)
   const message = errorMessage(err)

@@ -9,7 +9,7 @@ export interface GpuAdapter {
 export const gpuInterface = (): { requestAdapter(): Promise<GpuAdapter | null> } | undefined =>
   (navigator as { gpu?: { requestAdapter(): Promise<GpuAdapter | null> } }).gpu
 
-/** Nothing where models can't run on a graphics processor. */
+/** The graphics adapter, or null where models can't run on one. */
 export async function findGpuAdapter(): Promise<GpuAdapter | null> {
   try {
     return (await gpuInterface()?.requestAdapter()) ?? null
@@ -19,8 +19,8 @@ export async function findGpuAdapter(): Promise<GpuAdapter | null> {
 }
 
 /**
- * No model of this worker gets a graphics processor back that was lost, as after a sleep of the machine. Whoever started
- * the worker hears of the error, and asks a new one from then on.
+ * Reports an error when the graphics device is lost, as happens when the machine sleeps. The models of this worker
+ * don't get it back, so the page starts a new worker for its next request.
  */
 export async function reportLostGpu({ device }: { device: Promise<unknown> }): Promise<void> {
   const { lost } = (await device) as { lost: Promise<{ reason: string; message: string }> }

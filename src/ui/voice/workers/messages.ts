@@ -18,7 +18,7 @@ interface Cancel {
 interface Failed extends Request {
   type: 'error'
   message: string
-  /** Of a model that could not be fetched. */
+  /** Why a model could not be downloaded. */
   reason?: DownloadFailure
 }
 
@@ -26,14 +26,14 @@ interface Cancelled extends Request {
   type: 'cancelled'
 }
 
-/** The worker is still at it: whoever waits for an answer begins to wait anew. */
+/** Says that the worker is still busy, so that the page's timeout starts again. */
 interface Heartbeat extends Request {
   type: 'heartbeat'
-  /** What was shown of the answer so far no longer holds. */
+  /** The partial answer so far is void. */
   restart: boolean
 }
 
-/** Of files on their way into the page's cache. */
+/** The progress of a download into the page's cache. */
 interface FileProgressReply extends Request, DownloadProgress {
   type: 'progress'
 }
@@ -53,9 +53,9 @@ interface Speech {
 }
 
 interface SpeechHints {
-  /** Two or three lower-case letters. */
+  /** A code of two or three lower-case letters. */
   language?: string | undefined
-  /** The language wins over the one that is heard. */
+  /** Use `language` even when another one is detected. */
   forceLanguage?: boolean | undefined
   promptContext?: string | undefined
 }
@@ -115,7 +115,7 @@ export type WhisperReply =
   | (Segment & { type: 'segment-transcription-partial'; text: string })
   | (Segment & { type: 'segment-transcription'; result: WhisperResult })
   | (Segment & { type: 'segment-failed'; message: string })
-  /** So much speech waits that no more should be recorded; or it no longer does. */
+  /** `paused` is true when too much speech waits, so that recording should pause, and false when it can go on. */
   | { type: 'stream-backpressure'; streamId: string; paused: boolean; queuedMs: number }
   | { type: 'stream-stopped'; streamId: string }
   | Cancelled
@@ -143,12 +143,12 @@ export type QwenRequest =
   | (Request & { type: 'detect-language'; audio: Samples; candidates: readonly string[] })
   | Cancel
 
-/** Milliseconds by stage. */
+/** The duration of each stage, in milliseconds. */
 export type StageTimes = Readonly<Record<string, number>>
 
 export interface QwenResult {
   text: string
-  /** As the model names it; empty when it was given one. */
+  /** The language as the model names it; empty when the request named one. */
   language: string
   noSpeech: boolean
   timings: { totalMs: number }
@@ -157,9 +157,9 @@ export interface QwenResult {
 }
 
 export interface DetectedLanguage {
-  /** Nothing when none stands out. */
+  /** The detected language; missing when none stands out. */
   language?: string
-  /** How far it is ahead of the next one. */
+  /** The detected language's lead over the next one. */
   margin: number
 }
 
@@ -228,7 +228,7 @@ export type KokoroPrecision = 'fp32' | 'fp16'
 
 export type KokoroRequest =
   | (Request & { type: 'load'; precision: KokoroPrecision })
-  /** Fetches and checks the model and these voices; `load` alone never goes out. */
+  /** Downloads and checks the model and these voices. `load` never downloads. */
   | (Request & { type: 'cache'; precision: KokoroPrecision; voiceIds: readonly string[] })
   | (Request & { type: 'synthesize'; text: string; voiceId: string; speed: number })
   | (Request & { type: 'unload' })
@@ -237,21 +237,21 @@ export type KokoroRequest =
 export type KokoroReply =
   | FileProgressReply
   | (Request & { type: 'load:done' | 'cached' | 'unloaded' })
-  /** Its buffer is handed over. */
+  /** The samples' buffer is transferred, not copied. */
   | (Request & { type: 'synthesize:done'; waveform: Samples })
   | Cancelled
   | Failed
 
 // The detector of speech.
 
-/** Of the detector, which says how likely each frame is speech. */
+/** The detector says for each frame how likely it is speech; these thresholds make segments of that. */
 export interface SpeechThresholds {
   positiveSpeechThreshold: number
   negativeSpeechThreshold: number
-  /** So long may a speaker pause within a segment. */
+  /** The longest pause within a segment. */
   redemptionMs: number
   minSpeechMs: number
-  /** Kept before the first frame of speech, or its first syllable would be cut. */
+  /** How much is kept from before the first frame of speech, so that its first syllable isn't cut. */
   preSpeechPadMs: number
 }
 
@@ -260,30 +260,30 @@ export interface DetectorOptions extends SpeechThresholds {
   vadBaseUrl: string
 }
 
-/** Numbers of samples. */
+/** A part of a recording, counted in samples. */
 export interface SpeechSpan {
   start: number
   end: number
 }
 
-/** What the detector tells of somebody who is being listened to. */
+/** What the detector reports while somebody is being recorded. */
 export type SpeechNews =
   | { type: 'frame'; samples: Samples }
   | { type: 'speech-start' }
-  /** It lasts long enough to be speech. */
+  /** The started segment is long enough to be speech. */
   | { type: 'speech-confirmed' }
-  /** It was too short to be speech. */
+  /** The started segment was too short to be speech. */
   | { type: 'misfire' }
   | { type: 'speech-end'; samples: Samples }
 
 export type DetectorRequest =
-  /** What was recorded since the last request, at 16 kHz. */
+  /** The samples since the last request, at 16 kHz, for a recording that is transcribed at its end. */
   | (Request & { type: 'hear'; options: DetectorOptions; samples: Samples })
-  /** The next request begins another recording. */
+  /** Ends the recording: the next request begins another one. */
   | (Request & { type: 'finish' })
-  /** The next samples of a dictation that writes while somebody speaks. */
+  /** The samples since the last request, for a dictation that is transcribed while somebody speaks. */
   | (Request & { type: 'follow'; options: DetectorOptions; samples: Samples })
-  /** Tells of what was being said, too. */
+  /** Ends the following. A sentence that is still being spoken is reported first. */
   | (Request & { type: 'stop-following' })
 
 export type DetectorReply =

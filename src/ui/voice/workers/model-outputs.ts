@@ -1,6 +1,8 @@
 import type { Tensor } from 'onnxruntime-web/webgpu'
 
-/** Some browsers hand out half-precision values as bare patterns of 16 bits. */
+/**
+ * Reads a tensor's values. Some browsers give half-precision values as plain 16-bit patterns, which are decoded here.
+ */
 export function readFloats({ type, data }: Pick<Tensor, 'type' | 'data'>): Float32Array {
   if (type === 'float32') return data as Float32Array
   if (type !== 'float16') throw new Error(`Unexpected ${type} output`)
@@ -12,7 +14,7 @@ export function readFloats({ type, data }: Pick<Tensor, 'type' | 'data'>): Float
   return Float32Array.from(halves)
 }
 
-/** The first of several that are equally high. */
+/** The index of the highest value; of several equal ones, the first. */
 export function indexOfHighest(values: Float32Array, from = 0, to: number = values.length): number {
   let best = from
   for (let index = from + 1; index < to; index++) if (values[index]! > values[best]!) best = index

@@ -8,7 +8,7 @@ interface Request {
 type Outcome = { type: 'cancelled'; requestId: string } | ReturnType<typeof describeFailure>
 
 export interface Work {
-  /** Of requests that can be cancelled; it never aborts for others. */
+  /** Aborts when the request is cancelled; never for requests that can't be. */
   signal: AbortSignal
   /** How long the request waited for its turn. */
   queueMs: number

@@ -1,12 +1,12 @@
 import * as runtime from 'onnxruntime-web/webgpu'
 import { workerRuntimePath } from '#ui/voice/models/runtime-files.ts'
 
-/** Runs models; its own files come with the pages. */
+/** The runtime that runs the models. Its files are served with the pages. */
 runtime.env.logLevel = 'error'
 runtime.env.wasm.wasmPaths = new URL(workerRuntimePath, self.location.origin).href
 if (!self.crossOriginIsolated) runtime.env.wasm.numThreads = 1
 
-/** Sessions warn of each node that runs on the processor. */
+/** Session options without the warning for each node that runs on the processor. */
 export const quiet = { logSeverityLevel: 3 } as const
 
 export { runtime }

@@ -8,7 +8,7 @@ import whisper from './whisper/whisper-worker.ts?worker&url'
 
 const scripts = { detector, whisper, qwen, parakeet, kokoro }
 
-/** `toAddress` may lead the worker to the models that the application keeps. */
+/** Starts a voice worker. `toAddress` can change its URL, to load models from the application's own cache. */
 export function startVoiceWorker(name: keyof typeof scripts, toAddress: (url: string) => string): Worker {
   const sources = document.querySelector<HTMLMetaElement>(`meta[name="${modelSourcesMeta}"]`)?.content ?? ''
   return new Worker(toAddress(scripts[name]), { type: 'module', name: sources })

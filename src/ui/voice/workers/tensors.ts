@@ -1,9 +1,9 @@
 import { runtime, type InferenceSession, type Tensor } from './runtime.ts'
 
-/** What a graph declares for one of its inputs. */
+/** The type and size that a graph declares for one of its inputs. */
 interface InputFacts {
   type: string
-  /** A size that differs from run to run counts as one. */
+  /** A size that differs from run to run is given as 1. */
   dims: number[]
 }
 
@@ -24,5 +24,5 @@ export function createIntegerTensor(type: string, values: readonly number[], dim
   return new runtime.Tensor('int32', Int32Array.from(values), dims)
 }
 
-/** The browser rounds to the nearest value, and to an even one between two. */
+/** Converts to half precision, rounded to the nearest value; halfway values go to the even one. */
 const toHalfPrecision = (values: Float32Array): Uint16Array => new Uint16Array(new Float16Array(values).buffer)

@@ -1,7 +1,9 @@
 import { parseModelSources, type ModelSources } from '#common/voice/model-sources.ts'
 
-/** Whoever starts a worker puts this into its name, because a worker sees no page that it could be read from. */
+/**
+ * Reads where the models come from. The page passes this as the worker's name, because a worker can't read the page.
+ */
 export const readWorkerSources = (): ModelSources => parseModelSources(self.name)
 
-/** The application keeps the models for all of its windows. */
+/** Whether the application caches the models for all of its windows. */
 export const hasHostModels = (): boolean => new URL(self.location.href).searchParams.get('host-model-cache') === '1'

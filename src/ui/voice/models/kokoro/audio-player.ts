@@ -2,19 +2,22 @@ import type { Samples } from '#ui/voice/workers/messages.ts'
 
 export const kokoroSampleRate = 24_000
 
-/** Some systems never say that a sound has ended. */
+/** How long after its expected end a sound counts as over: some systems never report the end. */
 const graceMs = 500
 
 export interface AudioPlayer {
-  /** The browser lets nothing sound yet: `resume` asks it to, best after a press of the person. */
+  /**
+   * Whether the browser blocks sound until the person does something. `resume` asks for it, best right after a click or
+   * key.
+   */
   readonly suspended: boolean
   resume(): Promise<void>
-  /** `onEnd` runs once, unless the answered function stops the sound before. */
+  /** Plays the samples. `onEnd` is called once at their end, unless the answered function stopped them before. */
   play(samples: Samples, onEnd: () => void): () => void
   close(): void
 }
 
-/** Runs over a new context before its first sound, and sees when the player was closed meanwhile. */
+/** Prepares a new audio context before its first sound; it can see whether the player was closed meanwhile. */
 export type StartUp = (context: AudioContext, player: { readonly closed: boolean }) => Promise<void>
 
 export function createAudioPlayer(startUp?: StartUp): AudioPlayer {

@@ -6,7 +6,7 @@ import { areFilesCached, deleteModelFiles } from '../download-files.ts'
 
 let probing: Promise<KokoroPrecision | null> | undefined
 
-/** Null where the voice can't run. The answer stays the same while the page lives. */
+/** The precision in which the voice can run here, or null. Probed once for each page. */
 export const probeKokoroPrecision = (): Promise<KokoroPrecision | null> =>
   (probing ??= findGpuAdapter().then((adapter) => (adapter ? 'fp32' : null)))
 
@@ -16,7 +16,7 @@ export const isKokoroModelCached = (precision: KokoroPrecision): Promise<boolean
 export const isKokoroVoiceCached = (voiceId: KokoroVoiceId): Promise<boolean> =>
   areFilesCached([VoiceModelCatalog.voices[voiceId]])
 
-/** What an installed voice takes on the disk. */
+/** The download's size for these voices. */
 export const kokoroBytes = (precision: KokoroPrecision, voiceIds: readonly KokoroVoiceId[]): number =>
   [VoiceModelCatalog.models[precision], ...voiceIds.map((id) => VoiceModelCatalog.voices[id])].reduce(
     (sum, { bytes }) => sum + bytes,

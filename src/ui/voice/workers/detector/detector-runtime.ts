@@ -2,7 +2,9 @@ interface DetectorRuntime {
   env: { logLevel?: string; wasm: { wasmPaths?: unknown; numThreads?: number } }
 }
 
-/** Threads need a page that is isolated from other origins. */
+/**
+ * Sets where the detector's files are, and how many threads it uses: more than one needs a cross-origin isolated page.
+ */
 export function configureDetectorRuntime({ env }: DetectorRuntime, vadBaseUrl: string): void {
   env.logLevel = 'error'
   env.wasm.wasmPaths = vadBaseUrl

@@ -3,10 +3,10 @@ import type { DetectorOptions, DetectorReply, DetectorRequest, Samples, SpeechNe
 import { serveRequests } from '../request-queue.ts'
 import { configureDetectorRuntime } from './detector-runtime.ts'
 
-/** Loading a detector takes longer than running it, so it is kept. */
+/** The loaded detector. Loading takes longer than running, so it is kept. */
 let detector: Promise<NonRealTimeVAD> | undefined
 
-/** What was heard of the recording that is being listened to. */
+/** The detector's state for the current recording. */
 let recording = startRecording()
 
 function startRecording() {

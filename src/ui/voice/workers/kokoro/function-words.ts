@@ -1,8 +1,8 @@
 import { destressed, functionWords } from './speech-words.ts'
 
-/** Of an utterance: a word, or what stands between words. */
+/** A part of an utterance: a word, or what stands between words. */
 export interface SpokenEntry {
-  /** Upper-case. */
+  /** The word in upper case; missing for marks and spaces. */
   word?: string
   phonemes: string
 }
@@ -10,7 +10,7 @@ export interface SpokenEntry {
 const stress = /ˈ/g
 const startsWithVowel = (phonemes: string) => /^[ˈˌ]?[AIOQWYaiuæɐɑɔəɛɜɪʊʌᵻ]/.test(phonemes)
 
-/** Short words lose their stress, and often their vowel, unless they stand alone or at the end. */
+/** Gives short words such as "the" their weak form, without stress, unless they stand alone or at the end. */
 export function applyFunctionWordForms(entries: readonly SpokenEntry[]): SpokenEntry[] {
   const words = entries.filter(({ word }) => word !== undefined)
   const following = new Map(words.map((entry, index) => [entry, words[index + 1]]))

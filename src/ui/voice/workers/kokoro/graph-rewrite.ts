@@ -23,7 +23,7 @@ export interface ModelGraph {
   outputs: string[]
 }
 
-/** What takes the place of some nodes, and what comes to the graph's end. */
+/** The nodes of a graph to replace, and those to add at its end. */
 export interface GraphChange {
   replacements: ReadonlyMap<GraphNode, Bytes>
   additions: readonly Bytes[]
@@ -33,7 +33,10 @@ const graphField = 7
 const text = new TextDecoder()
 const encoder = new TextEncoder()
 
-/** Answers the value and where it ends. A number beyond 2^53 loses its last digits; no node has one. */
+/**
+ * Reads a number of variable length, and answers where it ends. Numbers above 2^53 lose their last digits; no node has
+ * one.
+ */
 function readVarint(bytes: Uint8Array, start: number): [value: number, end: number] {
   let [value, factor, offset] = [0, 1, start]
   for (;;) {
@@ -159,7 +162,7 @@ export const writeNode = (
     ]),
   )
 
-/** A row of 64-bit whole numbers that nodes may name as an input. @uncalled */
+/** Writes a constant: a list of 64-bit integers that nodes can name as an input. @uncalled */
 export function writeConstant(name: string, values: readonly number[]): Bytes {
   const raw = new Uint8Array(values.length * 8)
   const view = new DataView(raw.buffer)
@@ -168,7 +171,7 @@ export function writeConstant(name: string, values: readonly number[]): Bytes {
   return lengthDelimited(5, join(tensor))
 }
 
-/** The same model with another graph; everything around it stays as it is. */
+/** Writes the model with the changed graph, and copies everything around the graph. */
 export function rebuildModel(model: Bytes, { replacements, additions }: GraphChange): Bytes {
   const graph = findGraph(model)
   const parts: Uint8Array[] = []
@@ -183,10 +186,10 @@ export function rebuildModel(model: Bytes, { replacements, additions }: GraphCha
   return join([model.subarray(0, graph.start), tag, ...parts, model.subarray(graph.end)])
 }
 
-/** Answers what the graphics processor needs of a graph, or nothing. */
+/** Answers the changes that a graph needs to run on the graphics processor, or null for none. */
 type GraphRewrite = (graph: ModelGraph) => GraphChange | null
 
-/** None so far: the model has shown no need for one. */
+/** Empty, because the current model runs on the graphics processor as it is. */
 const rewrites: readonly GraphRewrite[] = []
 
 export function rewriteForGpu(model: Bytes, steps: readonly GraphRewrite[] = rewrites): Bytes {

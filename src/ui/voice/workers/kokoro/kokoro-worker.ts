@@ -58,7 +58,7 @@ async function readTokenIds(): Promise<ReadonlyMap<string, number>> {
   return new Map(Object.entries(model.vocab))
 }
 
-/** The dictionary is larger than all else in here, and only who speaks needs it. */
+/** Loads the pronouncing dictionary with the first text to speak: it is larger than everything else in this worker. */
 async function loadPronunciation(): Promise<Pronunciation> {
   const { dictionary } = await import('cmu-pronouncing-dictionary')
   return createPronunciation((word) => {
@@ -68,7 +68,7 @@ async function loadPronunciation(): Promise<Pronunciation> {
   })
 }
 
-/** A voice is small, and a person stays with one: the last one is kept. */
+/** The voice that spoke last. People stay with one, so only that is kept. */
 let lastVoice: { id: string; style: Float32Array } | undefined
 
 async function readVoice(id: string): Promise<Float32Array> {

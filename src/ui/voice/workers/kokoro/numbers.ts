@@ -17,7 +17,7 @@ const decades: Readonly<Record<number, string>> = {
   90: 'NINETIES',
 }
 
-/** Those that don't end in TH alone. */
+/** The ordinal words that aren't made by adding TH alone. */
 const ordinals: Readonly<Record<string, string>> = {
   ONE: 'FIRST',
   TWO: 'SECOND',
@@ -29,8 +29,8 @@ const ordinals: Readonly<Record<string, string>> = {
 }
 
 /**
- * A number as a listener expects it in technical text: ports and codes digit by digit, years in pairs. The parts of a
- * version are always whole numbers.
+ * Reads a number as listeners of technical text expect it: ports and codes digit by digit, years in pairs. The parts of
+ * a version are read as whole numbers.
  */
 export function readNumber(digits: string, isVersionPart = false): string {
   const value = Number(digits)
@@ -50,7 +50,7 @@ export function readNumber(digits: string, isVersionPart = false): string {
   return value < 1e18 ? readCardinal(value) : readDigits(digits)
 }
 
-/** The plural of a number: `1990s` without its s. What is no decade stays as it is written. */
+/** Reads a decade such as `1990s`, given without its s. Other numbers stay as they are written. */
 export function readDecade(digits: string): string {
   const value = Number(digits)
   if (!/^[1-9]\d+$/.test(digits) || value > 3000) return digits
@@ -60,7 +60,7 @@ export function readDecade(digits: string): string {
   return `${readCardinal(Math.floor(value / 100))} ${decade === 0 ? 'HUNDREDS' : decades[decade]}`
 }
 
-/** The place in a row: `21st` without its st. */
+/** Reads an ordinal such as `21st`, given without its st. */
 export const readOrdinal = (digits: string): string =>
   readCardinal(Number(digits)).replace(/\w+$/, (word) => ordinals[word] ?? `${word.replace(/Y$/, 'IE')}TH`)
 

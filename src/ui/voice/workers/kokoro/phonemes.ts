@@ -3,7 +3,7 @@ import { readDecade, readNumber, readOrdinal } from './numbers.ts'
 import { normalizeSpeechText } from './speech-text.ts'
 import { ownWords, spellWord } from './speech-words.ts'
 
-/** The dictionary's sounds, by upper-case word. */
+/** Looks an upper-case word up in the dictionary. */
 export type FindSounds = (word: string) => string | undefined
 
 const consonants: Readonly<Record<string, string>> = {
@@ -32,7 +32,7 @@ const consonants: Readonly<Record<string, string>> = {
   Z: 'z',
   ZH: 'ʒ',
 }
-/** The voice model has one sign for each gliding vowel. */
+/** The dictionary's diphthongs, for each of which the voice model has one sign. */
 const vowels: Readonly<Record<string, string>> = {
   AA: 'ɑ',
   AE: 'æ',
@@ -61,7 +61,7 @@ const soundToPhonemes = (sound: string): string => {
 
 const toPhonemes = (sounds: string): string => sounds.split(' ').map(soundToPhonemes).join('')
 
-/** Shorter parts would be found in any word. */
+/** The shortest part by which an unknown word is read: shorter ones would be found in any word. */
 const shortestPart = 3
 
 export interface Pronunciation {
@@ -75,7 +75,9 @@ export function createPronunciation(findInDictionary: FindSounds): Pronunciation
   const find = (word: string) => (Object.hasOwn(ownWords, word) ? ownWords[word] : findInDictionary(word))
   const isKnownWord = (word: string) => find(word) !== undefined
 
-  /** A word that no dictionary has is read by its parts, or letter by letter. It is never left out. */
+  /**
+   * The sounds of a word. One that the dictionary lacks is read by its parts, or letter by letter, but never left out.
+   */
   function pronounce(word: string): string {
     const sounds = find(word)
     if (sounds !== undefined) return toPhonemes(sounds)
@@ -138,7 +140,7 @@ export function createPronunciation(findInDictionary: FindSounds): Pronunciation
   }
 }
 
-/** Marks stand close to the word that they follow, as the model has learned them. */
+/** Joins the sounds. Punctuation stands right after the word before it, as in the model's training data. */
 function joinEntries(entries: readonly SpokenEntry[]): string {
   let text = ''
   for (const { word, phonemes } of entries) {

@@ -28,12 +28,12 @@ const rules: readonly (readonly [RegExp, string])[] = [
 ]
 
 const abbreviation = new RegExp(`\\b(?:${Object.keys(abbreviations).join('|')})\\b`, 'gi')
-/** Not `+12 -4`. */
+/** A range such as `3-5`, but not `+12 -4`. */
 const range = /(?<![\w.-])(\d+)(\s?)[-–]\2(?=\d+(?![\w-]))/g
 const version = /\b(v(?:ersion )?)?(\d+(?:\.\d+)+)\b/gi
 const atSign = /\s*@\s*/g
 const path = /[\w~.@-]*(?:\/[\w~.@-]*)+/g
-/** `.env`, which would end the sentence. */
+/** The dot of `.env`, which would be read as the end of a sentence. */
 const hiddenFile = /(?<![\w.])\.(?=[a-z])/gi
 const dottedName = /(?<![\w.])(?=[\w.]*[a-z])\w+(?:\.\w+)+/gi
 const identifier = /\b[a-z][a-z\d]*\b/gi
@@ -84,7 +84,7 @@ export function normalizeSpeechText(text: string, isKnownWord: IsKnownWord = () 
   return collapse(result)
 }
 
-/** Two parts without a prefix are a decimal number. */
+/** Reads a version. Two parts without a `v` before them are a decimal number. */
 function readVersion(whole: string, prefix: string | undefined, digits: string): string {
   const parts = digits.split('.')
   if (!prefix && parts.length < 3) return whole

@@ -1,4 +1,4 @@
-/** How each letter is called, as a word of the lexicon. */
+/** The name of each letter, as a word of the dictionary. */
 const letterNames: Readonly<Record<string, string>> = {
   A: 'ay',
   B: 'bee',
@@ -31,12 +31,12 @@ const letterNames: Readonly<Record<string, string>> = {
 export const spellWord = (word: string): string =>
   Array.from(word.toUpperCase(), (letter) => letterNames[letter] ?? letter).join(' ')
 
-/** Read letter by letter, although the lexicon has a word that looks like them. */
+/** Abbreviations that are read letter by letter, although the dictionary has a word of the same spelling. */
 export const alwaysSpelled: ReadonlySet<string> = new Set(
   'AI API APIS CD CI CLI ID IDS IT OS PR PRS QA SSH UI UK US UX VM'.split(' '),
 )
 
-/** What is written short and read whole. */
+/** Abbreviations, with the words as which they are read. */
 export const abbreviations: Readonly<Record<string, string>> = {
   APPROX: 'approximately',
   ETC: 'et cetera',
@@ -48,7 +48,7 @@ export const abbreviations: Readonly<Record<string, string>> = {
   VS: 'versus',
 }
 
-/** Sounds of words that the dictionary lacks, in its own notation. */
+/** The sounds of words that the dictionary lacks, in its own notation. */
 export const ownWords: Readonly<Record<string, string>> = {
   AITCH: 'EY1 CH',
   ASYNC: 'EY1 S IH0 NG K',
@@ -86,12 +86,12 @@ export const ownWords: Readonly<Record<string, string>> = {
   YOO: 'Y UW1',
 }
 
-/** Nobody stresses them in the middle of a sentence. */
+/** Words that have no stress in the middle of a sentence. */
 export const destressed: ReadonlySet<string> = new Set(
   'BE BY HE HER HIS IF IN IS IT ITS ME MY ON OR OUR SHE THEIR THEY WE WITH YOU YOUR'.split(' '),
 )
 
-/** Short words that sound otherwise at the end of a sentence. */
+/** Short words that sound different at the end of a sentence. */
 export const functionWords: Readonly<Record<string, { strong: string; weak: string }>> = {
   A: { strong: 'ˈA', weak: 'ɐ' },
   AN: { strong: 'ˈæn', weak: 'ən' },

@@ -2,7 +2,7 @@ import type { Samples } from '../messages.ts'
 import { runtime, type InferenceSession } from '../runtime.ts'
 import { splitPhonemes } from './chunks.ts'
 
-/** One row for each length of an input. */
+/** The length of a row in the voice's style table, which has one row for each length of an input. */
 const styleSize = 256
 const lastStyleRow = 509
 
@@ -14,7 +14,7 @@ export interface Voice {
   speed: number
 }
 
-/** A pause between chunks, which would run into each other. */
+/** The pause between two chunks of speech, so that they don't run into each other. */
 const pauseSamples = 2400
 
 export async function synthesizePhonemes(phonemes: string, voice: Voice): Promise<Samples> {

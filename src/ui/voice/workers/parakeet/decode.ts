@@ -1,7 +1,7 @@
 import { indexOfHighest } from '../model-outputs.ts'
 
 export interface JointStep<State> {
-  /** For every token, and after them for every number of frames to go on by. */
+  /** A score for each token, followed by one for each number of frames to advance by. */
   scores: Float32Array
   state: State
 }
@@ -11,14 +11,14 @@ interface DecodeOptions<State> {
   vocabularySize: number
   blankId: number
   initialState: State
-  /** Listens to a frame, after the last token. */
+  /** Runs the model on one frame, given the last token. */
   run: (frame: number, lastToken: number, state: State) => Promise<JointStep<State>>
 }
 
-/** A model that gets stuck in a frame would write for ever. */
+/** The most tokens for one frame, so that a model that gets stuck there doesn't write for ever. */
 const maxSymbolsPerFrame = 10
 
-/** Takes the likeliest token at each step. The model also says after how many frames it wants to listen again. */
+/** Takes the likeliest token at each step, and advances by as many frames as the model says. */
 export async function decodeGreedily<State>(options: DecodeOptions<State>): Promise<{ ids: number[]; steps: number }> {
   const { frames, vocabularySize, blankId, run } = options
   const ids: number[] = []

@@ -8,12 +8,12 @@ const hop = 160
 const windowSize = 400
 const bins = fftSize / 2 + 1
 const preEmphasis = 0.97
-/** Keeps the logarithm of silence finite. */
+/** Added before the logarithm, so that silence stays finite. */
 const logGuard = 2 ** -24
 const deviationGuard = 1e-5
 
 export interface Features {
-  /** Band by band. */
+  /** The values of the first band, then those of the next. */
   values: Float32Array<ArrayBuffer>
   frames: number
 }
@@ -80,7 +80,7 @@ function buildFilters(): Filter[] {
   })
 }
 
-/** Works in place; the input is in the order of `reversed`. */
+/** A fast Fourier transform in place; the input is ordered by `reversed`. */
 function transform(real: Float64Array, imaginary: Float64Array, { cosines, sines }: Tables): void {
   for (let size = 2; size <= fftSize; size *= 2) {
     const [half, step] = [size / 2, fftSize / size]
@@ -98,7 +98,7 @@ function transform(real: Float64Array, imaginary: Float64Array, { cosines, sines
   }
 }
 
-/** Log-mel features as the model was trained on them: each band has a mean of 0 and a deviation of 1. */
+/** The log-mel features on which the model was trained: each band has a mean of 0 and a deviation of 1. */
 export function computeFeatures(audio: Samples): Features {
   const tables = (built ??= buildTables())
   const padded = new Float32Array(audio.length + fftSize)

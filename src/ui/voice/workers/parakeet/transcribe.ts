@@ -10,7 +10,7 @@ import type { ParakeetVocabulary } from './vocabulary.ts'
 
 export interface ParakeetModel {
   encoder: InferenceSession
-  /** Decoder and joint network in one. */
+  /** The decoder and the joint network, which are one graph. */
   decoder: InferenceSession
   vocab: ParakeetVocabulary
 }
@@ -19,7 +19,10 @@ type States = Record<'input_states_1' | 'input_states_2', Tensor>
 
 type Transcription = Omit<ParakeetResult, 'queueMs'>
 
-/** The encoder compares each moment with every other one, and no graphics processor has the memory for many minutes. */
+/**
+ * Longer speech is cut into parts: the encoder compares each moment with every other one, and would run out of graphics
+ * memory.
+ */
 const longestPartSeconds = 120
 
 export async function transcribeSpeech(
@@ -98,7 +101,7 @@ async function transcribePart(
 
 interface EncodedSpeech {
   values: Float32Array
-  /** Values of one frame, which lie `stride` apart. */
+  /** The number of values in a frame. Neighbouring values of a frame lie `stride` apart. */
   size: number
   stride: number
   length: number
@@ -126,7 +129,10 @@ const emptyState = (decoder: InferenceSession, name: string): Tensor => {
   return createFloatTensor(type, new Float32Array(dims.reduce((product, size) => product * size, 1)), dims)
 }
 
-/** Its inputs are made once, and filled anew for each step. */
+/**
+ * Answers a function that runs one step of the decoder. Its tensors' buffers are made once and filled anew for each
+ * step.
+ */
 function createJoint(decoder: InferenceSession, { values, size, stride }: EncodedSpeech) {
   const frameType = describeInput(decoder, 'encoder_outputs').type
   const targetType = describeInput(decoder, 'targets').type

@@ -1,7 +1,7 @@
 export interface ParakeetVocabulary {
-  /** Texts by id; a space begins a word. */
+  /** The tokens' texts by their id. A leading space begins a word. */
   tokens: string[]
-  /** Says that nothing more is heard in a frame. */
+  /** The token that says that nothing more is heard in a frame. */
   blankId: number
   size: number
 }

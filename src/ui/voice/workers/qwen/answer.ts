@@ -5,7 +5,7 @@ const endings = /<\|endoftext\|>|<\|im_end\|>/g
 
 export interface SpokenAnswer {
   text: string
-  /** As the model names it; empty when it was given one. */
+  /** The language as the model names it; empty when the request named one. */
   language: string
   noSpeech: boolean
 }
@@ -14,7 +14,9 @@ const clean = (text: string): string => text.replaceAll(asrTextMarker, '').repla
 
 const answerWith = (text: string, language: string): SpokenAnswer => ({ text, language, noSpeech: text === '' })
 
-/** The model answers `language English<asr_text>Hello`, or the text alone when it was told the language. */
+/**
+ * Parses the model's output: `language English<asr_text>Hello`, or the text alone when the request named the language.
+ */
 export function readAnswer(output: string, isForced: boolean): SpokenAnswer {
   const answer = output.replace(endings, '').trim()
   const marker = answer.indexOf(asrTextMarker)
@@ -30,13 +32,16 @@ export function readAnswer(output: string, isForced: boolean): SpokenAnswer {
 const toWords = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 const fewestEchoed = 4
 
-/** With nothing to hear, the model may read out what it was told of the prompt. A few words can be meant. */
+/**
+ * Whether the model only repeats the context that it was given, as it may do when nothing was said. A few equal words
+ * can be meant.
+ */
 export function echoesContext(text: string, context: string): boolean {
   const words = toWords(text)
   return words.length >= fewestEchoed && ` ${toWords(context).join(' ')} `.includes(` ${words.join(' ')} `)
 }
 
-/** A header that is still being written is no text to show. */
+/** Whether the output so far is only the beginning of the header before the text. */
 export const isPartOfHeader = (output: string): boolean => {
   const answer = output.replace(endings, '').trim()
   return answer === '' || [...headerTexts].some((header) => header.startsWith(answer))

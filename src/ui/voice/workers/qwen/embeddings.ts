@@ -1,4 +1,4 @@
-/** The model's tokens as it takes them in: whole numbers from -127 to 127, and a scale for each token. */
+/** The model's token embeddings: for each token a row of whole numbers from -127 to 127, and a scale. */
 export interface Embeddings {
   values: Int8Array
   scales: Float32Array

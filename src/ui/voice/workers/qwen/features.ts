@@ -4,10 +4,10 @@ const windowSize = 400
 const hop = 160
 const bins = 201
 const edge = 200
-/** Shorter speech gets silence at its end, so that the encoder knows its shape. */
+/** Shorter speech is padded with silence to this many samples, so that all short inputs have one shape. */
 const shortestAudio = 8000
 const guard = 1e-10
-/** Powers of ten below the loudest value that still count. */
+/** Values that are this many powers of ten below the loudest one are cut off. */
 const range = 8
 
 export interface MelFilters {
@@ -51,7 +51,7 @@ export function padSpeech(audio: Float32Array): Float32Array {
   return padded
 }
 
-/** The sound is mirrored at both ends, so that the first and the last frame are as loud as the others. */
+/** Mirrors the sound at both ends, so that the first and the last frame are as loud as the others. */
 function mirrorEdges(audio: Float32Array): Float32Array {
   const padded = new Float32Array(audio.length + 2 * edge)
   padded.set(audio, edge)

@@ -1,4 +1,4 @@
-/** Languages that the model names in its answers, by code. */
+/** The names that the model gives to languages in its answers, by code. */
 const languageNames: Readonly<Record<string, string>> = {
   ar: 'Arabic',
   cs: 'Czech',
@@ -35,7 +35,7 @@ const languageNames: Readonly<Record<string, string>> = {
 export const nameLanguage = (code: string): string | undefined =>
   Object.hasOwn(languageNames, code) ? languageNames[code] : undefined
 
-/** What stands before the text when nothing of it was heard yet. */
+/** All headers that the model writes before the text, for telling an unfinished header from text. */
 export const headerTexts: ReadonlySet<string> = new Set([
   'language',
   'language None',

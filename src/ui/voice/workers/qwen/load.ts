@@ -10,7 +10,7 @@ import { createQwenRecognizer, type QwenRecognizer } from './recognizer.ts'
 
 type Load = Extract<QwenRequest, { type: 'load' }>
 
-/** Every file must be in the cache already. */
+/** Loads the model from the cache; nothing is downloaded. */
 export async function loadRecognizer({ model, variant, backend, options }: Load): Promise<QwenRecognizer> {
   const revision = VoiceModelManifest.models[model].revisions.find(({ id }) => id === options.revision)
   if (!revision) throw new Error(`Qwen has no revision ${options.revision}`)

@@ -2,7 +2,7 @@ import { gpuInterface } from '../gpu-adapter.ts'
 import type { QwenProbeReport } from '../messages.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
-/** What this machine and browser offer to a model. Nothing in here fails. */
+/** Finds out what this machine and browser offer for running a model. It never rejects. */
 export async function probeHardware(): Promise<QwenProbeReport> {
   const [webgpu, storage] = await Promise.all([probeGpu(), probeStorage()])
   const { isSecureContext, crossOriginIsolated } = self

@@ -1,6 +1,6 @@
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 
-/** How a model wants to be asked, as it was published. */
+/** The model's prompt format, as published with the model. */
 export interface QwenPromptConfig {
   /** The first three open the system's turn. */
   prefixIds: number[]
@@ -9,7 +9,7 @@ export interface QwenPromptConfig {
   asrTextId: number
   eosIds: number[]
   maxNewTokens: number
-  /** Frames that the encoder takes at a time, and what it makes of them. */
+  /** The number of frames that the encoder takes at a time, and the number of tokens that it makes of them. */
   convWindow: number
   tokensPerWindow: number
 }
@@ -52,7 +52,10 @@ function readIntegers(from: JsonRecord, name: string): number[] {
     : fail(name, 'list of whole numbers')
 }
 
-/** Three convolutions halve what is left of the last window. */
+/**
+ * How many tokens the encoder makes of so many frames. Three convolutions each halve what is left over in the last
+ * window.
+ */
 export function predictAudioTokens(frames: number, { convWindow, tokensPerWindow }: QwenPromptConfig): number {
   return Math.floor(frames / convWindow) * tokensPerWindow + Math.ceil((frames % convWindow) / 8)
 }

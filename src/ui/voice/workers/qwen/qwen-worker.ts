@@ -22,7 +22,10 @@ function useRecognizer(): QwenRecognizer {
   return recognizer
 }
 
-/** Some graphics processors promise it, and then give no device that has it. */
+/**
+ * Requests a device with half precision: some graphics processors list the feature, and then give no device that has
+ * it.
+ */
 async function assertHalfPrecision(): Promise<void> {
   const { webgpu } = await probeHardware()
   if (webgpu.shaderF16 && webgpu.deviceCreated) return

@@ -23,16 +23,16 @@ export interface QwenParts {
   tokenizer: PreTrainedTokenizer
   embeddings: Embeddings
   encoder: InferenceSession
-  /** Reads the whole prompt. */
+  /** The decoder for the whole prompt. */
   decoderInit: InferenceSession
-  /** Goes on by one token. */
+  /** The decoder for one further token. */
   decoderStep: InferenceSession
 }
 
 export interface QwenOptions {
   context: string
   language: string | undefined
-  /** The answer begins with them. */
+  /** The tokens that the answer has to begin with. */
   prefixIds: readonly number[]
   signal: AbortSignal
   onToken: (text: string) => void
@@ -48,7 +48,7 @@ interface EncodedAudio {
 
 interface Prompt {
   ids: number[]
-  /** Where the sound stands in it. */
+  /** The position of the sound's tokens in `ids`. */
   audioOffset: number
   contextTokens: number
   forcedLanguage: boolean
@@ -74,7 +74,7 @@ export function createQwenRecognizer(parts: QwenParts): QwenRecognizer {
   const encodeText = (text: string): number[] => tokenizer.encode(text, { add_special_tokens: false })
   const decodeIds = (ids: readonly number[]): string => tokenizer.decode([...ids], { skip_special_tokens: false })
 
-  /** A second try with the same sound costs no encoding. */
+  /** Encodes speech, or answers the last result when the same speech is tried again. */
   async function encodeAudio(audio: Samples, onStage: () => void, keep: boolean) {
     const isSame =
       cached?.audio.length === audio.length && cached.audio.every((sample, index) => sample === audio[index])
@@ -126,7 +126,7 @@ export function createQwenRecognizer(parts: QwenParts): QwenRecognizer {
     }
   }
 
-  /** Reads the prompt, with the sound in the place that was kept for it. */
+  /** Runs the decoder on the prompt, with the encoded sound in its place. */
   async function start({ ids, audioOffset }: Prompt, features: Float32Array) {
     const embedded = embedTokens(ids, embeddings)
     embedded.set(features, audioOffset * embeddings.size)
@@ -218,7 +218,7 @@ export function createQwenRecognizer(parts: QwenParts): QwenRecognizer {
       }
     },
 
-    /** The model names the language first, so its first guess tells how sure it is. */
+    /** Decodes only the first tokens: the model names the language there, and their scores tell how sure it is. */
     async detectLanguage(audio, candidates, signal) {
       const encoded = await encodeAudio(audio, () => signal.throwIfAborted(), false)
       const prompt = buildPrompt(encoded.tokens, '', undefined)

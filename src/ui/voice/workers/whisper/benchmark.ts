@@ -9,8 +9,8 @@ const sampleRate = 16_000
 const measuredSeconds = 10
 
 /**
- * Tells how fast the smallest model runs on the graphics processor; on the processor it always runs alike. It downloads
- * that model, so it runs only when somebody asks for it.
+ * Measures how fast the smallest model runs on the graphics processor. It downloads that model, so run it only when
+ * somebody asks for it.
  */
 export async function benchmarkGpu(
   holder: ReturnType<typeof createModelHolder>,

@@ -3,24 +3,24 @@ import type { Recognizer } from './library.ts'
 import { findToken, readGenerationFacts } from './prompt.ts'
 
 export interface HeardSpeech {
-  /** Two or three lower-case letters. */
+  /** A code of two or three lower-case letters. */
   language?: string
-  /** Nothing for a model that can't tell. */
+  /** Missing for models that can't tell. */
   noSpeechProbability?: number
 }
 
-/** What the encoder made of the beginning of a recording. The decoder starts from it as often as it likes. */
+/** The encoder's output for the beginning of a recording. Both the language detection and the transcription use it. */
 export interface EncodedSpeech {
   features: Tensor
   encoded: Tensor
 }
 
-/** Logits between the best language and the next. */
+/** From this lead over the next language on, in logits, the detected language is certain. */
 const confidentLead = 2
-/** Logits that the language of before may lie behind. */
+/** An uncertain detection goes to the last certain language, unless that lies further behind than this, in logits. */
 const rememberedLag = 3
 
-/** Longer speech is cut: the model hears 30 s at a time. */
+/** Encodes at most the first 30 seconds, which is all that the model takes at once. */
 export async function encodeSpeech({ processor, model }: Recognizer, audio: Float32Array): Promise<EncodedSpeech> {
   const { input_features: features } = (await processor(audio)) as { input_features: Tensor }
   const { encoder_outputs: encoded } = (await model._prepare_encoder_decoder_kwargs_for_generation({
@@ -32,7 +32,7 @@ export async function encodeSpeech({ processor, model }: Recognizer, audio: Floa
   return { features, encoded }
 }
 
-/** Hears which language is spoken, if anybody speaks. It remembers the last one that was beyond doubt. */
+/** Detects which language is spoken, if any. It remembers the last certain language for speech that is less clear. */
 export function createLanguageDetector() {
   let remembered: string | undefined
 
@@ -66,7 +66,7 @@ export function createLanguageDetector() {
   }
 
   return {
-    /** A recording is transcribed all the same when this fails. */
+    /** Detects the language; a failure is no reason not to transcribe, so it answers nothing then. */
     detectSpokenLanguage: (recognizer: Recognizer, speech: EncodedSpeech): Promise<HeardSpeech> =>
       detect(recognizer, speech).catch(() => ({})),
     forget: () => void (remembered = undefined),

@@ -10,7 +10,7 @@ export type Recognizer = AutomaticSpeechRecognitionPipeline
 let loading: Promise<Library> | undefined
 let mayDownload = false
 
-/** Whoever asks first waits for all; a failed load is forgotten, so that the next one tries again. */
+/** Loads the model library once. A failed load is forgotten, so that the next call tries again. */
 export function loadLibrary(): Promise<Library> {
   loading ??= import('@huggingface/transformers').then(configure).catch((err: unknown) => {
     loading = undefined
@@ -43,7 +43,10 @@ function configure(library: Library): Library {
   return library
 }
 
-/** The library asks for some files without their revision. Only an install may go out for those that are missing. */
+/**
+ * Runs a task of the model library on the files of one revision. The library requests some files without naming the
+ * revision, so it is set in the library's address template. Missing files are fetched only with `download`.
+ */
 export async function withModelFiles<Result>(
   { revision, download }: { revision: string; download: boolean },
   task: (library: Library) => Promise<Result>,

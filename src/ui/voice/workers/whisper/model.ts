@@ -21,17 +21,17 @@ interface Candidate {
 
 export interface LoadOptions {
   onProgress: (progress: WhisperProgress) => void
-  /** Missing files are fetched: somebody installs the model. */
+  /** Download missing files; set only while the model is being installed. */
   download: boolean
   isForced?: boolean
-  /** Default: the precision that was asked for, and then the processor alone. */
+  /** The precisions and devices to try in turn. By default the requested precision, and then the processor alone. */
   candidates?: readonly Candidate[]
 }
 
 const task = 'automatic-speech-recognition'
 const inferenceOptions = { logSeverityLevel: 3 } as const
 
-/** Half precision needs an adapter that knows it. */
+/** Replaces half precision where the adapter doesn't support it. */
 export const fitToAdapter = (dtype: SpeechPrecision, adapter: GpuAdapter): SpeechPrecision =>
   dtype === 'fp16' && !adapter.features.has('shader-f16') ? 'fp32' : dtype
 
@@ -44,11 +44,11 @@ async function listCandidates(webgpuDtype: SpeechPrecision): Promise<Candidate[]
   ]
 }
 
-/** Known bytes of a model at a precision, until its files have told theirs. */
+/** The expected download size, used until the files' own sizes are known. */
 export const expectedBytes = (size: string, dtype: SpeechPrecision): number =>
   whisperModels.find((model) => model.size === size)?.bytes[dtype] ?? 0
 
-/** Holds one model at a time. */
+/** Loads a model and keeps it until another one is needed. */
 export function createModelHolder() {
   let loaded: LoadedModel | undefined
 
@@ -105,12 +105,12 @@ export function createModelHolder() {
   }
 }
 
-/** The library goes on without a word when the browser has no room for a file, and the next start would miss it. */
+/** Throws when a file is missing from the cache: the library ignores a full disk, and the next start would fail. */
 async function checkCache({ env, ModelRegistry }: Library, modelId: string, candidate: Candidate): Promise<void> {
   if (!env.useBrowserCache || (await ModelRegistry.is_pipeline_cached(task, modelId, candidate))) return
   throw new ModelDownloadError('no-space', new Error('The browser could not keep the model'))
 }
 
-/** The runtime throws bare numbers and texts too. */
+/** The message of an error; the runtime also throws plain numbers and strings. */
 const messageOf = (err: unknown): string =>
   err instanceof Error ? err.message : String((err as string | number | null) ?? '')

@@ -7,7 +7,10 @@ import { withModelFiles } from './library.ts'
 import { expectedBytes, fitToAdapter } from './model.ts'
 import { reportModelProgress } from './progress.ts'
 
-/** Brings a model's files into the cache piece by piece; loading it would hold each one whole. Answers their bytes. */
+/**
+ * Downloads a model's files into the cache in pieces, because loading the model would hold each file whole in memory.
+ * Answers their size.
+ */
 export async function prefetchModel(
   { size, modelId, revision, webgpuDtype = 'fp32' }: WhisperModelFields,
   onProgress: (progress: WhisperProgress) => void,

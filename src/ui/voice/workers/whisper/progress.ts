@@ -1,6 +1,6 @@
 import type { WhisperProgress } from '../messages.ts'
 
-/** What the model library tells while it loads. */
+/** A progress event of the model library. */
 export interface LoadEvent {
   status: string
   file?: string
@@ -10,7 +10,10 @@ export interface LoadEvent {
 
 const phases = ['initiate', 'download', 'progress', 'done'] as const
 
-/** Makes one whole number, which never falls, of what is told file by file. `finish` answers the bytes that were counted. */
+/**
+ * Combines the progress of all files into one whole number that never falls. `finish` answers how many bytes were
+ * loaded.
+ */
 export function reportModelProgress(expectedTotal: number, post: (progress: WhisperProgress) => void) {
   const files = new Map<string, { loaded: number; total: number }>()
   let percent = 0

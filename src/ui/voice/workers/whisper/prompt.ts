@@ -1,6 +1,6 @@
 import type { Recognizer } from './library.ts'
 
-/** What the library's types leave out of the settings that a model is published with. */
+/** Settings that a model is published with, but that the library's types lack. */
 export interface GenerationFacts {
   decoder_start_token_id?: number | null
   is_multilingual?: boolean | null
@@ -9,7 +9,7 @@ export interface GenerationFacts {
   no_timestamps_token_id?: number | null
 }
 
-/** More context makes the model repeat it instead of listening. */
+/** The most tokens of context. With more, the model repeats the context instead of listening. */
 const maxContextTokens = 96
 
 export function readGenerationFacts({ model }: Recognizer): GenerationFacts {
@@ -29,11 +29,13 @@ export function findToken(recognizer: Recognizer, text: string): number | undefi
 export interface PromptHints {
   language: string | undefined
   promptContext: string | undefined
-  /** Partial text needs a prompt of ours, also without a context. */
+  /** Whether partial text is reported, which needs a prompt even when there is no context. */
   tellsPartials: boolean
 }
 
-/** What the decoder begins with; nothing when the model library's own way does as well, or the model lacks a token. */
+/**
+ * The tokens that the decoder begins with. Undefined when the library's default is as good, or the model lacks a token.
+ */
 export function buildWhisperPrompt(recognizer: Recognizer, hints: PromptHints): number[] | undefined {
   const facts = readGenerationFacts(recognizer)
   const start = facts.decoder_start_token_id

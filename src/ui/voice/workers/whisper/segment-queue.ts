@@ -1,7 +1,7 @@
 import type { WhisperReply, WhisperResult } from '../messages.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
-/** So much speech may wait before no more should be recorded, and so little must be left before it goes on. */
+/** Recording should pause above the first amount of waiting speech, and can go on below the second. */
 const pauseAboveMs = 30_000
 const resumeBelowMs = 10_000
 
@@ -17,7 +17,10 @@ export interface Segment {
   transcribe: () => Promise<WhisperResult>
 }
 
-/** One thing at a time, in the order in which it came. What was spoken into a stream that has ended is dropped. */
+/**
+ * Runs transcriptions one after the other, in the order in which they were requested. Segments of a stream that has
+ * ended are dropped.
+ */
 export function createSegmentQueue(post: (reply: WhisperReply) => void) {
   const streams = new Map<string, Stream>()
   let tail: Promise<unknown> = Promise.resolve()

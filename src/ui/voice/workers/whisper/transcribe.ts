@@ -9,7 +9,7 @@ export interface Recording {
   audio: Samples
   sampleRate: number
   language?: string | undefined
-  /** The language wins over the one that is heard. */
+  /** Use `language` even when another one is detected. */
   forceLanguage?: boolean | undefined
   promptContext?: string | undefined
 }
@@ -20,15 +20,15 @@ const silenceProbability = 0.6
 
 interface Window {
   audio: Samples
-  /** Samples that this window shares with its neighbours. */
+  /** How many samples at the start this window shares with the one before. */
   left: number
   right: number
 }
 
-/** Speech has fewer tokens than this, so a model that repeats itself comes to an end. */
+/** The most tokens for so much speech: a model that repeats itself is stopped there. */
 export const tokenBudget = (seconds: number): number => Math.max(16, Math.min(224, Math.ceil(seconds * 8) + 12))
 
-/** Nobody says what stands in brackets: that is how the model writes down noise. */
+/** Removes texts that stand in brackets as a whole, which is how the model writes down noise. */
 export const cleanText = (text: string): string => text.replace(/^\s*(\[[^\]]*\]|\([^)]*\))\s*$/, '').trim()
 
 export async function transcribeRecording(
@@ -82,7 +82,7 @@ export async function transcribeRecording(
   return answer(mergeWindows(recognizer, outputs))
 }
 
-/** The rest of a recording from the first window in which somebody speaks; nothing where all are silent. */
+/** Skips windows at the start in which nobody speaks. Undefined when the whole recording is silent. */
 async function findSpeech(
   recognizer: Recognizer,
   audio: Samples,
@@ -97,7 +97,7 @@ async function findSpeech(
   return findSpeech(recognizer, audio.subarray(windowLength - overlapSeconds * sampleRate), sampleRate, detector)
 }
 
-/** Windows overlap, because a word at the edge of one is only half heard. */
+/** Cuts a recording into overlapping windows, because a word at a window's edge is only half heard. */
 export function cutWindows(audio: Samples, sampleRate: number): Window[] {
   const [length, overlap] = [windowSeconds * sampleRate, overlapSeconds * sampleRate]
   const windows: Window[] = []

@@ -19,11 +19,11 @@ const holder = createModelHolder()
 const detector = createLanguageDetector()
 const queue = createSegmentQueue(post)
 const streams = new Map<string, Stream>()
-/** Requests that are still to be answered, and those among them that nobody wants any more. */
+/** Requests that aren't answered yet, and those among them that were cancelled. */
 const open = new Set<string>()
 const cancelled = new Set<string>()
 
-/** Decoding can't be interrupted: a cancelled request runs to its end, and its answer is dropped. */
+/** Runs a request. Decoding can't be interrupted, so a cancelled request runs to its end and its answer is dropped. */
 function run(requestId: string, task: () => Promise<WhisperReply>): void {
   open.add(requestId)
   void queue
@@ -40,7 +40,10 @@ const load = (fields: WhisperModelFields, requestId: string, download = false) =
 
 const warm = new WeakSet<LoadedModel>()
 
-/** The first run prepares the graphics processor, which takes longer than the person's first words. */
+/**
+ * Transcribes a moment of silence, so that the person's first words don't wait until the graphics processor is
+ * prepared.
+ */
 async function warmUp(model: LoadedModel): Promise<void> {
   if (model.backend !== 'webgpu' || warm.has(model)) return
   warm.add(model)
