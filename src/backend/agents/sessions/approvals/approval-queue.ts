@@ -91,11 +91,13 @@ interface OpenApproval {
 }
 
 /**
- * An approved action that has yet to begin, so that the next back end can run it. Once an action has begun, nobody
- * could tell how far it came.
+ * How a request was approved. It is stored until the action begins, so that the next back end can run it; once the action
+ * has begun, nobody could tell how far it came.
  */
-interface WaitingAction {
+interface ApprovalTerms {
+  /** The grant that has decided by itself. */
   grant?: ApprovalGrantScope
+  /** What the user picked along with approving. */
   choice?: ApprovalChoice
 }
 
@@ -115,9 +117,8 @@ export function createApprovalQueue({
   const executors = new Map<ApprovalKind, ApprovalExecutor>()
   const open = new Map<string, OpenApproval>()
   const beingDecided = new Set<string>()
-  /** For each request, by its id: the grant that decided it, and what the user picked along with approving. */
-  const usedGrants = new Map<string, ApprovalGrantScope>()
-  const pickedChoices = new Map<string, ApprovalChoice>()
+  /** How each request was approved, by its id, until it is settled. */
+  const approvedBy = new Map<string, ApprovalTerms>()
   const runs = createKeyedRunQueue<'run'>()
   let prunedAt = -Infinity
 
@@ -175,9 +176,8 @@ export function createApprovalQueue({
     result?: unknown,
   ): ApprovalAnswer {
     const { id, requesterSessionId } = request
-    const grant = usedGrants.get(id)
-    usedGrants.delete(id)
-    pickedChoices.delete(id)
+    const grant = approvedBy.get(id)?.grant
+    approvedBy.delete(id)
     const change = { approvalId: id, requesterSessionId, ...(grant && { grant }) }
     if (!db.settleApproval(id, status, reason ?? null, new Date().toISOString())) {
       if (db.getApproval(id)) return { status: 'already-decided' }
@@ -219,7 +219,7 @@ export function createApprovalQueue({
     automatic = false,
   ): Promise<ApprovalAnswer> {
     const { id, kind, requesterSessionId } = request
-    if (automatic && grant) usedGrants.set(id, grant)
+    if (automatic && grant) approvedBy.set(id, { grant })
     const noteDecision = () => logger.info('approval decided', { approvalId: id, decision, grant, automatic, kind })
     if (!isValid(requesterSessionId)) return settle(request, 'expired')
     if (decision === 'deny') {
@@ -229,15 +229,13 @@ export function createApprovalQueue({
     }
     const checked = await recheck(request)
     if ('status' in checked) return settle(request, checked.status, checked.reason)
-    const waiting: WaitingAction = { grant: usedGrants.get(id), choice: pickedChoices.get(id) }
     const isStarted = db.transaction(() => {
       if (!db.startApproval(id)) return false
-      db.noteBegunWork('approved-action', id, waiting)
+      db.noteBegunWork('approved-action', id, approvedBy.get(id) ?? {})
       return true
     })
     if (!isStarted) {
-      usedGrants.delete(id)
-      pickedChoices.delete(id)
+      approvedBy.delete(id)
       return { status: 'already-decided' }
     }
     const known = open.get(id)
@@ -271,7 +269,7 @@ export function createApprovalQueue({
 
   async function execute(request: ApprovalRequestRecord, executor: ApprovalExecutor): Promise<void> {
     const { id: approvalId, kind: tool, args, requesterSessionId: sessionId } = request
-    const choice = pickedChoices.get(approvalId)
+    const choice = approvedBy.get(approvalId)?.choice
     let result: unknown
     try {
       result = await executor.execute(args, sessionId)
@@ -338,14 +336,14 @@ export function createApprovalQueue({
     }
 
     beingDecided.add(id)
-    if (choice) pickedChoices.set(id, choice)
+    if (choice) approvedBy.set(id, { choice })
     try {
       const answer = await decide(asked, decision, grant)
-      if (answer.status !== 'running') pickedChoices.delete(id)
+      if (answer.status !== 'running') approvedBy.delete(id)
       else if (grant) void grants.make(asked, grant)
       return answer
     } catch (err) {
-      pickedChoices.delete(id)
+      approvedBy.delete(id)
       throw err
     } finally {
       beingDecided.delete(id)
@@ -357,7 +355,7 @@ export function createApprovalQueue({
     if (asked?.requesterSessionId !== requesterSessionId) return { result: 'not-found' }
     const at = new Date().toISOString()
     if (!beingDecided.has(id) && db.settleApproval(id, 'cancelled', null, at, 'pending')) {
-      usedGrants.delete(id)
+      approvedBy.delete(id)
       open.delete(id)
       announce({ approvalId: id, requesterSessionId, status: 'cancelled' })
       return { result: 'cancelled' }
@@ -393,7 +391,7 @@ export function createApprovalQueue({
     db.deleteSettledApprovalsBefore(new Date(prunedAt - retentionMs).toISOString())
   }
 
-  const listWaitingActions = () => db.listCutOffWork<WaitingAction>('approved-action')
+  const listWaitingActions = () => db.listCutOffWork<ApprovalTerms>('approved-action')
 
   /** Ends the requests whose actions ran when the last back end ended: nobody knows how far those came. */
   function settleInterrupted(): void {
@@ -411,8 +409,7 @@ export function createApprovalQueue({
         db.endBegunWork(id)
         continue
       }
-      if (details.grant) usedGrants.set(id, details.grant)
-      if (details.choice) pickedChoices.set(id, details.choice)
+      approvedBy.set(id, details)
       void run(approved)
     }
   }
