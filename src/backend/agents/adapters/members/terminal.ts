@@ -113,7 +113,7 @@ export interface TerminalMembers {
 
   terminalSessionIdArgs?: (conversationId: string) => string[]
   terminalResumeArgs?: (conversationId: string) => string[]
-  /** @uncalled */
+  /** Arguments with which the program lets the person pick a conversation to resume. @uncalled */
   terminalInteractiveResumeArgs?: () => string[]
   terminalForkArgs?: (conversationId: string, newConversationId?: string) => string[]
   /** Undefined when the program cannot tell. */

@@ -35,7 +35,7 @@ export interface AccountScopes {
   isFenced: (id: string) => boolean
   /** Fails when nothing may be launched under the account, also when it is gone. */
   assertUsable: (adapterId: AgentAdapterId, id: AccountId) => void
-  /** @uncalled */
+  /** Calls the listener when an account may be signed in as somebody else. @uncalled */
   onIdentityMaybeChanged: (listener: AccountListener) => () => void
   identityMaybeChanged: AccountListener
 }

@@ -174,6 +174,7 @@ export class AcpAgentSession extends ChatSession {
 
   /* Questions of the agent */
 
+  /** @uncalled */
   hasPendingPermission(): boolean {
     return this.permissions.size > 0
   }

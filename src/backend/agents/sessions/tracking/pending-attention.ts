@@ -39,7 +39,7 @@ export class PendingAttention {
     this.#restored = requestId
   }
 
-  /** Forgets the restored request unless it is among those that are still open. */
+  /** Forgets the restored request unless it is among those that are still open. @uncalled */
   retainRestored(openIds: ReadonlySet<string>): void {
     if (this.#restored !== null && !openIds.has(this.#restored)) this.#restored = null
   }

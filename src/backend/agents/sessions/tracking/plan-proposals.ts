@@ -16,7 +16,7 @@ export class PlanProposalTracker {
     return this.#declaredToolCallIds.has(toolCallId)
   }
 
-  /** Whether the call is about a plan that the agent has not sent yet. */
+  /** Whether the call is about a plan that the agent has not sent yet. @uncalled */
   awaitsPlan(toolCallId: string): boolean {
     return this.#declaredToolCallIds.has(toolCallId) && !this.#planCarryingToolCallIds.has(toolCallId)
   }

@@ -110,6 +110,7 @@ export class NativeHookRunStore implements OwnedNativeHooks {
     return { url, token, runId, epoch, endpointFile: this.#files.descriptorPath(runId), relayModuleUrl }
   }
 
+  /** Calls the listener when a prepared run is dropped, because its launch was rolled back. @uncalled */
   onRunDropped(listener: (runId: string) => void): () => void {
     this.#dropListeners.add(listener)
     return () => void this.#dropListeners.delete(listener)

@@ -42,6 +42,7 @@ export class SpendFold {
     sum.counted = true
   }
 
+  /** Notes that a part of the cost is unknown. @uncalled */
   markPartial(): void {
     this.#sum.partial = true
   }

@@ -56,7 +56,7 @@ export class ClaudeToolCallTranslator {
     }
   }
 
-  /** The call as a request for permission shows it. */
+  /** The call as a request for permission shows it. @uncalled */
   permissionToolCall(
     use: ToolUse,
     options: CallOptions & {
@@ -138,6 +138,7 @@ export class ClaudeToolCallTranslator {
     return { sessionUpdate: 'tool_call_update', toolCallId: use.id, ...fields, _meta: { claudeCode } }
   }
 
+  /** What the agent has recalled from its memory, as a tool call. @uncalled */
   memoryRecall(recall: {
     uuid: string
     mode: string
