@@ -45,23 +45,34 @@ export interface InboxWakeDelivery {
   dispose(): void
 }
 
-/** A pointer to the inbox that is on its way to the agent. */
-interface SentPointer {
-  throughId: number
-  sender: Sender
-  startedAt: number
-  /** The agent was told before the sending had ended, or has nothing left to be told. */
-  isSettled: boolean
-  /** A turn has begun meanwhile. */
-  sawTurn: boolean
-  /** Another wake came up meanwhile, and is seen to afterwards. */
-  reconcileSkipped: boolean
-}
+/**
+ * A pointer to the inbox that the agent has yet to read. A session has one at a time:
+ *
+ * ```
+ * sending ──► awaiting-turn ──► its turn has begun, which `told` follows from here on
+ *    │              └─────────► no turn came of it: tried again
+ *    └──► its turn has begun already, it was not taken, or the agent was told in another way
+ * ```
+ */
+type WakePointer = { throughId: number; sender: Sender } & (
+  | {
+      phase: 'sending'
+      startedAt: number
+      /** The agent was told before the sending had ended, or has nothing left to be told. */
+      isSettled: boolean
+      /** A turn has begun meanwhile. */
+      sawTurn: boolean
+      /** Another wake came up meanwhile, and is seen to afterwards. */
+      reconcileSkipped: boolean
+    }
+  /** The agent's queue has the pointer. */
+  | { phase: 'awaiting-turn'; deadline: number }
+)
+
+type SendingPointer = Extract<WakePointer, { phase: 'sending' }>
 
 interface WakeState {
-  sending?: SentPointer
-  /** The pointer is in the agent's queue, and its turn has not begun. */
-  awaitingTurn?: { throughId: number; sender: Sender; deadline: number }
+  pointer?: WakePointer
   /** What the agent was told last, and whether it may be at work on that. */
   told?: { throughId: number; running: boolean; toldAgain: boolean }
   /** The last item of which the agent was told a second time. */
@@ -94,6 +105,9 @@ const isWordOfUser = ({ kind }: Pick<InboxItem, 'kind'>) => kind === 'approval'
 
 const runningStates = new Set<SessionState>(['running', 'waiting'])
 const restStates = new Set<SessionState>(['idle', 'unread', 'errored'])
+
+const isOverdue = (pointer: WakePointer | undefined) =>
+  pointer?.phase === 'awaiting-turn' && pointer.deadline <= Date.now()
 
 export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWakeDelivery {
   const { db, logger, port, allowance, turns, limits } = options
@@ -179,12 +193,13 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
 
   function attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt {
     const state = stateOf(sessionId)
-    if (state.awaitingTurn && state.awaitingTurn.deadline <= Date.now()) {
+    const { pointer } = state
+    if (isOverdue(pointer)) {
       expire(sessionId, state)
       return 'busy'
     }
-    if (state.sending) state.sending.reconcileSkipped = true
-    if (state.sending || state.awaitingTurn) return 'sending'
+    if (pointer?.phase === 'sending') pointer.reconcileSkipped = true
+    if (pointer) return 'sending'
     if (trigger !== 'retry') state.retries = 0
 
     const owed = findOwed(sessionId)
@@ -234,11 +249,15 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     return status === 'dormant' ? 'dormant' : 'unreachable'
   }
 
-  async function send(sessionId: string, state: WakeState, pointer: Pick<SentPointer, 'throughId' | 'sender'>) {
-    const { throughId, sender } = pointer
+  async function send(
+    sessionId: string,
+    state: WakeState,
+    { throughId, sender }: Pick<WakePointer, 'throughId' | 'sender'>,
+  ): Promise<void> {
     const startedAt = Date.now()
-    const sending: SentPointer = { ...pointer, startedAt, isSettled: false, sawTurn: false, reconcileSkipped: false }
-    state.sending = sending
+    const news = { isSettled: false, sawTurn: false, reconcileSkipped: false }
+    const sending: SendingPointer = { phase: 'sending', throughId, sender, startedAt, ...news }
+    state.pointer = sending
     let outcome: string
     try {
       outcome = await port.sendPointer(sessionId)
@@ -246,15 +265,15 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       logger.warn('inbox wake failed', { sessionId, err })
       outcome = 'failed'
     }
-    if (disposed || db.isClosed() || state.sending !== sending) return
-    state.sending = undefined
+    if (disposed || db.isClosed() || state.pointer !== sending) return
+    state.pointer = undefined
     if (sending.isSettled) return
 
     if (outcome === 'released' && sending.sawTurn) noteTurnOf(sessionId, state, throughId)
     else if (outcome === 'released') {
       record(sessionId, 'released-awaiting-turn', { throughId })
       const deadline = startedAt + limits.turnGraceMs
-      state.awaitingTurn = { throughId, sender, deadline }
+      state.pointer = { phase: 'awaiting-turn', throughId, sender, deadline }
       runLater(sessionId, state, Math.max(0, deadline - Date.now()), () => expire(sessionId, state))
     } else if (outcome === 'dispatched') {
       record(sessionId, 'dispatched-no-receipt', { throughId })
@@ -278,9 +297,9 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
 
   /** Gives up a pointer that the agent's queue took, but from which no turn came. */
   function expire(sessionId: string, state: WakeState): void {
-    if (!state.awaitingTurn) return
-    const { throughId, sender } = state.awaitingTurn
-    state.awaitingTurn = undefined
+    if (state.pointer?.phase !== 'awaiting-turn') return
+    const { throughId, sender } = state.pointer
+    state.pointer = undefined
     record(sessionId, 'expired', { throughId })
     turns.giveUp(sessionId)
     allowance.giveBack(sessionId, sender)
@@ -300,9 +319,10 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     cancelRetry(state)
     state.retries = 0
     if (state.told && state.told.throughId <= throughId) state.told.toldAgain = true
-    if (state.sending && !state.sending.isSettled) {
-      state.sending.isSettled = true
-      state.told = { throughId, running: state.sending.sawTurn, toldAgain: false }
+    const { pointer } = state
+    if (pointer?.phase === 'sending' && !pointer.isSettled) {
+      pointer.isSettled = true
+      state.told = { throughId, running: pointer.sawTurn, toldAgain: false }
     }
   }
 
@@ -342,31 +362,29 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     },
     statusChanged(sessionId, status, unread) {
       const state = stateOf(sessionId)
-      const { awaitingTurn, sending } = state
-      if (runningStates.has(status)) {
-        state.isTurnRunning = true
+      const { pointer } = state
+      state.isTurnRunning = runningStates.has(status)
+      if (pointer?.phase === 'sending') pointer.sawTurn = state.isTurnRunning
+      if (state.isTurnRunning) {
         if (state.told) state.told.running = true
-        if (sending) sending.sawTurn = true
-        if (awaitingTurn) {
-          state.awaitingTurn = undefined
-          noteTurnOf(sessionId, state, awaitingTurn.throughId)
+        if (pointer?.phase === 'awaiting-turn') {
+          state.pointer = undefined
+          noteTurnOf(sessionId, state, pointer.throughId)
         }
         return false
       }
       const isAtRest = restStates.has(status)
-      state.isTurnRunning = false
-      if (sending) sending.sawTurn = false
-      const hasExpired = awaitingTurn !== undefined && (!isAtRest || awaitingTurn.deadline <= Date.now())
+      const hasExpired = isOverdue(pointer) || (!isAtRest && pointer?.phase === 'awaiting-turn')
       if (hasExpired) expire(sessionId, state)
       endToldTurn(sessionId, state)
       if (!isAtRest) cancelRetry(state)
-      const mayWake = isAtRest && unread > 0 && !hasExpired && !state.awaitingTurn
+      const mayWake = isAtRest && unread > 0 && !hasExpired && pointer?.phase !== 'awaiting-turn'
       return mayWake && attempt(sessionId, 'rest') === 'sent'
     },
     allRead(sessionId) {
       const state = stateOf(sessionId)
-      if (state.sending) state.sending.isSettled = true
-      state.awaitingTurn = undefined
+      if (state.pointer?.phase === 'sending') state.pointer.isSettled = true
+      else state.pointer = undefined
       cancelRetry(state)
     },
     rearm(sessionId) {
