@@ -41,13 +41,18 @@ export interface QuotaHoldSchedulerOptions {
   logger: ScopedLogger
 }
 
+/**
+ * Which readings of the usage may end a hold. `current`: only one that is up to date, after a reset credit was redeemed or
+ * somebody else has signed in. `none`: a redemption is under way, or sessions have met the limit again since.
+ */
+type EndingReading = 'any' | 'current' | 'none'
+
 interface Hold {
   releaseAt: number | null
   fromUsage: boolean
   /** When the hold was taken up from the last run; absent for one of this run. */
   restoredAt?: number
-  /** True while no reading may end the hold; absent until a redemption or another login. */
-  resetBlocked?: boolean
+  endedBy: EndingReading
   timer?: NodeJS.Timeout
   /** How often letting go of the prompts has failed. */
   failures: number
@@ -99,6 +104,7 @@ export function createQuotaHoldScheduler({
   const newHold = (fromUsage: boolean): Hold => ({
     releaseAt: null,
     fromUsage,
+    endedBy: 'any',
     failures: 0,
     durableSessionIds: new Set(),
     refusedSessionIds: new Set(),
@@ -175,8 +181,8 @@ export function createQuotaHoldScheduler({
     // An agent that was refused knows better than a reading whether extra usage is left.
     const releaseAt = releaseTimeIn(snapshot, now, hold.fromUsage)
     if (releaseAt !== undefined) return holdUntil(account, hold, releaseAt)
-    if (hold.resetBlocked === true || account.captures > 0) return
-    if (hold.resetBlocked === false && !isSnapshotCurrent(snapshot, now)) return
+    if (hold.endedBy === 'none' || account.captures > 0) return
+    if (hold.endedBy === 'current' && !isSnapshotCurrent(snapshot, now)) return
     // A restart reads transcripts again, and they tell of the usage before the limit.
     if (hold.restoredAt !== undefined && !isReadSince(snapshot, hold.restoredAt)) return
     account.exhausted.clear()
@@ -205,7 +211,7 @@ export function createQuotaHoldScheduler({
       }
       const isSpent = exhaustedWindows(report, now).length > 0
       if (isSpent) account.spends++
-      if (isSpent && hold?.resetBlocked !== undefined) hold.resetBlocked = true
+      if (isSpent && hold && hold.endedBy !== 'any') hold.endedBy = 'none'
       const releaseAt = observedReleaseTime(account)
       if (releaseAt) {
         if (releaseAt > (hold?.releaseAt ?? 0)) holdUntil(account, hold ?? newHold(false), releaseAt)
@@ -216,8 +222,9 @@ export function createQuotaHoldScheduler({
       const account = accountOf(scope)
       const { spends } = account
       const captured = new Map(account.exhausted)
+      const endingAfterReset = (): EndingReading => (account.spends === spends ? 'current' : 'none')
       let step: 'begun' | 'confirmed' | 'finished' = 'begun'
-      if (account.hold) account.hold.resetBlocked = true
+      if (account.hold) account.hold.endedBy = 'none'
       account.captures++
       return {
         confirm() {
@@ -226,7 +233,7 @@ export function createQuotaHoldScheduler({
           for (const [kind, record] of captured)
             if (account.exhausted.get(kind) === record) account.exhausted.delete(kind)
           if (!account.hold) return
-          account.hold.resetBlocked = account.spends !== spends
+          account.hold.endedBy = endingAfterReset()
           holdUntil(account, account.hold, observedReleaseTime(account) ?? null)
         },
         finish(result) {
@@ -236,12 +243,12 @@ export function createQuotaHoldScheduler({
           step = 'finished'
           account.captures--
           if (isConfirmed && result) {
-            if (hold) hold.resetBlocked = account.spends !== spends
+            if (hold) hold.endedBy = endingAfterReset()
             return applyUsage(scope, result)
           }
           account.spends++
           if (!hold) return
-          hold.resetBlocked = true
+          hold.endedBy = 'none'
           // No reading may end it now, so it needs a time of its own.
           holdUntil(account, hold, hold.releaseAt ?? Date.now() + releaseRetryMs)
         },
@@ -258,7 +265,7 @@ export function createQuotaHoldScheduler({
       if (!retired.hold && sessionIds.length === 0) return
       holdUntil(
         accountOf(scope),
-        { ...newHold(true), resetBlocked: false, durableSessionIds: new Set(sessionIds) },
+        { ...newHold(true), endedBy: 'current', durableSessionIds: new Set(sessionIds) },
         null,
       )
     },
