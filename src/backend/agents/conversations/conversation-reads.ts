@@ -73,7 +73,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
         ? openCompressedLines(ref.path)
         : openLineStore(ref.path, lineSkip))
     } catch (err) {
-      // It was moved or deleted, perhaps while it was being read.
+      // The conversation was moved or deleted, perhaps while it was being read.
       if (['ENOENT', 'ENOTDIR', 'ESTALE'].includes(codeOf(err) ?? '')) return undefined
       throw err
     }

@@ -60,7 +60,7 @@ export async function wakeForInbox(session: TerminalSession): Promise<'released'
 
   const { via } = status
   const { unread, throughId } = pointer
-  // It ends when the turn begins, or else by itself.
+  // The timer is cleared when the turn begins.
   run.timers.set('inbox-wake', times.inFlightMs, () => {
     if (via === 'helper') run.helperMissedThrough = throughId
     run.sentPrompt = undefined

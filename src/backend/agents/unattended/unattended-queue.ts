@@ -90,7 +90,7 @@ export function createUnattendedQueue({
       waiting.set(id, work)
       const mayBegin = !background.aborted && line().indexOf(work) < roomFor(work, countFree())
       if (mayBegin) waiting.delete(id)
-      // Those before it may have no use for a free place at the moment.
+      // The work before this may have no use for a free place at the moment.
       else queueMicrotask(look)
       return mayBegin
     },

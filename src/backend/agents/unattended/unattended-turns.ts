@@ -76,7 +76,7 @@ export function createUnattendedTurns({
     // One that never begins leaves its place without a word.
     clearTimeout(nextLook)
     nextLook = setTimeout(() => queue.look(), turnGraceMs).unref()
-    // It goes from one turn into the next.
+    // The session goes from one turn into the next.
     if (isBusy(states.get(sessionId) ?? 'idle')) noteRun(sessionId)
   }
 

@@ -43,7 +43,7 @@ export const terminalMembers = {
       files: { 'mcp.json': JSON.stringify({ mcpServers: { ...serversToBringAlong({ cwd, env }), [name]: stdio } }) },
     }),
   },
-  // Its first-run tips swallow what is typed, and whether to index a folder is the person's to answer.
+  // Auggie's first-run tips swallow what is typed, and whether to index a folder is the person's to answer.
   terminalKeyFocus: readBoxedLine({ line: /^[›/#!]/, dialog: /\besc\]? (to )?(skip|cancel)\b|\[A\]llow \[D\]eny/i }),
   terminalShownFailure: readShownFailure,
   // No hook tells of its questions.

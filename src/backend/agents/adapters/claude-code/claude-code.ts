@@ -117,7 +117,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       win32: [wingetMethod('Anthropic.ClaudeCode')],
     }),
     updateArgs: ['update'],
-    // Of a copy from Homebrew or winget, the program only says how to update it, and ends as if it had done so.
+    // A copy from Homebrew or winget only says how to update it, and ends as if it had done so.
     async prepareUpgrade({ path }) {
       const real = await realpath(path)
       const cask = /\/Caskroom\/([\w@.-]+)\//.exec(real)?.[1]
@@ -127,7 +127,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     },
 
     ...usageMembers({
-      // It isn't published, and tokens go there: no page can set it.
+      // The address isn't published. Tokens go there, so no page can set it.
       serviceAddress: process.env.ORVANE_CLAUDE_ACCOUNT_URL?.replace(/\/+$/, '') ?? '',
       resolveVersion: () => host.programVersion(adapter),
       fetchFn: (url, init) => host.fetch(url, init),

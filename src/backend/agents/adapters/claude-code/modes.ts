@@ -19,7 +19,7 @@ export const modeLevels: ModeLevels = {
   launchAs: Object.fromEntries(levels.map(([level, modeId]) => [level, { modeId }])),
   modes: {
     ...Object.fromEntries(levels.map(([level, modeId]) => [modeId, { rank: permissionRank(level), level }])),
-    // It refuses whatever it would have to ask for.
+    // In this mode, the program refuses whatever it would have to ask for.
     dontAsk: { rank: permissionRank('ask') },
   },
 }

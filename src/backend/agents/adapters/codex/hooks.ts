@@ -80,7 +80,7 @@ export const codexHooks = {
   nativeHooks,
   parseNativeHookPayload(sent) {
     if (!sent.sessionId) return null
-    // Its `permission_mode` is in another program's words and names none of the modes; the rollout tells those.
+    // The event's `permission_mode` is in another program's words and names none of the modes; the rollout tells those.
     const event = { ...sent, hookInput: { ...sent.hookInput, permission_mode: undefined } }
     if (event.event === 'PreToolUse') return questionSignalOf(event) ?? convertHookEvent(event)
     return (event.event === 'PostModelRequest' && modelRequestSignalOf(event)) || convertHookEvent(event)

@@ -43,7 +43,7 @@ export const terminalMembers = {
       env: { [tokenVariable]: token },
     }),
   },
-  // It attaches an image whose path is a paste of its own, and reads no file that a prompt names.
+  // Codex attaches an image whose path is a paste of its own, and reads no file that a prompt names.
   terminalAttachmentPaste: (files) =>
     files.every(({ mimeType, path }) => mimeType.startsWith('image/') && !/["\p{Cc}]/u.test(path))
       ? files.map(({ path }) => `"${path}"`)

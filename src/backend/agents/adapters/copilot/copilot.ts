@@ -27,7 +27,7 @@ import { fetchUsage } from './usage.ts'
 const { launchAs, modes } = levelsOfModes([
   { id: modeIdOf('plan'), level: 'plan' },
   { id: modeIdOf('agent'), level: 'ask' },
-  // It switches `allow_all` on.
+  // Autopilot switches `allow_all` on.
   { id: modeIdOf('autopilot'), level: 'full' },
 ])
 
@@ -70,7 +70,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     readTurnFailure: readPromptFailure,
     // A provider of the person's own that refuses its key has signed nobody out.
     promptAuthRefusal: async (prompt) => (hasOwnProvider(prompt.env) && (await readPromptFailure(prompt))) || null,
-    // Its package starts the program itself as a child.
+    // Copilot's package starts the program itself as a child.
     acpSleepHostProcesses: [{ name: 'copilot' }],
     terminalSleepHostProcesses: [{ name: 'copilot' }],
     modeLevels: {

@@ -41,7 +41,7 @@ export function signInMembers(fetch: GithubFetch, installedVersion: () => Promis
         const hint = 'Update it with "npm install --global @github/copilot".'
         throw new AgentRuntimeUnsupportedError(copilotId, copilotName, `${tooOld} ${hint}`)
       }
-      // Of the GitHub CLI's logins, only that for the public host is looked for.
+      // The check knows only the GitHub CLI's login for the public host.
       const usesOtherHost = account.accountId === null && Boolean(env.COPILOT_GH_HOST || env.GH_HOST)
       return usesOtherHost || isSignedIn(env, account)
     },

@@ -51,7 +51,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
       const path = locateSession(acpSessionId, env)
       return path ? finiteNumberOf(readFailure(path, acpSessionId, since)?.status) : undefined
     },
-    // Its modes are agents. What `build` may do without asking, the person's configuration says: by default, everything.
+    // OpenCode's modes are agents. The person's configuration says what `build` may do without asking: by default, everything.
     modeLevels: {
       modeConfigOptionId: 'mode',
       liveModeObservable: { acp: true, terminal: true },
@@ -85,7 +85,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     updateArgs: ['upgrade'],
 
     supportsMultiAccount: true,
-    // Its configuration lies elsewhere, and so is the same for all accounts.
+    // OpenCode's configuration lies elsewhere, and so is the same for all accounts.
     homeLayout: {
       configDir: dataDir,
       envFor: (folder) => ({ XDG_DATA_HOME: folder }),

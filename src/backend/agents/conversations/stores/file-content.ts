@@ -45,7 +45,7 @@ export class FileContent {
 
   async check(file: FileHandle, status: Stats): Promise<void> {
     if (!(await this.#isRewritten(file, status))) {
-      // It need not be compared again.
+      // With the new status, the file need not be compared again.
       if (this.#seen) this.#seen = status
       return
     }

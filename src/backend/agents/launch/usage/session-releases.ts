@@ -57,7 +57,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
       if (condition?.isCurrent() === false) return 'ok'
       const live = port.getSession(sessionId)
       const isAwaited = live ? live.hasParkedPrompts() : port.isResumableDormant(sessionId)
-      // Its prompts stay held, and say so, until one of the agents that work by themselves is done.
+      // The session's prompts stay held, and say so, until one of the agents that work by themselves is done.
       const onTurn = () => releases.release(sessionId, reason, condition)
       if (reason === 'reset' && isAwaited && !port.mayGoOn(sessionId, onTurn)) return 'ok'
       const isAway = live ? live.hasParkedPrompts() && lacksAgent(live) : port.isResumableDormant(sessionId)

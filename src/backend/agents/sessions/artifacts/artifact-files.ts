@@ -135,7 +135,7 @@ export async function openArtifactFile({
       return { handle, size: Number(opened.size) }
     }
   } catch {
-    // It went away while it was looked at.
+    // The file went away while it was looked at.
   }
   await handle.close()
   return null

@@ -43,7 +43,7 @@ export function sanitizeToolCall(call: JsonRecord, logger: ScopedLogger): void {
     logger.warn('acp-sanitize-dropped-list', { member })
     delete call[member]
   }
-  // Its text tells the agent how to plan, and is no plan to show or approve.
+  // The text of this tool tells the agent how to plan, and is no plan to show or approve.
   if (call.kind === 'switch_mode' && call.name === 'EnterPlanMode') call.kind = 'other'
   cleanLocations(call, logger)
   if (!Array.isArray(call.content) || call.content.every(isToolCallContent)) return

@@ -36,7 +36,7 @@ async function resolveTerminalIdentity(session: TerminalSession): Promise<void> 
 
 async function list(session: TerminalSession, search: IdentitySearch): Promise<string | undefined> {
   const { id: sessionId, adapter, services } = session
-  // Its prompt waits behind the dialog, so there is nothing to find yet.
+  // A prompt waits behind the dialog, so there is no conversation to find yet.
   if ((await isAsking(session)) !== false) return undefined
   // Some programs store a conversation only when its first turn ends.
   if (!session.run.turnOpen) search.attempts++

@@ -29,7 +29,7 @@ export interface RetainedPrompt {
   /** The program has not been started since, and gets the prompt first of all. */
   awaitsStart?: boolean
 
-  // Of this back end only
+  // Known to this back end only, and not stored
   /** The tag by which its input waits in the input queue. */
   writeTag?: string
   submitting?: boolean

@@ -113,7 +113,7 @@ export function stageAgain(session: TerminalSession): void {
 function stage(session: TerminalSession, prompt: Omit<RetainedPrompt, 'deliveryId'>): void {
   const { id: sessionId, run, services } = session
   const writeTag = `staged-${randomUUID()}`
-  // It is nobody's business yet that the prompt waits: the program still starts.
+  // While the program still starts, there is no need to tell the person that the prompt waits.
   const awaitingSignal = prompt.typesItself === true && !run.inputQueue.isOpen && !run.programBlockedOn
   const retained = retainPrompt(session, { ...prompt, writeTag, awaitingSignal })
   if (awaitingSignal && !run.timers.has('hook-silence')) {

@@ -27,7 +27,7 @@ export interface FirstPrompt {
 export function keepForStart({ folders }: TerminalServices, sessionId: string, outgoing: OutgoingPrompt): void {
   const { text: prompt, attachments, origin, promptId = randomUUID(), reviewItems: ids = [] } = outgoing
   const earlier = readRetainedPrompt(folders, sessionId)
-  // It is sent again after a launch that was cut off.
+  // The same prompt is sent again after a launch that was cut off.
   if (earlier && isUnsentPrompt(earlier, promptId)) {
     return storeRetainedPrompt(folders, sessionId, { ...earlier, awaitsStart: true })
   }

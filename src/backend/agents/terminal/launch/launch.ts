@@ -120,7 +120,7 @@ export async function launchTerminalAgent(
   commitTerminalState(session)
   startTranscriptFeed(session, { newProcess: !stored })
   firstPrompt?.handOver()
-  // Its first prompt may be hours away, and other launches in the folder can't wait for that.
+  // The session's first prompt may be hours away, and other launches in the folder can't wait for that.
   if (!firstPrompt) services.bindTurns.release(id)
   followTerminal(session)
   if (stored) stageAgain(session)

@@ -102,7 +102,7 @@ export function autoApprovesTaskRead(session: TerminalSession, { shown: { toolCa
       return (resource?.kind === 'file' && realPathOf(resource.path)) || []
     })
     const folder = realPathOf(services.attachments.ofTask(taskId))
-    // By where it really lies: an agent can make a link.
+    // What counts is where a file really lies: an agent can make a link.
     const isGranted = paths.every((path) => {
       const real = path && realPathOf(resolve(worktreePath, path))
       return real && (files.includes(real) || (folder && holdsPath(folder, real)))

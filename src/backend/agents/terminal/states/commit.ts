@@ -51,7 +51,7 @@ function checkTurnFailure(session: TerminalSession): void {
   if (!failure || !isResting(session.state)) return manager.onLeftTurnFailure(session)
   if (!session.isFailureNew) return
   session.isFailureNew = false
-  // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
+  // Nobody knows whether the failure of a turn was dealt with that began under an earlier back end.
   if (!session.turn && !run.freshProcess) return
   if (failure.code !== 'session_limit') {
     const isPassing = isPassingFailure(failure.code) || isPassingFailure(statedRetryKind(failure.message))

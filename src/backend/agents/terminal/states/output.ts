@@ -65,7 +65,7 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   const isWaiting = !run.turnGuessed && (await isAsking(session))
   const failure = isWaiting ? undefined : await readShownFailure(session).catch(() => undefined)
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
-  // It was started with its prompt, and has yet to draw what it asks first.
+  // A program that got its prompt with its start may have yet to draw what it asks first.
   const isStarting = !isWaiting && !failure && adapter.terminalReadyBy === 'line' && !run.lineSeen
   if (isWaiting === undefined || isStarting) return services.outputTimers.resume(id)
   run.dialogOnScreen = isWaiting

@@ -151,7 +151,7 @@ export function armInterruptGrace(session: TerminalSession): void {
       run.programIgnoreBefore = Date.now()
       noteInterruptFact(session)
       landTurn(session, 'user', { cancelled: true, quiet: false })
-      // It has done what a key asked of it, so it takes input.
+      // The program has done what a key asked of it, so it takes input.
       releaseStartGateWhenDrawn(session)
     } else if (Date.now() - armedAt >= interruptGiveUpMs) run.interruptArmedAt = undefined
     else run.timers.set('interrupt', interruptQuietMs - quietMs, look)

@@ -40,7 +40,7 @@ export class ClaudeTitleFold implements TranscriptFold<string | null> {
     else if (record.type === 'agent-name') kept.agentName = stringOf(record.agentName) ?? null
     else if (record.type === 'last-prompt') {
       const prompt = stringOf(record.lastPrompt)
-      // It is cut off, mostly before the context ends that Orvane has put in front of the person's words.
+      // The stored prompt is cut off, mostly before the context ends that Orvane has put in front of the person's words.
       const isTitle = prompt === undefined || (isRealPrompt(prompt) && !slashCommandOf(prompt) && !opensOnTag(prompt))
       if (isTitle) kept.lastPrompt = prompt ?? null
     }

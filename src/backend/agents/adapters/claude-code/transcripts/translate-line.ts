@@ -98,7 +98,7 @@ function asTyped(text: string): string {
 
 function translateResult(result: JsonRecord, record: JsonRecord, state: LineState): AcpSessionUpdate[] {
   const use = state.open?.find(({ id }) => id === result.tool_use_id)
-  // Its call lies before the part of the file that is read.
+  // The result's call lies before the part of the file that is read.
   if (!use) return []
   state.open = state.open!.filter((other) => other !== use)
   const structured = record.toolUseResult

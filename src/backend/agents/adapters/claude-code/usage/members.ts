@@ -30,7 +30,7 @@ export const usageMembers = (
 })
 
 function readUsageIdentity(env: Environment): string | null {
-  // Such a token may be anybody's, whoever the file names.
+  // A token in the environment may be anybody's, whoever the file names.
   if (env.CLAUDE_CODE_OAUTH_TOKEN) return null
   const { accountUuid, organizationUuid } = recordOf(readClaudeConfig(env)?.oauthAccount) ?? {}
   return textOf(accountUuid) ? JSON.stringify([accountUuid, organizationUuid]) : null

@@ -43,7 +43,7 @@ export function watchAgentProcess(session: ChatSession, agent: AgentProcess): vo
     const exit = await within(limits.exitMs, 'exit of the agent', agent.exited).catch(() =>
       agent.end(0).then(() => agent.exited),
     )
-    // Its last words may still be on their way. What it has started can hold its output open for good.
+    // The agent's last words may still be on their way. What it has started can hold its output open for good.
     await waitWithTimeout(closed, lastWordsMs)
     if (!session.stopRequested && session.connection === connection && session.ready) reportAgentExit(session, exit)
   })

@@ -21,7 +21,7 @@ export async function prepareAgentLaunch(
   await accounts.awaitReady(adapterId, accountId)
   const commands = capabilities.cachedCommands(adapterId, cwd)
   seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
-  // Both start the agent's program, and the person waits for their answer.
+  // Both checks start the agent's program, and the person waits for them, so they run together.
   const [cliVersion] = await Promise.all([
     // Only a launch that depends on the version waits for it.
     declared.prepareLaunch ? services.programVersion(declared) : null,

@@ -8,7 +8,7 @@ export async function terminate(session: ChatSession, options: TerminateOptions 
   if (session.isLetGo) return
   const { silent, retainQueue, asDisconnected, processExiting } = options
   if (session.orbiterBinding && !asDisconnected) return stopOrbiter(session, { silent, retainQueue })
-  // Its turn and its questions go on without a back end.
+  // An agent in an Orbiter goes on with its turn and its questions without a back end.
   if (session.orbiterBinding && processExiting) return detachOrbiter(session, { immediate: true })
   await closeSession(session, options)
 }

@@ -11,7 +11,7 @@ interface Place {
   worktreePath?: string
 }
 
-// Of a folder that is gone, the start itself says so, and how to get it back.
+// A folder that is gone passes here: the start itself says that it is missing, and how to get it back.
 const findUntrusted = ({ placeTrust }: Trust, { worktreePath = '' }: Place) =>
   isFolder(worktreePath) ? placeTrust.findUntrusted(worktreePath) : undefined
 

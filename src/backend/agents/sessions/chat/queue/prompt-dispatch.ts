@@ -98,7 +98,7 @@ function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   const held = pendingPrompts.filter(({ status }) => status === 'held')
   const isDue = !wasStopped || pendingPrompts.some((entry) => entry.status === 'pending' && isFromPerson(entry))
   if (heldRestoreId === undefined || !isDue || !held.every(({ notSent }) => notSent?.untilNextPrompt)) return
-  // They would be held back at once, and tried again for what waits behind them.
+  // In a folder that isn't trusted, the prompts would be held back at once, and tried again for what waits behind them.
   if (!isTrusted(session)) return
   resendHeldPrompts(session, heldRestoreId)
 }
@@ -123,7 +123,7 @@ export async function followToEnd(
 }
 
 export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
-  // It waits for its retry, or for a prompt that takes the place of that.
+  // A turn that is retried as a whole waits for its retry, or for a prompt that takes the place of that.
   if (isRetriedWhole(session.unreviewedTurn) && session.pendingPrompts.length === 0) return
   const wasStopped = !session.unreviewedTurn?.hasFailed
   await holdUnread(session)
@@ -234,7 +234,8 @@ const isTrusted = (session: ChatSession) => isInTrustedPlace(session.services, s
 
 function whyNotSent(session: ChatSession, params: { prompt: unknown[] }): PromptHoldDetail | undefined {
   if (params.prompt.length === 0) return { message: 'There is nothing left to send.' }
-  // It may have waited for hours, such as for the reset of a limit. Who trusts the folder again just writes on.
+  // The prompt may have waited for hours, such as for the reset of a limit. Whoever trusts the folder again just
+  // writes on.
   if (!isTrusted(session)) return { message: 'The folder is no longer trusted.', untilNextPrompt: true }
   return session.transport.oversizeRequest(methods.agent.session.prompt, params)
     ? { message: 'The prompt is too large for the agent.' }

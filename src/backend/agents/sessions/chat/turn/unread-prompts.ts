@@ -27,7 +27,7 @@ export async function holdUnread(session: ChatSession): Promise<void> {
   const turn = session.unreviewedTurn
   if (!turn) return
   const unread = await findUnread(session, turn)
-  // It may be known by the time of the next prompt.
+  // By the time of the next prompt, it may be known what the agent had read.
   if (!unread) return
   // The next back end looks for itself, and who stops the session may have looked already.
   if (session.isLetGo || isOver(session.state) || session.unreviewedTurn !== turn) return
@@ -51,7 +51,7 @@ export async function keepUnread(session: ChatSession, graceMs: number): Promise
   if (inFlightPrompt?.steered.length && initializedAdapter.readTurnPrompts) session.unreviewedTurn = inFlightPrompt
   const turn = session.unreviewedTurn
   if (!turn) return
-  // It may still read until it is gone.
+  // The agent may still read until it is gone.
   await agentProcess?.end(graceMs)
   turn.hasAgentEnded = true
   await holdUnread(session)

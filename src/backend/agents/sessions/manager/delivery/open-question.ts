@@ -29,7 +29,7 @@ export async function findQuestion(room: DeliveryRoom, id: string, requestId: st
     const known = terminals.findRequest(terminal, requestId)
     if (known === 'open') return { terminal }
     if (known === 'ended') return 'decided'
-    // Its hook asks again as soon as it finds the new back end.
+    // The program's hook asks again as soon as it finds the new back end.
     if (Date.now() > end) throw new QuestionGoneError(terminal.adapterName)
   }
 }

@@ -82,7 +82,7 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
       const started = await operations.unlessItWaits(id, start)
       isDelivered = started !== 'launch-wait' && started.firstPromptDelivered
     } catch (err) {
-      // It waits for the next start, with all that it carries.
+      // The stored prompt waits for the next start, with all that it carries.
       if (db.getSessionPendingPrompts(id).some(({ promptId }) => promptId === prompt.promptId)) onAccepted?.()
       throw err
     }

@@ -32,7 +32,7 @@ export async function sendToTerminal(
   }
   const { text, attachments, promptId, origin, afterInterrupt, resetWait, reviewItems } = prompt
   const marks = { origin, unattended, afterInterrupt, staged, resetWait, reviewItems }
-  // It is at the person's hand already, and is typed at once.
+  // A prompt of another agent waits for no place here: the person has the terminal at hand.
   if (askedBy([prompt]) === 'agent' && !isBusy(session.state)) inbox.turns.follow(session.id)
   await terminals.send(session, text, { attachments, promptId, ...marks })
   limits.noteAcceptedSend(session.id, prompt)

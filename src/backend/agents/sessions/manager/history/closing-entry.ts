@@ -23,7 +23,7 @@ export function closingEntryFor(
   }
   const row = db.getSessionMetadata(id)
   const orbiter = orbiters?.getExisting(id)
-  // Its agent may still be at work, and go on with the turn once it is found again.
+  // The session's agent may still be at work, and go on with the turn once it is found again.
   const isAtWork = orbiter !== undefined && !isStopped(orbiter) && row?.lastState !== 'terminated'
   const mayGoOn = row && (hasUnconfirmedStop(row) || isAtWork)
   return row && !mayGoOn ? { type: 'turn_closed', scope: 'process', outcome: 'failed' } : undefined

@@ -59,7 +59,7 @@ function localPathOf(uri: string): string | undefined {
   try {
     return fileURLToPath(uri)
   } catch {
-    // Of another machine.
+    // The file lies on another machine.
     return undefined
   }
 }

@@ -97,7 +97,7 @@ async function sendChanges(
     return session.notePicks({ modelId, modeId, configOverrides: Object.fromEntries(options) })
   }
   if (modelId !== undefined) await sendOption(room, session, modelOption, modelId)
-  // It may have a new agent now.
+  // The session may have a new agent now.
   const current = room.live.acp.get(session.id) ?? session
   if (modeId !== undefined) await switchMode(current, modeId)
   for (const [optionId, value] of options) {

@@ -14,7 +14,7 @@ export interface BegunPrompt {
 /** Notes a prompt. When this back end ends before the result is called, the next one goes on with it. */
 export function notePrompt({ db, operations }: Ground, { prompt, ...begun }: BegunPrompt): () => void {
   const { promptId } = prompt
-  // Its files were looked up already.
+  // `composer` has the prompt's references looked up, which was done already.
   db.noteBegunWork('prompt', promptId, { ...begun, prompt: { ...prompt, composer: false } } satisfies BegunPrompt)
   return () => {
     if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(promptId)

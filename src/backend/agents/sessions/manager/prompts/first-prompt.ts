@@ -13,7 +13,7 @@ export async function handFirstPrompt(
 ): Promise<FirstPromptFate> {
   const sent = handToChat(room, session, prompt)
   const waiting = () => session.pendingPrompts.find((entry) => entry.promptId === sent.promptId)
-  // It may wait for hours, for another turn, a usage limit or the user, and nobody waits that long for a start.
+  // The prompt may wait for hours, for another turn, a usage limit or the user, and nobody waits that long for a start.
   using staysBehind = room.stream.watchSession(session, () => {
     const entry = waiting()
     return entry !== undefined && Boolean(session.inFlightPrompt ?? session.heldGate ?? entry.quotaHold)

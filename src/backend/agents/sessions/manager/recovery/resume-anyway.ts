@@ -37,7 +37,7 @@ export async function resumeAnyway(room: RecoveryRoom, id: string): Promise<Reco
 async function canBeRead(orbiters: OrbiterLifecycle, record: OrbiterSessionRecord): Promise<boolean> {
   const orbiter = await orbiters.orbiterLiveness(record)
   if (orbiter !== 'dead') return orbiter === 'alive'
-  // Of an agent that was never noted, nobody can tell whether it outlived its Orbiter.
+  // Nobody can tell whether an agent outlived its Orbiter that was never noted.
   return record.agent !== null && (await orbiters.identityLiveness(record.agent)) !== 'unknown'
 }
 

@@ -22,7 +22,8 @@ export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata
     if (outcome === 'retired') {
       forgetReattachHistory(room, id)
       noteBrokenOff(room, row)
-      // It may have waited for agents of its own until the last back end ended. Whoever knows that it rests hears nothing.
+      // The session may have waited for agents of its own until the last back end ended. Whoever knows that it rests
+      // hears nothing.
       if (state === 'unread') later(room, id, () => inbox.stateChanged(id, { state, landedQuietly: false }))
     }
     return outcome

@@ -34,7 +34,7 @@ import type { StartingRoom } from './starting-room.ts'
 export async function startSession(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionResult> {
   const { operations, stream } = room
   const id = request.sessionId ?? randomUUID()
-  // The same request again, from a page that did not get the answer.
+  // A page that did not get the answer sends the same request again.
   if (isDeepStrictEqual(operations.extra(id, 'start')?.request, request)) {
     return operations.pending(id, 'start') as Promise<StartSessionResult>
   }
@@ -45,7 +45,7 @@ export async function startSession(room: StartingRoom, request: StartSessionRequ
   const started = start(room, id, request, { endAdmission, answered }).finally(() => {
     endAdmission()
     release()
-    // Its first turn may have failed already, which was not announced until now.
+    // The session's first turn may have failed already, which was not announced until now.
     stream.publishSession(id)
   })
   const answer = operations.unlessItWaits(id, started).then((result) => {
@@ -97,7 +97,7 @@ async function start(
   roster.requestSessionsChanged()
   let isPlaceOpen = false
   try {
-    // It asks git, and whoever has the session's id already finds its record meanwhile.
+    // This asks git and takes its time; whoever has the session's id already finds its record meanwhile.
     await openPlacesForAgent(room, request)
     isPlaceOpen = true
     const outgoing = await firstPromptOf(room, id, request)
@@ -109,7 +109,7 @@ async function start(
         ? startInTerminal(room, id, request, prompt)
         : startChat(room, id, request, prompt, sources)
     const launched = prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch()
-    // It is on record now, where prompts and stops find it.
+    // The session is on record now, where prompts and stops find it.
     endAdmission()
     return await launched
   } catch (err) {

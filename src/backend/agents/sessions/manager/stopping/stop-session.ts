@@ -118,7 +118,7 @@ function forceTerminal({ agentTerminals, live, logger }: StoppingRoom, id: strin
 async function run(room: StoppingRoom, id: string, options: StopOptions, stop: StopContext): Promise<boolean> {
   const { agentVersions, inbox, live, operations, terminals, track } = room
   const terminal = live.terminal.get(id)
-  // It was to go on by itself.
+  // The session was to go on by itself.
   const isInLine = inbox.turns.waitsFor(id) !== undefined
   if (stop.deliberate) inbox.turns.letGo(id)
   const endRest = () => endLeftOver(room, id, stop, options.hostAgentConfirmedByUser)

@@ -103,7 +103,7 @@ export function createCheckpointSaver(feed: FeedSetting) {
     if (isRunning && now() - savedAt < limits.checkpointIntervalMs) return
     try {
       const stateJson = JSON.stringify(folds.toState())
-      // It must be of what was folded.
+      // The seal must cover exactly what was folded.
       const sealed = await reader.seal(refOf(feed, path), position)
       if (!sealed || !isCurrent()) return
       checkpoints.save({ filePath: path, lineEnd: sealed.place, fingerprint: sealed.proof, stateJson })
