@@ -4,10 +4,10 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
-import { writeFiles } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import type { OptimizationId } from './capabilities.ts'
-import { probeLockOwner } from './marker-lock.ts'
+import { probeLockOwner, withLockFile } from './marker-lock.ts'
 import { hasBloomFilterChunk, probeLooseRefs, probeMultiPackIndex } from '#backend/git/uncalled/structure-probes.ts'
 
 /** `scripts`: by a part of git's command line, the shell script that runs in its place. */
@@ -116,6 +116,13 @@ test("a killed process's lock is taken over, and its half-made changes are finis
   utimesSync(lock, 0, 0)
   const claims = await Promise.all([1, 2, 3].map(() => maintenance.claimMaintenancePass(3_600_000)))
   expect([claims.filter(Boolean).length, existsSync(lock)]).toEqual([1, false])
+})
+
+test('a lock that another has taken over while this machine slept stays theirs', async () => {
+  using folder = temporaryFolder()
+  const lock = join(folder.path, 'lock')
+  await withLockFile(lock, async () => writeFileSync(lock, 'theirs'))
+  expect(readFileSync(lock, 'utf8')).toBe('theirs')
 })
 
 test('a sparse index is turned on in cone mode only, and off only where it is ours', async () => {

@@ -57,8 +57,7 @@ async function isAbandoned(lockFile: string): Promise<boolean> {
   return (await probeLockOwner(lockFile)) === 'dead' || isUnfinishedLock(lockFile)
 }
 
-async function tryToLock(lockFile: string): Promise<boolean> {
-  const owner = JSON.stringify({ host: hostname(), ...(await describeOwnWork()) })
+async function tryToLock(lockFile: string, owner: string): Promise<boolean> {
   if (await createLockFile(lockFile, owner)) return true
   const isFree = (await isAbandoned(lockFile)) && (await removeAbandonedLock(lockFile, () => isAbandoned(lockFile)))
   return isFree && createLockFile(lockFile, owner)
@@ -74,7 +73,8 @@ export async function withLockFile<Result>(
   await mkdir(dirname(lockFile)).catch((err: unknown) => {
     if (codeOf(err) !== 'EEXIST') throw err
   })
-  for (let attempt = 1; !(await tryToLock(lockFile)); attempt++) {
+  const owner = JSON.stringify({ host: hostname(), ...(await describeOwnWork()) })
+  for (let attempt = 1; !(await tryToLock(lockFile, owner)); attempt++) {
     if (!waits || attempt >= maxAttempts) throw new MarkerLockContentionError(lockFile)
     await sleep(retryDelayMs)
     throwIfCancelled(signal)
@@ -87,6 +87,7 @@ export async function withLockFile<Result>(
     return await work()
   } finally {
     clearInterval(renewal)
-    await rm(lockFile, { force: true })
+    // After a long sleep of this machine, another process may have taken it over.
+    if ((await readSmallFile(lockFile).catch(() => '')) === owner) await rm(lockFile, { force: true })
   }
 }
