@@ -6,7 +6,7 @@ export type PanelTab = 'chat' | 'terminal'
 
 /** The docked assistant of this window. */
 export interface AssistantPanel {
-  /** It was open once, and keeps what is in it. */
+  /** The panel was open once, and keeps what is in it. */
   mounted: boolean
   open: boolean
   tab: PanelTab

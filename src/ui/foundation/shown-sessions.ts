@@ -2,7 +2,7 @@ import { use, useEffect } from 'react'
 import { KeptViewContext, whileShown } from './kept-view.ts'
 import { createPageValue, usePageValue } from './page-value.ts'
 
-/** By session, how many views of it are on screen, also while the person looks at another window. */
+/** How many views of each session are on screen, also while the person looks at another window. */
 const views = createPageValue<ReadonlyMap<string, number>>(new Map())
 
 function countView(sessionId: string, change: 1 | -1): void {

@@ -33,7 +33,7 @@ const underWay = createHolds()
  */
 export const holdUnsavedWork = unsaved.hold
 
-/** The same for a store: to be told after each change whether it has any such work. */
+/** Holds the page for a store's unsaved work. The store tells after each change whether it has any. */
 export function createUnsavedHold(): (hasWork: boolean) => void {
   let release: (() => void) | undefined
   return (hasWork) => {

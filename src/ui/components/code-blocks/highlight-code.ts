@@ -10,7 +10,7 @@ export type CodeLine = readonly CodeToken[]
 
 /** Longer lines stay plain: the grammars need far more than a frame for them. */
 const maxLineLength = 2_000
-/** So does longer code as a whole. */
+/** Code that is longer as a whole stays plain, too. */
 const maxCodeLength = 100_000
 
 /** Answers slots instead of colours: what comes back for a token is the "colour" of the rule that styled it. */

@@ -14,7 +14,7 @@ export function parentPath(path: string): string | undefined {
 export const joinPath = (folder: string, name: string): string =>
   /[\\/]$/.test(folder) ? folder + name : folder + separatorOf(folder) + name
 
-/** It begins at a root or at the home folder. */
+/** Whether the text begins at a root or at the home folder. */
 export const isWholePath = (path: string) => /^(?:[\\/~]|[a-z]:[\\/])/i.test(path)
 
 /** What somebody typed, as a whole path. */

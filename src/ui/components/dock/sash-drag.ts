@@ -3,7 +3,9 @@ import { sashSelector, type DockAxis } from './sash-metrics.ts'
 /** The events with which the layout ends its own drag. */
 const dragEndEvents = ['pointerup', 'pointercancel', 'contextmenu']
 
-/** Also tells of a move by key, which is a drag to the layout. At `onEnd` the layout has its new sizes. */
+/**
+ * Reports drags of a sash, and moves by key, which are drags to the layout. At `onEnd` the layout has its new sizes.
+ */
 export function observeSashDrag(root: HTMLElement, onStart: () => void, onEnd: () => void): () => void {
   let drag: AbortController | undefined
   const end = () => {

@@ -12,7 +12,7 @@ export interface ViewExtent {
 export type ExtentOfView = (view: HTMLElement, index: number, axis: DockAxis) => ViewExtent | undefined
 
 export interface SashMetrics extends ViewExtent {
-  /** It lies after the view with this index. */
+  /** The view before the sash, counted from 0. */
   index: number
   axis: DockAxis
   orientation: 'vertical' | 'horizontal'

@@ -76,7 +76,7 @@ function listFittingChildren(parent: Element): Element[] {
 const hasOwnText = (element: Element) =>
   [...element.childNodes].some((node) => node instanceof Text && node.data.trim() !== '')
 
-/** Its width is more than that of its children in a row. */
+/** Whether a box is measured as it is, because its width isn't just that of its children in a row. */
 const isLeaf = (box: Element) => hasOwnText(box) || !getComputedStyle(box).display.endsWith('flex')
 
 const readChildren = (parent: Element, context: MeasuringContext) =>

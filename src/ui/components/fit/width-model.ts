@@ -29,7 +29,7 @@ export interface FitPart {
   showFrom?: number | undefined
   /** The extra space that it takes while it is shown. */
   gap: number
-  /** Its place in the `rows` of a leaf. */
+  /** The leaf's place in its `rows`. */
   row?: number | undefined
 }
 

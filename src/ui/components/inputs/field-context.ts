@@ -7,7 +7,7 @@ export interface FieldContextValue {
   controlId: string
   helpId?: string | undefined
   messageId: string
-  /** That of the field's message, while it shows one. */
+  /** The tone of the field's message, while it shows one. */
   tone?: FieldTone | undefined
 }
 

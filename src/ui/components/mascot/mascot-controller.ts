@@ -186,7 +186,7 @@ export class MascotController {
     this.#endToss?.()
   }
 
-  /** It stands beside a figure that is large enough to play with. */
+  /** Quib only stands beside a figure that is large enough to play with. */
   #roomForQuib = (): boolean => (this.#figure?.clientWidth ?? 0) >= smallestForQuib
 
   #toss(kit: Promise<typeof import('./quib/toss.ts')>, done: () => void): void {

@@ -16,7 +16,7 @@ export interface MascotProps {
   size: number
   /** A still figure. */
   reducedMotion?: boolean
-  /** It looks where the pointer is. */
+  /** The mascot looks where the pointer is. */
   followPointer?: boolean
   /** False where a press belongs to what it stands on. */
   tickle?: boolean

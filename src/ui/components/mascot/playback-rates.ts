@@ -49,7 +49,7 @@ interface Easing {
   applied: number
 }
 
-/** Both end with what they are about. */
+/** The rates of each figure's loops, which are forgotten with the figure. */
 const states = new WeakMap<Element, RateState>()
 const easings = new WeakMap<Animation, Easing>()
 

@@ -11,7 +11,7 @@ export type MascotReaction =
   | 'cheer'
   | 'ignore'
 
-/** So long does a poke count. */
+/** For how long a poke counts. */
 const pokeWindowMs = 4000
 const coolDownMs = 5000
 

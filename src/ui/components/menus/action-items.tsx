@@ -9,7 +9,7 @@ import { spinning } from '../primitives/status/spinner.tsx'
 import type { MenuItemProps } from './menu-parts.tsx'
 
 interface AsyncActionMenuItemProps {
-  /** Of the menu that it stands in. */
+  /** The item of the menu around it: a dropdown's, or that of a context menu. */
   Item: ComponentType<MenuItemProps>
   label: string
   run: () => Promise<unknown>

@@ -6,7 +6,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../primitives/tooltip/t
 interface TextWithSlotsProps {
   /** Gets `{name}` for each name, which stays in the text: `(values) => t('some.key', values)`. */
   text: (values: Record<string, string>) => string
-  /** By name: what stands in its place. */
+  /** What stands in the place of each name. */
   names: Readonly<Record<string, ReactNode>>
 }
 

@@ -175,7 +175,7 @@ test('a tap outside closes the menu of a long press and presses nothing else', a
   await expect.poll(() => onPress.mock.calls).toEqual([['Keep']])
 })
 
-/** Its dialog opens once `code` is there. */
+/** A menu whose dialog opens once `code` is there. */
 function Renaming({ code }: { code?: Promise<void> }) {
   const [isOpen, setOpen] = useState(false)
   const open = () => setOpen(true)

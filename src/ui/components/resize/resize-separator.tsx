@@ -86,7 +86,7 @@ export function useResizeSeparator(options: ResizeSeparatorOptions) {
 }
 
 export interface ResizeSeparatorProps extends ComponentProps<'div'> {
-  /** Of the line: a vertical one is dragged sideways. */
+  /** The direction of the line: a vertical one is dragged sideways. */
   orientation?: 'vertical' | 'horizontal'
 }
 

@@ -23,7 +23,10 @@ export function collectRovingItems(container: HTMLElement, zones: readonly strin
   })
 }
 
-/** By attributes alone, which cost no layout. What hides the whole grid takes no item from it. */
+/**
+ * Whether an item is hidden or disabled, by attributes alone, which cost no layout. What hides the whole grid takes no
+ * item from it.
+ */
 function isOutOfReach(element: HTMLElement, container: HTMLElement): boolean {
   const hider = element.closest('[inert], [hidden]')
   return element.matches(':disabled') || (hider !== null && hider !== container && container.contains(hider))

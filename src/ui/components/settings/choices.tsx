@@ -38,7 +38,7 @@ export function ChoiceCards<Value extends string>({ value, options, onChange, ar
 }
 
 export interface RadioCardGroupProps<Value extends string> {
-  /** That of the `SettingField` around it, which names it. */
+  /** The id of the `SettingField` around the choices, which names them. */
   id: string
   value: Value
   options: readonly { value: Value; title: string; description?: string }[]

@@ -18,7 +18,7 @@ interface BooleanSettingGroupProps {
   title?: string
   label: string
   description?: ReactNode
-  /** Of the switch. */
+  /** The switch's id. */
   id?: string
   disabled?: boolean
 }

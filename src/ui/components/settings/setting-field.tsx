@@ -7,7 +7,7 @@ import { SaveIndicator } from '../save-status/save-indicator.tsx'
 import { useSaveTracker } from '../save-status/setting-save-status.ts'
 import styles from './settings.module.css'
 
-/** Of the texts on settings pages. */
+/** The styles of texts on settings pages. */
 export const settingsTextStyles = {
   label: styles.label!,
   help: styles.help!,
@@ -106,7 +106,7 @@ export const ButtonRow = ({ label, help, status, children }: ButtonRowProps) => 
 
 export interface ControlFieldProps {
   controlId: string
-  /** Of the text that describes the control. */
+  /** The id of the text that describes the control. */
   helpId?: string | undefined
   settingKey: string
   /** What is saved, for those who only hear it. */

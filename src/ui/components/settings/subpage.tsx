@@ -66,7 +66,7 @@ export function SubpageHeader({ placement, title, ancestors }: SubpageHeaderProp
 
 export interface SubpageProps extends SubpageWays {
   title: string
-  /** It holds edits that would be lost. */
+  /** The subpage holds edits that would be lost. */
   dirty?: boolean
   /** Left out while they can't be saved: then nobody is offered to. */
   save?: (() => Promise<boolean>) | null

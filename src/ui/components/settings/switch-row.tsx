@@ -8,7 +8,7 @@ export interface SwitchRowProps {
   onCheckedChange: (checked: boolean) => void
   label: string
   description?: ReactNode
-  /** Of the switch. */
+  /** The switch's id. */
   id?: string
   disabled?: boolean
   /** Where the setting is stored, for a row that shows whether a change was saved. */

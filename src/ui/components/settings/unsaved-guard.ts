@@ -51,5 +51,5 @@ export function createUnsavedGuard(): UnsavedGuard {
   }
 }
 
-/** That of the settings which this page shows, for whoever would take them away. */
+/** The guard of the settings which this page shows, for whoever would take them away. */
 export const shownGuard = createPageValue<UnsavedGuard | null>(null)

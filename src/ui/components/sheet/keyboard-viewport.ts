@@ -2,7 +2,7 @@ import { findFocusedElement } from '../primitives/layers/focused-element.ts'
 import './keyboard-viewport.css'
 
 interface ViewportSnapshot {
-  /** Of the layout viewport. */
+  /** The layout viewport's height without a keyboard. */
   restHeight: number
   visualHeight: number
   pageTop: number

@@ -22,7 +22,7 @@ const claimDistancePx = 6
 const flickPxPerMs = 0.5
 /** A finger that has rested this long before it lifts has no speed. */
 const velocityWindowMs = 100
-/** Of the resting height. */
+/** The part of its resting height by which a sheet has to be dragged down to close. */
 const dismissFraction = 1 / 3
 const maxOverstretchPx = 24
 

@@ -29,7 +29,9 @@ export const Sheet = Toolkit.Root
 export interface SheetContentProps extends ComponentProps<typeof Toolkit.Content> {
   /** At the bottom it can be dragged. */
   side?: 'bottom' | 'left' | 'right'
-  /** Of a bottom sheet at rest; that of its content without one. Never set it by `style`, which a drag overwrites. */
+  /**
+   * A bottom sheet's height at rest; that of its content without one. Never set it by `style`, which a drag overwrites.
+   */
   height?: string
   showCloseButton?: boolean
 }

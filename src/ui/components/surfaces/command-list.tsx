@@ -63,7 +63,7 @@ export function CommandList({
   const listId = useId()
   const root = useRef<HTMLDivElement>(null)
   const shownKey = useRef(resetKey)
-  /** Also while the list is empty in between. */
+  /** The item with the cursor went. This holds also while the list is empty in between. */
   const hasLostItem = useRef(false)
   const mustScrollToFirst = useRef(false)
   const [search, setSearch] = useState('')
@@ -159,7 +159,7 @@ export interface CommandInputProps extends Omit<ComponentProps<'input'>, 'value'
   onValueChange?: (value: string) => void
 }
 
-/** They move the cursor in the field. Menus and lists around it would take them for their own. */
+/** Keys that move the cursor in the field. Menus and lists around it would take them for their own. */
 const textKeys = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End', ' '])
 
 const isTextKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>

@@ -79,7 +79,7 @@ export interface UsageBarsProps {
   /** In per cent. The first two are drawn. */
   bars: readonly number[]
   ariaLabel: string
-  /** The same is said beside it. */
+  /** A text beside the meter says the same, so assistive technology skips the meter. */
   decorative?: boolean
   className?: string
 }

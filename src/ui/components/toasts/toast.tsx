@@ -15,7 +15,7 @@ const variantDefaults: Readonly<Record<ToastVariant, { duration: number; showCop
 }
 
 let lastKey = 0
-/** Whose end is none of the person's doing. */
+/** Toasts that the program ends, and not the person. */
 const dismissedByCode = new Set<string>()
 
 /** Under which id the store has a toast. One that is on its way out would take the next one of its id along. */
@@ -28,7 +28,7 @@ const leave = (id: string, storeId: string) => {
 /** What each toast of the store says now. */
 const latest = new Map<string, ToastOptions>()
 
-/** By toast of the store: how to say that it holds no work any more. */
+/** For each toast in the store, how to say that it holds no work any more. */
 const holds = new Map<string, () => void>()
 function holdWork(storeId: string, hasWork = false): void {
   holds.get(storeId)?.()

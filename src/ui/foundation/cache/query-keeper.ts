@@ -10,7 +10,7 @@ export interface QueryKeeper {
 }
 
 const ignore = () => {}
-/** So many begin together. A page that starts thousands in one go stands still for a second. */
+/** How many queries begin together. A page that starts thousands in one go stands still for a second. */
 const atOnce = 100
 const pauseMs = 20
 

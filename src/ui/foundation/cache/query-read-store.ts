@@ -12,7 +12,7 @@ import { ListenerSet } from '../client/event-hub.ts'
 export interface QueryReader {
   data<Data>(key: QueryKey): Data | undefined
   failed(key: QueryKey): Error | null
-  /** Its first answer is on the way. */
+  /** Whether the query's first answer is on the way. */
   loading(key: QueryKey): boolean
   readonly hashes: ReadonlySet<string>
 }

@@ -50,7 +50,7 @@ export const allArchivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>
     queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
   })
 
-/** Those that belong to no task. */
+/** The archived sessions that belong to no task. */
 export const looseArchivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
   queryOptions({
     queryKey: queryKeys.archivedSessions.loose(),

@@ -1,8 +1,8 @@
 let callersSignal: AbortSignal | undefined
 
 /**
- * The same methods, each called with that signal: `withAbortSignal(client.git, { signal }).status(path)`. Queries pass
- * what their function gets, so that a cancelled query ends its request as well.
+ * Gives a group's methods with the signal passed to each call: `withAbortSignal(client.git, { signal }).status(path)`.
+ * Queries pass what their function gets, so that a cancelled query ends its request as well.
  */
 export function withAbortSignal<Group extends object>(group: Group, { signal }: { signal?: AbortSignal }): Group {
   if (!signal) return group

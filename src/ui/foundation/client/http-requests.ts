@@ -26,11 +26,11 @@ export interface HttpRequestsOptions {
   serverRun: () => string | undefined
 }
 
-/** So long, what got no answer is asked again. */
+/** For how long a request without an answer is sent again. */
 const patienceMs = 10_000
 const retryPauseMs = 500
 
-/** By then a request has arrived, though its answer may take longer. */
+/** After so long a request has arrived, though its answer may take longer. */
 const underwayMs = 250
 
 /** Resolves if a page that has ended is shown again after all. */
@@ -59,7 +59,7 @@ export function createHttpRequests({
   let line = new AbortController()
 
   let requestCount = 0
-  /** By their numbers, the requests that wait to be sent again, each with what lets it go. */
+  /** The requests that wait to be sent again, by their numbers, each with what lets it go. */
   const waiting = new Map<number, (settled: () => void) => void>()
   let isHeld = false
 

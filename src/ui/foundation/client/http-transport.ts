@@ -23,7 +23,7 @@ import { createReplyCorrelator } from './terminal-replies.ts'
 import { createTerminalTraffic } from './terminal-traffic.ts'
 
 export interface HttpTransportOptions {
-  /** By default the page's own origin, and the token that is stored for it. */
+  /** The server's address: by default the page's own origin, with the token that is stored for it. */
   baseUrl?: string
   token?: string
 }

@@ -4,7 +4,7 @@ import { createPageValue } from '../page-value.ts'
 /** A request of this page that waits for a git host. */
 export interface RemoteWork {
   kind: 'fetch' | 'pull' | 'push' | 'clone'
-  /** By which the back end stops it: a worktree's path, or the address of a clone. */
+  /** The name by which the back end stops the work: a worktree's path, or the address of a clone. */
   place: string
   since: number
 }

@@ -4,7 +4,7 @@ import type { RequestLane } from '#contract/requests/method.ts'
 export interface LaneSizes {
   background: number
   upstream: number
-  /** Of the `upstream` ones. */
+  /** How many of the `upstream` places slow requests may take. */
   upstreamSlow: number
 }
 

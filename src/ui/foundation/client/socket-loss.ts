@@ -1,7 +1,7 @@
 /** How long the page has been hidden or visible. */
 export interface VisibilityClock {
   hidden: boolean
-  /** Of the present span while hidden, else of the last one. */
+  /** For how long the page has been hidden, or was when it last was. */
   hiddenMs: number
   /** Since the page became visible. */
   visibleMs: number

@@ -16,7 +16,10 @@ type Dispatcher = Record<string, unknown>
 /** React gives up after 50 updates within updates. */
 const sampleFrom = 30
 const maxSamples = 20
-/** Of one task; what a page does at its start is no loop, and may be a few hundred. */
+/**
+ * How often one task may update before it counts as a loop. What a page does at its start is none, and may be a few
+ * hundred.
+ */
 const maxCalls = 500
 
 let updates = 0

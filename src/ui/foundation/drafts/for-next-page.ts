@@ -12,7 +12,9 @@ const table = createDraftsTable<UnfinishedWork>('unfinished')
 
 /** A part of what `keepForNextPage` keeps. */
 export interface UnfinishedPart {
-  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
+  /**
+   * The draft is from a page that is gone, and waits for the next one: nobody is asked about it when this page closes.
+   */
   isLeft?: true
 }
 

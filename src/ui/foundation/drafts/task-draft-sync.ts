@@ -50,7 +50,7 @@ export class TaskDraftSync {
     this.#resume()
   }
 
-  /** Also when the connection is back: whatever gave up meanwhile is tried again. */
+  /** Joins the drafts to a back end. When a connection is back, whatever gave up meanwhile is tried again. */
   connect(app: DraftRequests): void {
     this.#app = app
     this.#resume()

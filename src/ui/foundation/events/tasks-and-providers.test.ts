@@ -18,7 +18,7 @@ function openPage() {
   const queryClient = createPageQueryClient()
   const { events, emit } = createEventHub()
   startEventBridge({ client: fakeClient({ events }), queryClient, slots: [tasksSlot], visibility })
-  /** Which of these reads the action makes stale. */
+  /** Finds which of these reads the action makes stale. */
   function staleAfter(keys: Record<string, QueryKey>, act: () => void): string[] {
     for (const key of Object.values(keys)) queryClient.setQueryData(key, (data) => data ?? [])
     act()

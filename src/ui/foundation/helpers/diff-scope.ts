@@ -17,7 +17,7 @@ export interface DiffRows {
   settled: boolean
 }
 
-/** Both ends belong to it. */
+/** A run of a diff's rows, with both of its ends. */
 export interface DiffRowSpan {
   lo: number
   hi: number

@@ -5,7 +5,7 @@ import { useBackendClient, type BackendClient } from '../client/backend-client.t
 
 interface DiscoveryOptions {
   enabled?: boolean
-  /** Also asks the agents whose program has to be started for it. */
+  /** Ask the agents, too, whose program has to be started for the answer. */
   includeSpawnScanners?: boolean
   refetchOnWindowFocus?: boolean
   forSessionId?: string

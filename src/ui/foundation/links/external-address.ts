@@ -9,7 +9,7 @@ export function safeLink(href: string | undefined): string | undefined {
   return safeProtocols.has(new URL(href).protocol) ? href : undefined
 }
 
-/** Of a page, which nothing but a browser opens. */
+/** Whether the address is a web page's, which nothing but a browser opens. */
 export const isWebAddress = (address: string): boolean => /^https?:$/.test(URL.parse(address.trim())?.protocol ?? '')
 
 export const openInBrowser = (address: string): void => void window.open(address, '_blank', 'noopener')

@@ -10,7 +10,7 @@ export interface PendingLink {
   intent: DeepLinkIntent
 }
 
-/** They wait here until the window is ready to follow them, as behind the sign-in screen. */
+/** Links that wait until the window is ready to follow them, as behind the sign-in screen. */
 export const pendingLinks = createPageValue<readonly PendingLink[]>([])
 
 export const pendingShareImport = createPageValue<{ id: number; initialUrl: string | undefined } | undefined>(undefined)

@@ -10,7 +10,7 @@ import type { DashboardPlaces } from './show-task.ts'
 export interface PageContext {
   client: BackendClient
   queryClient: QueryClient
-  /** Of the application that the pages belong to. */
+  /** The version of the application that the pages belong to. */
   appVersion: string
   outsideApps: OutsideApps | null
   pages: PageDirectory

@@ -8,7 +8,7 @@ import { pageNames, settingsPageIds, type PageName } from './page-names.ts'
 /** Takes from the search of an address what the page knows, and never throws. */
 export type SearchValidator = (raw: JsonRecord) => object
 
-/** By page. Each `NAME.search.ts` adds its own, so that links to its page are checked. */
+/** The search parameters of each page. Each `NAME.search.ts` adds its own, so that links to its page are checked. */
 // oxlint-disable-next-line typescript/no-empty-object-type
 export interface PageSearches {}
 export type SearchOf<Name extends PageName> = Name extends keyof PageSearches ? PageSearches[Name] : object
@@ -16,7 +16,7 @@ export type SearchOf<Name extends PageName> = Name extends keyof PageSearches ? 
 /** The pages that this build has, and this window can show. Nothing may lead to another one. */
 export interface PageDirectory {
   has(name: PageName): boolean
-  /** Its code is loaded when it is first shown, or by its `preload`. */
+  /** Finds a page. Its code is loaded when it is first shown, or by its `preload`. */
   find(name: PageName): LazyModule<object> | undefined
   /** A page without a validator takes nothing. */
   readSearch<Name extends PageName>(name: Name, raw: JsonRecord): SearchOf<Name>
@@ -29,7 +29,7 @@ const settingsNames = new Map(settingsPageIds.map((id) => [`${settingsPrefix}${i
 export function createPageDirectory(files: {
   pages: Record<string, () => Promise<{ default: ComponentType }>>
   searches: Record<string, { default: SearchValidator }>
-  /** Of the settings pages. */
+  /** The sections of the settings pages, by file name. */
   sections: Record<string, { default: SettingsPageEntry }>
 }): PageDirectory {
   const searches = filesByName(files.searches)

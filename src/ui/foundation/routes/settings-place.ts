@@ -8,7 +8,7 @@ import { frameKindOf, windowKindOfHash } from './window-kind.ts'
 
 declare module '@tanstack/react-router' {
   interface HistoryState {
-    /** Of the page beneath open settings: without a difference in it, the router would see nothing to do. */
+    /** Marks the page beneath open settings: without a difference in it, the router would see nothing to do. */
     settingsAbove?: string
   }
 }

@@ -104,7 +104,7 @@ interface KnownSettings {
 }
 
 export interface SettingState {
-  /** As it is stored; missing while nothing is. */
+  /** The value as it is stored; missing while nothing is. */
   raw: string | undefined
   loaded: boolean
   value: unknown

@@ -1,6 +1,6 @@
 import { locales } from '#contract/messages/locales.ts'
 
-/** Of the offered languages, the one that the person's browser prefers. */
+/** The offered language that the person's browser prefers. */
 export const [preferredLocale] = navigator.languages.flatMap(
   (language) => locales.find(({ tag }) => tag === language.split('-', 1)[0]) ?? [],
 )

@@ -24,7 +24,7 @@ export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): Set
   )
 }
 
-/** It runs as a chat and in a terminal. */
+/** Whether the agent runs both as a chat and in a terminal. */
 export const hasSeveralModes = ({ terminal }: Pick<SettingsAgent, 'terminal'>): boolean =>
   terminal !== undefined && terminal.strategies.length > 1
 

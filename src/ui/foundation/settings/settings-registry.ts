@@ -1,7 +1,7 @@
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { settingsPageIds, type SettingsPageId } from '#contract/settings/pages.ts'
 
-/** Of the settings' navigation, in its order. */
+/** The groups of the settings' navigation, in its order. */
 export const settingsGroups = ['account', 'work', 'app', 'remote', 'about'] as const
 export type SettingsGroupId = (typeof settingsGroups)[number]
 
@@ -33,9 +33,9 @@ export interface SettingsSectionEntry {
   id: string
   titleKey: PlainMessageKey
   descriptionKey?: PlainMessageKey
-  /** It stands in that other section of the page, so the navigation doesn't list it. */
+  /** The section of the page in which this one stands, so that the navigation doesn't list it. */
   within?: string
-  /** It is a subpage, which the page shows while its search parameter `view` says so. */
+  /** The section is a subpage, which the page shows while its search parameter `view` says so. */
   view?: string
   /** Asked at each look, as for what only a desktop window has. */
   isAvailable?: () => boolean
@@ -52,7 +52,7 @@ export interface SettingsPageEntry {
   /** In place of `descriptionKey` on Windows. */
   descriptionWindowsKey?: PlainMessageKey
   sections: readonly SettingsSectionEntry[]
-  /** Without it, the page is there in every window. */
+  /** Whether the window has the page. Without this, every window has it. */
   isAvailable?: () => boolean
 }
 

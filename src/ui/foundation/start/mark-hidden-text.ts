@@ -4,7 +4,7 @@ import { findHidden, showHidden } from '#common/text/hidden-characters.ts'
 const spoken = ['title', 'aria-label', 'aria-description', 'alt', 'placeholder']
 const withSpoken = spoken.map((name) => `[${name}]`).join()
 
-/** There the text belongs to the person or to a program, which would take the marks for a part of it. */
+/** Places whose text belongs to the person or to a program, which would take the marks for a part of it. */
 const kept = 'textarea, script, style, [contenteditable]:not([contenteditable="false"]), .xterm'
 
 /**

@@ -20,7 +20,7 @@ import styles from './whats-new.module.css'
 interface ChangelogModalProps {
   open: boolean
   onClose: () => void
-  /** That of the running application. */
+  /** The version of the running application. */
   currentVersion: string
   initialVersion?: string | undefined
   /** The one that the person used before: all later ones are new. */
@@ -116,7 +116,7 @@ function ChangelogHeader({ version, date, isCurrent, isNew }: ChangelogHeaderPro
 
 const lines = ['changelog.orv.look', 'changelog.orv.read', 'changelog.orv.missed'] as const
 
-/** It has something to say when there is news, and keeps quiet for who looks a note up. */
+/** The mascot has something to say when there is news, and keeps quiet for who looks a note up. */
 function ChangelogMascot({ quiet }: { quiet: boolean }) {
   const t = useTranslation()
   const [line] = useState(() => lines[Math.floor(Math.random() * lines.length)]!)

@@ -16,7 +16,7 @@ export interface ParsedChangelog {
   body: string
   highlights: readonly ChangelogHighlight[]
   pillars: readonly ChangelogPillar[]
-  /** By the line of `body`, from 1, on which its heading stands. */
+  /** The ids of the main points, by the line of `body`, from 1, on which each one's heading stands. */
   pillarLineIds: ReadonlyMap<number, string>
 }
 

@@ -1,6 +1,6 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 
-/** Of browsers that let a page offer its own installation. */
+/** The event with which some browsers let a page offer its own installation. */
 interface InstallPromptEvent extends Event {
   prompt(): Promise<unknown>
 }

@@ -4,7 +4,7 @@ import type { WindowConnectState } from '../data/connect-state.ts'
 
 export interface ChipTone {
   tone: 'muted' | 'danger' | 'warning' | 'filled' | 'accent'
-  /** Of the tone `accent`; the brand's colour without one. */
+  /** The colour of the tone `accent`; the brand's without one. */
   accent?: AccentColor
 }
 

@@ -19,7 +19,7 @@ export function ConnectionTypeIcon({ type, size }: { type: ShownConnectionType; 
 interface RemoteChipIconProps {
   type: ShownConnectionType
   connected: boolean
-  /** It stands on the brand's fill. */
+  /** The chip stands on the brand's fill. */
   onFill?: boolean
 }
 

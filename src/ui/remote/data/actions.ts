@@ -52,7 +52,7 @@ export function useRemoveConnection() {
   })
 }
 
-/** Also tidies the host up, and tells what became of that. */
+/** Removes a connection, tidies its host up, and tells what became of that. */
 export function useRemoveConnectionWithCleanup() {
   const t = useTranslation()
   const queryClient = useQueryClient()
@@ -159,7 +159,7 @@ const serverActionFailure = (t: Translator, kind: ServerActionKind, { name }: Co
 
 export interface ServerUpdateRequest {
   config: ConnectionConfig
-  /** Also over a server that is as new, or newer. */
+  /** Replace a server, too, that is as new, or newer. */
   replaceWithThisBuild?: boolean
 }
 
@@ -170,7 +170,7 @@ export const useUpdateServer = () =>
       : remoteMember('updateServer')(config),
   )
 
-/** Of the host that this window shows. */
+/** Stops the server of the host that this window shows. */
 export const useStopOwnServer = () =>
   useServerAction('stop', async (_own: { config: ConnectionConfig }) => remoteMember('stopOwnServer')())
 

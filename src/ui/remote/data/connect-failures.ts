@@ -79,8 +79,8 @@ export function presentConnectFailure({ type, name }: FailedConnection, failure:
 }
 
 /**
- * The same for a title and the text below it. What ssh itself said stays out of both; of WSL there is nothing else. Its
- * distribution is called by its own name, which may differ from that of the connection.
+ * Describes a failed connect by a title and the text below it. What ssh itself said stays out of both; of WSL there is
+ * nothing else. Its distribution is called by its own name, which may differ from that of the connection.
  */
 export function describeConnectFailure(connection: FailedConnection, failure: unknown, t: Translator) {
   const { headline, detail, diagnostic } = presentConnectFailure(connection, failure, t)

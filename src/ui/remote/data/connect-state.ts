@@ -24,7 +24,7 @@ export type WindowConnectState =
       config: ConnectionConfig | null
       configId: string | null
       progress: StageProgress | null
-      /** By this page. */
+      /** This page began the connect. */
       initiatedHere: boolean
       forThisWindow: boolean
     }

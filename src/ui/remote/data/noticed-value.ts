@@ -14,7 +14,10 @@ export interface NoticedValue<Value> {
   read: () => Value
 }
 
-/** It is read when the first listener comes, and forgotten with the last. What the desktop tells meanwhile counts more. */
+/**
+ * Creates a value that is read when the first listener comes, and forgotten with the last. What the desktop tells
+ * meanwhile counts more.
+ */
 export function createNoticedValue<Value>({ open, initial, label }: Source<Value>): NoticedValue<Value> {
   const listeners = new ListenerSet<void>()
   let value = initial

@@ -11,7 +11,7 @@ import { getRemoteBridge } from '#ui/work/machines/remote-member.ts'
 export interface ConnectProgressRecord {
   /** May be empty. */
   configId: string
-  /** Of the connection. */
+  /** The connection's name. */
   name?: string
   progress: StageProgress
   /** The connect is for this window itself. */
@@ -19,7 +19,10 @@ export interface ConnectProgressRecord {
   reason?: 'deep-link'
 }
 
-/** Of a window that shows this computer, the phase is `disconnected`. Null until it is known. */
+/**
+ * The connection of this window. In a window that shows this computer, the phase is `disconnected`. Null until it is
+ * known.
+ */
 const windowConnection = createNoticedValue<WindowConnectionState | null>({
   initial: null,
   label: 'remote-connection.initialFetch',

@@ -7,7 +7,7 @@ export const isAppOlder = (state: WindowConnectionState | null): boolean => {
   return shell !== undefined && server !== undefined && compareVersions(server, shell) > 0
 }
 
-/** This application can install another build on the host than the one that runs there. */
+/** Whether this application can install another build on the host than the one that runs there. */
 export const hasOtherBuild = (state: WindowConnectionState | null): boolean => {
   const { daemon, available } = state?.buildIds ?? {}
   return daemon !== undefined && available !== undefined && daemon !== available

@@ -5,7 +5,9 @@ const literal = /^(?:127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])$/
 /** Where the host's own name finds the server as well. */
 const anyAddress = new Set(['127.0.0.1', '0.0.0.0', '[::]'])
 
-/** Of an address that means the host itself, such as a development server that an agent has started there. */
+/**
+ * Finds which port of the host an address means, such as that of a development server that an agent has started there.
+ */
 export function toForwardRequest(address: string): PortForwardRequest | undefined {
   const url = URL.parse(address)
   if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return undefined
@@ -16,7 +18,7 @@ export function toForwardRequest(address: string): PortForwardRequest | undefine
   return { remotePort: port, ...(isOneAddress && { remoteHost: url.hostname.replace(/[[\]]/g, '') }) }
 }
 
-/** The same address where the host's port is open on this computer, which is on one loopback address alone. */
+/** Gives the address where the host's port is open on this computer, which is on one loopback address alone. */
 export function toLocalAddress(address: string, localPort: number): string {
   const url = new URL(address)
   if (literal.test(url.hostname)) url.hostname = 'localhost'

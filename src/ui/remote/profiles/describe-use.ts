@@ -2,7 +2,9 @@ import type { OfferableHostProfile } from '#contract/desktop-channels/profiles.t
 import type { Translator } from '#contract/messages/translator.ts'
 import { formatRelativeTime } from '#common/text/format-date.ts'
 
-/** By which people tell profiles without a name, or of one name, apart. */
+/**
+ * Describes a profile by what is in use there, so that people can tell profiles without a name, or of one name, apart.
+ */
 export function describeUse(
   { id, name, lastConnectedAt, serverAccountEmail }: OfferableHostProfile,
   t: Translator,

@@ -8,7 +8,7 @@ import { remoteQueryKeys } from '#ui/work/machines/remote-keys.ts'
 
 /** The profiles of hosts that this window's profile could go on with. */
 export interface HostProfileChoices {
-  /** That of this window. */
+  /** The profile of this window. */
   profile: { id: string; name: string } | null
   byConfigId: ReadonlyMap<string, HostChoice>
 }

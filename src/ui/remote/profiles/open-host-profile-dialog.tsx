@@ -22,7 +22,7 @@ import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts
 import type { HostProfileTarget } from './use-open-host-profile.ts'
 
 interface AccountOption {
-  /** Of the account, or `later`. */
+  /** The account's id, or `later`. */
   value: string
   title: string
   description?: string
@@ -31,7 +31,7 @@ interface AccountOption {
 
 interface AccountTarget {
   name: string
-  /** Of the account that the profile's server is signed in with. */
+  /** The address of the account with which the profile's server is signed in. */
   serverAccountEmail: string | null
   ownAccountId: string | undefined
 }

@@ -20,7 +20,7 @@ import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { KeyPathLabel } from './key-path-label.tsx'
 import styles from './prompts.module.css'
 
-/** So long before the end, the person is told that it is near. */
+/** How long before the end the person is told that it is near. */
 const lastCallMs = 30_000
 
 const problems = {

@@ -12,7 +12,10 @@ const ConnectingOverlay = trackLazyResidency(() => import('./connecting-overlay.
 /** The window stands in for one of another machine until that answers. */
 const isStandIn = new URLSearchParams(location.search).get('mode') === 'restoring'
 
-/** Its host comes back, or gets another server, under the page: the person reads and writes on. */
+/**
+ * Whether the window shows another machine. Its host comes back, or gets another server, under the page: the person
+ * reads and writes on.
+ */
 const isHostWindow = getHostBridge()?.bindingKind === 'remote'
 
 /** Covers a window that is about to show another machine: whatever the person did in it would be gone. */

@@ -64,7 +64,7 @@ function ServerActionConfirmDialog({ lead, configName, tail, children, ...props 
 
 interface UpdateServerDialogProps extends ServerDialogProps {
   content: UpdateStopsContent | null
-  /** By exactly the build of this application. */
+  /** Replace the server's build by exactly that of this application. */
   replace?: boolean
 }
 

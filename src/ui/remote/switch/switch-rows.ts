@@ -21,7 +21,7 @@ export interface FleetWindow {
 export interface SwitchRowsInput {
   saved: readonly ConnectionConfig[]
   switchTargets: readonly SwitchTarget[]
-  /** Of the host that the window shows. */
+  /** The id of the host that the window shows. */
   currentId: string | undefined
   isHostWindow: boolean
   fleetEntries: readonly FleetWindow[]

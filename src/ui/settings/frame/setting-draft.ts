@@ -2,7 +2,7 @@ import type { SettingValueType } from '#contract/settings/definitions.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { validateSettingValue } from '#contract/settings/validate.ts'
 
-/** As it is edited in a field. */
+/** The value as a field shows it for editing. */
 export const formatSettingValue = (value: unknown): string =>
   value === undefined || value === null ? '' : typeof value === 'string' ? value : JSON.stringify(value)
 

@@ -46,7 +46,7 @@ const maxRows = 200
 interface VisibilityRow {
   key: string
   name: string
-  /** It goes with its organization. */
+  /** The row goes with its organization. */
   isWithin: boolean
   isHidden: boolean
   /** Hidden with its organization. */

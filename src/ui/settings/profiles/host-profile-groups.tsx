@@ -20,7 +20,7 @@ export const HostProfileGroups = ({ hosts }: { hosts: readonly HostProfiles[] })
 function HostProfileGroup({ host }: { host: HostProfiles }) {
   const t = useTranslation()
   const open = useOpenHostProfile()
-  /** It takes a while to come up. */
+  /** The profile whose window was just opened, which takes a while to come up. */
   const [opened, setOpened] = useState<string | null>(null)
   const [removed, setRemoved] = useState<OfferableHostProfile | null>(null)
   const { id: hostId, machine } = host

@@ -8,7 +8,7 @@ interface ProfileAvatarProps {
   size?: 'xs' | 'sm'
 }
 
-/** By which people tell the windows of their profiles apart. */
+/** The mark by which people tell the windows of their profiles apart. */
 export const ProfileAvatar = ({ profile: { color, initial }, size = 'sm' }: ProfileAvatarProps) => (
   <span
     aria-hidden

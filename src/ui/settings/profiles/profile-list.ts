@@ -8,7 +8,7 @@ export interface ListedProfile {
   color: string | null
   initial: string
   running: boolean
-  /** That of this window. */
+  /** The profile is that of this window. */
   isCurrent: boolean
   lastUsedAt?: number
 }

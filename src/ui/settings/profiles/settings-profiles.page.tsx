@@ -125,7 +125,7 @@ function useProfileReorder() {
 
 interface ProfileRowProps {
   profile: ListedProfile
-  /** Its windows wear its colour. */
+  /** The profile's windows wear its colour. */
   tint: boolean
   /** Answers what moves it, where there is a neighbour on that side. */
   onMove: ((direction: -1 | 1) => (() => void) | undefined) | undefined

@@ -8,7 +8,7 @@ import { RepositoriesHome } from './list/repositories-home.tsx'
 import { useRepositoriesView, type RepositoriesView } from './page-view.ts'
 import { NewProject, ProjectDetails } from './projects/project-details.tsx'
 
-/** Of the control that opened a view, which has the focus again when the person comes back. */
+/** Names the control that opened a view, which has the focus again when the person comes back. */
 const openerOf = (view: RepositoriesView): string => ('id' in view ? `${view.kind} ${view.id}` : view.kind)
 
 export default function RepositoriesSettingsPage() {

@@ -48,7 +48,7 @@ export function changeShortcut(command: ShortcutRow, combos: readonly string[], 
   return clashes.length > 0 ? { clashes } : { overrides: withCombos(state, command, combos) }
 }
 
-/** The same, with the combinations taken away from those that had them. */
+/** Sets a shortcut, and takes its combinations away from the commands that had them. */
 export function takeShortcut(
   command: ShortcutRow,
   combos: readonly string[],

@@ -60,7 +60,7 @@ export function commandCenterStatus(
   return { state: 'quiet', sentence: t('titleBar.commandCenter.none') }
 }
 
-/** The same row by row, with what works beside what waits. */
+/** The status row by row, with what works beside what waits. */
 export function commandCenterTipRows(
   summary: NeedsYouReport | undefined,
   machines: readonly WaitingMachine[],

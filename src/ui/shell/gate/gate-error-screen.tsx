@@ -8,7 +8,7 @@ import { SignInScreen } from './sign-in-screen.tsx'
 import { signInHandOff, useSignIn, useSignOut } from './sign-in.ts'
 
 interface GateErrorScreenProps {
-  /** Of the read that failed; it may be empty. */
+  /** The message of the read that failed; it may be empty. */
   message: string
   credentialRejected: boolean
   pairingRefusal: PairingKind | undefined

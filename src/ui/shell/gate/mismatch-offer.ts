@@ -2,7 +2,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { CheckPhase } from '../updates/update-row.ts'
 
 export interface MismatchOffer {
-  /** This application is to be updated. */
+  /** The application is the one to be updated, and not the server. */
   promoteAppUpdate: boolean
   /** Putting this application's build in the place of the server's. */
   replace: 'primary' | 'secondary' | 'hidden'
@@ -10,9 +10,9 @@ export interface MismatchOffer {
 
 interface MismatchSituation {
   newerServer: boolean
-  /** This window may replace the server's build. */
+  /** The window may replace the server's build. */
   canAct: boolean
-  /** This application finds its own updates. */
+  /** The application finds its own updates. */
   canCheck: boolean
   check: CheckPhase
   updateInProgress: boolean

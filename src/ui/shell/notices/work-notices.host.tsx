@@ -75,7 +75,9 @@ function WorkNotices() {
   return null
 }
 
-/** Of the commands that prepare a new worktree. A person who starts a command sees it in its terminal. */
+/**
+ * Says that commands which prepare a new worktree have failed. A person who starts a command sees it in its terminal.
+ */
 export function describeSetupFailure(
   { invocation, results, skipped, worktreePath }: CommandsExecutedEvent,
   t: Translator,

@@ -9,7 +9,7 @@ import { useNotificationSettingValues } from '#ui/foundation/settings/notificati
 
 export interface PageNotificationPreferences extends NotificationPreferences {
   sound: boolean
-  /** Also for the task that the person looks at. */
+  /** Notify about the task that the person looks at, too. */
   watchedTask: boolean
   pending: boolean
 }

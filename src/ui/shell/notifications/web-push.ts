@@ -39,7 +39,7 @@ const subscriptionOptions = (vapidPublicKey: string) => ({
   applicationServerKey: decodeKey(vapidPublicKey),
 })
 
-/** Of a live subscription, every field is there. */
+/** A live subscription has every field of its record. */
 const toRecord = (subscription: PushSubscription) => subscription.toJSON() as WebPushSubscription
 
 const decodeKey = (text: string): Uint8Array<ArrayBuffer> =>

@@ -11,7 +11,7 @@ export interface StoredFlags {
   expand: (key: string) => void
 }
 
-/** Which of several groups are folded. The same object until one is folded or unfolded. */
+/** Which of several groups are folded. The answer stays the same object until one is folded or unfolded. */
 export function useStoredFlags(scope: string, id: string, defaultFor?: (key: string) => boolean): StoredFlags {
   const flags = usePageValue(changed)
   return useMemo(() => storedFlags(flags, scope, id, defaultFor), [flags, scope, id, defaultFor])

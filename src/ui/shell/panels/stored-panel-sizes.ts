@@ -3,7 +3,7 @@ import { finiteNumberOf, parseJson, recordOf } from '#common/json/read.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, usePageValue, type PageValue } from '#ui/foundation/page-value.ts'
 
-/** By panel id, how much of the room each has beside the others. */
+/** How much of the room each panel has beside the others, by its id. */
 export type PanelSizes = Readonly<Record<string, number>>
 
 const layouts = new Map<string, PageValue<PanelSizes>>()

@@ -10,7 +10,7 @@ interface NarratorHeroProps {
   line: ReactNode
   actions?: ReactNode
   notes?: ReactNode
-  /** It says something once, and does not look around. */
+  /** The narrator says something once, and doesn't look around. */
   quiet?: boolean
   reducedMotion: boolean
   className?: string | undefined

@@ -8,7 +8,7 @@ import styles from './sky.module.css'
 interface SkyMessageScreenProps {
   title: string
   body: string
-  /** Of what goes on meanwhile. */
+  /** What goes on meanwhile. */
   note?: string | undefined
   action?: ReactNode
   /** Lies along the top of the window. */

@@ -30,7 +30,7 @@ interface TestWindowOptions {
   providers?: ProviderSlot[]
   client?: Parameters<typeof fakeClient>[0]
   native?: HostBridge
-  /** By file name, as `settings-voice.sections.ts`. */
+  /** The sections by file name, as `settings-voice.sections.ts`. */
   sections?: Record<string, { default: SettingsPageEntry }>
 }
 

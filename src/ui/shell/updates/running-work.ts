@@ -38,7 +38,7 @@ export function countRunningWork(
   }
 }
 
-/** Of the server whose page the window shows. Null until both lists were read. */
+/** What runs on the server whose page the window shows. Null until both lists were read. */
 export function useServerRunningWork(enabled = true): RunningWork | null {
   const client = useBackendClient()
   const { data: sessions } = useQuery({ ...agentSessionsQuery(client), enabled })

@@ -1,6 +1,6 @@
 import type { Nodes } from 'mdast'
 
-/** Their children read as one running text; those of any other container stand on lines of their own. */
+/** Containers whose children read as one running text. Children of any other stand on lines of their own. */
 const inlineContainers: ReadonlySet<string> = new Set([
   'delete',
   'emphasis',

@@ -1,6 +1,6 @@
 import { clamp, type Point } from './geometry.ts'
 
-/** Of the moon while it is whirled around: where it is, and where on its ring. */
+/** The moon while it is whirled around: its place, and its angle on the ring. */
 export interface MoonState extends Point {
   orbit: Point
 }
@@ -17,7 +17,7 @@ export interface Scene {
   T: number
   catchPoint: Point
   releasePoint: Point
-  /** Through which the arm draws back. */
+  /** A point through which the arm draws back. */
   waypoint: Point
   /** Where the moon comes back to. */
   home: Point
@@ -99,7 +99,7 @@ function fallbackFling({ moon }: Scene, target: Point): Fling {
   return { ...start, R0: { x, y }, V0, k: 0.0001, g }
 }
 
-/** Of the way back, which nothing slows down. */
+/** How fast the moon falls on its way back, which nothing slows down. */
 const returnGravity = 900
 const [reach, leadTime] = [16, 0.24]
 

@@ -120,7 +120,7 @@ const baseWidth = 5
 const format = (value: number) => String(Math.round(value * 100) / 100)
 
 interface StrokeOptions {
-  /** By point. */
+  /** The width at each point. */
   ws?: readonly number[]
   wsc?: number
 }

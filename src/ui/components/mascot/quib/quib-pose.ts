@@ -15,11 +15,11 @@ const ease = (part: number) => part * part * (3 - 2 * part)
 export const smooth = (t: number, from: number, to: number) => ease(ramp(t, from, to))
 const pulse = (t: number, centre: number, width: number) => Math.exp(-(((t - centre) / width) ** 2))
 
-/** It comes to rest with a shake of the head. */
+/** The shake of the head with which Quib comes to rest. */
 const settle = (late: number) => (late > 0 ? 8 * Math.exp(-4 * late) * Math.sin(2 * Math.PI * 2.2 * late) : 0)
 const hops = (t: number) => 0.09 * (pulse(t, 3.58, 0.08) + pulse(t, 3.95, 0.08)) - 0.05 * pulse(t, 3.08, 0.08)
 
-/** It looks up, leans back, squats, throws, hops twice for joy, and comes to rest. `t` in seconds. */
+/** Quib's pose: it looks up, leans back, squats, throws, hops twice for joy, and comes to rest. `t` in seconds. */
 export function quibPose(t: number): QuibPose {
   const squash = 0.1 * smooth(t, 2.25, 2.5) * (1 - smooth(t, 2.8, 3)) + hops(t)
   return {
@@ -32,10 +32,10 @@ export function quibPose(t: number): QuibPose {
   }
 }
 
-/** It hurries a little before the throw. */
+/** Has Quib hurry a little before the throw. */
 const warp = (t: number) => t + 0.1 * smooth(t, 1.6, 2.3) * (1 - smooth(t, 3.2, 3.8))
 
-/** The same with less of a turn, and a small jump before it squats. */
+/** A second way to throw, with less of a turn, and a small jump before the squat. */
 export function quibPoseWarped(t: number): QuibPose {
   const w = warp(t)
   const jump = smooth(w, 1.66, 1.94) * (1 - smooth(w, 1.98, 2.14))

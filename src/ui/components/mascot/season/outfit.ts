@@ -9,7 +9,7 @@ export interface MascotOutfit {
   kit: SeasonKit | null
   /** Whether there is any snow. */
   snow: boolean
-  /** It snows each time, and not only now and then. */
+  /** Snow falls each time, and not only now and then. */
   snowEvery: boolean
 }
 

@@ -48,7 +48,7 @@ const SeasonFlake = ({ uid, kind, x, y, size }: SeasonFlakeProps) => (
   <use href={`#${flakeId(uid, kind)}`} x={x - size / 2} y={y - size / 2} width={size} height={size} />
 )
 
-/** Of the ring, one half of it. `clip` is that half of the figure. */
+/** One half of the ring, as a scarf. `clip` is that half of the figure. */
 export const SeasonScarfLayer = ({ clip }: { clip: string }) => (
   <OrbitFrame>
     <g clipPath={clip} className="orv-scarf">
@@ -135,7 +135,7 @@ const [smallAnchor, largeAnchor] = [
 const dropFactor = 1.15
 
 interface SeasonSkyFlakesProps {
-  /** Of the mascot, in pixels. */
+  /** The mascot's size in pixels. */
   size: number
   layer: 'front' | 'back'
 }

@@ -1,6 +1,6 @@
 const bell = (x: number) => Math.exp(-(x ** 2))
 
-/** Each with its centre and its width along the pile, from -1 to 1. */
+/** The bumps of the pile, each with its centre and its width along it, from -1 to 1. */
 const bumps = [
   { centre: -0.34, height: 1, width: 0.3 },
   { centre: 0.18, height: 1.3, width: 0.34 },

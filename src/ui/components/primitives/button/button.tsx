@@ -65,5 +65,5 @@ export function Button({
   )
 }
 
-/** Also keeps a form from being sent. */
+/** Ignores a click, and keeps a form from being sent by it. */
 const ignoreClick = (event: MouseEvent) => event.preventDefault()

@@ -8,7 +8,7 @@ interface CollapsibleState {
   contentId: string
   /** The section has been open at least once, so its content is worth keeping. */
   everOpen: boolean
-  /** It is on its way to open or closed. */
+  /** The content is on its way to open or closed. */
   toggling: boolean
   /** Called by the content when it has arrived. */
   settle: () => void

@@ -27,7 +27,7 @@ export function useUnsentSecret() {
     takesFocus,
     noteTyped: (value: string): void => void (isTyping = value !== ''),
     noteSent: (): void => void (isTyping = false),
-    /** Both for the dialog's content. */
+    /** Two properties for the dialog's content. */
     layer: {
       onOpenAutoFocus(event: Event): void {
         if (takesFocus || !(event.currentTarget instanceof HTMLElement)) return

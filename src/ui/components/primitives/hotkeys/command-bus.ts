@@ -10,9 +10,9 @@ export type CommandHandler = (press?: KeyboardEvent) => unknown
 export interface CommandOptions {
   /** The command runs only while this zone has the focus. */
   zone?: KeyboardZoneRef
-  /** It also runs while the focus is in no zone. */
+  /** The command also runs while the focus is in no zone. */
   fallbackWhenNoZone?: boolean
-  /** It runs only while no zone inside its own has the focus. */
+  /** The command runs only while no zone inside its own has the focus. */
   innermostOnly?: boolean
 }
 

@@ -17,7 +17,7 @@ export interface HotkeyManager {
   handleKeyDown(event: KeyboardEvent): boolean
   /** Whether a command of the page would take this key press. */
   wouldHandle(event: KeyboardEvent): boolean
-  /** The same, of commands that come before whatever a terminal would do with the key. */
+  /** Whether the event runs a command that comes before whatever a terminal would do with the key. */
   wouldHandleAlways(event: KeyboardEvent): boolean
   isEligible(command: string): boolean
   executeById(command: string): boolean

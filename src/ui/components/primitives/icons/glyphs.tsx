@@ -8,7 +8,7 @@ export interface GlyphProps {
 }
 
 interface GlyphStyle {
-  /** Both sides of the square that the drawing's coordinates lie in. */
+  /** The side of the square in which the drawing's coordinates lie. */
   box: number
   /** The width of the lines; a glyph without one is filled. */
   stroke?: number

@@ -2,7 +2,10 @@ import { useState } from 'react'
 
 /** For every open layer the elements to give the focus back to, the best one first. */
 const originsOfLayers = new WeakMap<Element, readonly HTMLElement[]>()
-/** Of a menu that has closed for a dialog, whose code may still be loading. */
+/**
+ * Where the focus goes back to after a dialog that a menu has opened: the menu has closed, and the dialog's code may
+ * still be loading.
+ */
 let handedOn: readonly HTMLElement[] = []
 
 /**

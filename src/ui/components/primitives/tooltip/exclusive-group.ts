@@ -12,7 +12,7 @@ export interface ExclusiveGroup {
   join(member: GroupMember): () => void
   /** Closes the others, but for those of a hover card around the one that `member` stands in. */
   tipOpened(member: GroupMember, cardTrigger: Element | null): void
-  /** The same for a hover card that opened at `trigger`. */
+  /** A hover card opened at `trigger`, so the group's open tip closes. */
   cardOpened(trigger: Element | null): void
 }
 

@@ -7,7 +7,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 interface HostDisplayProps {
   config: Pick<ConnectionConfig, 'accent' | 'notificationsMuted'>
-  /** Its name. */
+  /** The host's name. */
   host: string
   onChange: (patch: ConnectionDisplayPatch) => void
 }

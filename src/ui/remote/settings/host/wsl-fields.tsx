@@ -11,7 +11,7 @@ import type { ConnectionFieldsProps } from './ssh-fields.tsx'
 import { UnsavedChangesBar } from './unsaved-changes-bar.tsx'
 import { useFieldEdits } from './use-field-edits.ts'
 
-/** Of the distributions, only those are offered that no other saved connection leads to. */
+/** The fields of a WSL connection. Only distributions are offered to which no other saved connection leads. */
 export function WslFields({ config, saved, disabled, onEdits }: ConnectionFieldsProps) {
   const t = useTranslation()
   const id = useId()

@@ -57,7 +57,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
   const takesLocalKey = keyChoice ?? (hasOwnKey && !gating.remoteCleanupBlocked && !gating.remoteCleanupGated)
   const options = { ...gating.options, localKey: takesLocalKey }
   const { mutateAsync, isPending } = useRemoveConnectionWithCleanup()
-  /** Of an attempt that left something on the host which was to go. */
+  /** The report of an attempt that left something on the host which was to go. */
   const [unfinished, setUnfinished] = useState<RemovalReport>()
 
   const row = (option: keyof CleanupToggles, texts: { title: string; description: string }, disabled = false) => (

@@ -60,7 +60,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   const opening = useOpenHostWindow(config, auth.password)
   const facts = { wizardId: id, form, auth, knownHostsPath }
 
-  /** Of the key that was set up, until the host is saved with it. */
+  /** The key that was set up, until the host is saved with it. */
   const installedKey = useRef<KeyInstall>(undefined)
   const takeKeyBack = () => {
     const install = installedKey.current

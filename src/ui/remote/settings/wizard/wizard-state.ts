@@ -7,7 +7,7 @@ import type { FailurePresentation } from '#ui/remote/data/connect-failures.ts'
 /** `system`: what the person's SSH configuration and key agent offer. */
 export type HostAuthMode = 'system' | 'key' | 'password'
 
-/** As they are typed. */
+/** The form's fields as they are typed. */
 export interface HostForm {
   host: string
   name: string
@@ -30,7 +30,7 @@ export type WizardStep =
   | { step: 'error'; form: HostForm; auth: HostAuth; failure: FailurePresentation }
 
 export interface AddHostWizardState {
-  /** Of the connection that comes of it. */
+  /** The id of the connection that comes of the form. */
   id: string
   toolchain?: SshToolchain
   current: WizardStep
@@ -78,7 +78,7 @@ function patchForm(form: HostForm, patch: Partial<HostForm>, takenNames: readonl
   return follows ? { ...next, name: deriveHostName(patch.host ?? '', takenNames) } : next
 }
 
-/** Such as `box`, or `box 2` where another host has that name. */
+/** Finds a free name for a host, such as `box`, or `box 2` where another one has that name. */
 export function deriveHostName(host: string, takenNames: readonly string[]): string {
   const name = host.trim()
   if (name === '' || !takenNames.includes(name)) return name

@@ -10,7 +10,7 @@ type InvalidReason = Extract<RepoSourceInspection, { kind: 'invalid' }>['reason'
 interface CardValues {
   name: string
   description: string
-  /** Of the branches of its tasks. */
+  /** The prefix for the branches of the repository's tasks. */
   prefix: string
 }
 

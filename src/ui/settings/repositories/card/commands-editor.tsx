@@ -18,10 +18,10 @@ const emptyLine = (): RepoCommand => ({ id: crypto.randomUUID(), name: '', comma
 
 export interface CommandsDraft {
   commands: readonly RepoCommand[]
-  /** Of the line that the person came for. */
+  /** The id of the line that the person came for. */
   firstId: string | undefined
   change: (commands: readonly RepoCommand[]) => void
-  /** Of the lines that kept the list from being saved, as they would run nothing. */
+  /** The ids of the lines that kept the list from being saved, as they would run nothing. */
   incompleteIds: readonly string[]
   isDirty: boolean
   save: () => Promise<boolean>

@@ -33,7 +33,7 @@ import { RepoTrustRow } from './trust-row.tsx'
 
 interface RepoDetailsProps {
   repoId: string
-  /** Of the command that the person came to edit. */
+  /** The command that the person came to edit. */
   focusCommand: string | undefined
   onBack: () => void
 }

@@ -13,7 +13,7 @@ export interface BatchPlanRequest {
   publish: boolean
 }
 
-/** Then the plan goes by what is known of the remotes. */
+/** After so long without an answer, the plan goes by what is known of the remotes. */
 const maxFetchWaitMs = 15_000
 
 /** What an update would do. Never an earlier answer. */

@@ -25,12 +25,12 @@ import styles from './cleanup.module.css'
 
 export interface UpdateTarget {
   repoId: string
-  /** Of a worktree, or the `branchItemId` of a branch that has none. */
+  /** The id of a worktree, or the `branchItemId` of a branch that has none. */
   itemId: string
 }
 
 interface BatchUpdateDialogProps {
-  /** Of any number of repositories. */
+  /** The branches to update, of any number of repositories. */
   targets: readonly UpdateTarget[]
   onClose: () => void
 }

@@ -260,7 +260,10 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   )
 }
 
-/** Of those that go side by side, each one that has left the list already counts. */
+/**
+ * Counts the worktrees that are done. Among those that are removed side by side, each one that has left the list
+ * already counts.
+ */
 const countDone = ({ done, current }: ReclaimProgress, entries: readonly WorktreeInventoryEntry[]): number =>
   done + new Set(current).difference(new Set(entries.map(({ path }) => path))).size
 
@@ -271,7 +274,7 @@ interface Ties {
   sessions: readonly SessionRecord[]
 }
 
-/** Of each worktree, the tasks that use it and what runs in it. Lists that stay the same keep their identity. */
+/** Finds for each worktree the tasks that use it and what runs in it. Lists that stay the same keep their identity. */
 function tieTasks(
   entries: readonly WorktreeInventoryEntry[],
   tasks: readonly TaskSummary[],

@@ -81,7 +81,7 @@ export function matchesFilter(entry: WorktreeInventoryEntry, filter: WorktreeFil
   }
 }
 
-/** By repository, what is likeliest to go first. */
+/** Groups the rows by repository, with what is likeliest to go first on top. */
 export function groupCleanupRows(
   entries: readonly WorktreeInventoryEntry[],
   repoNames: ReadonlyMap<string, string>,

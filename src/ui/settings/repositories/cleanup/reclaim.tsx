@@ -24,7 +24,7 @@ interface Reclaim {
   refresh: () => unknown
 }
 
-/** They go side by side, and the next ones wait for them. */
+/** How many worktrees are removed side by side, while the next ones wait. */
 const removedAtOnce = 8
 
 export interface ReclaimProgress {

@@ -29,7 +29,7 @@ export interface RepoBranches {
   rows: readonly BranchRow[]
 }
 
-/** By repository, the branches that look finished and have no worktree. */
+/** Lists, for each repository, the branches that look finished and have no worktree. */
 export function useStaleBranches(repos: readonly RepoRecord[]): ReadonlyMap<string, RepoBranches> {
   const { git } = useBackendClient()
   const trusted = useMemo(() => repos.filter((repo) => repo.trusted), [repos])

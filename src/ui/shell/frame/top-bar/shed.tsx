@@ -32,7 +32,7 @@ export function useMeasuredShedStage(bar: RefObject<HTMLElement | null>): number
 
 export interface TopBarShedProps {
   at?: number | undefined
-  /** It holds controls, which leave the tab order with it. Words alone stay for assistive technology. */
+  /** The part holds controls, which leave the tab order with it. Words alone stay for assistive technology. */
   interactive?: boolean
   /** Room before the content, in units of `--spacing`, which goes with it. */
   extra?: number

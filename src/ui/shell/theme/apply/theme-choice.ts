@@ -1,7 +1,10 @@
 import { isThemeId } from '#contract/settings/texts.ts'
 import type { Polarity } from '#common/themes/files/listed-theme.ts'
 
-/** As they are stored. `themeMode` is `system`, `dark` or `light`; earlier builds also stored a theme's id there. */
+/**
+ * The theme settings as they are stored. `themeMode` is `system`, `dark` or `light`; earlier builds also stored a
+ * theme's id there.
+ */
 export interface ThemeSettings {
   themeMode?: string | null | undefined
   themeDark?: string | null | undefined

@@ -1,7 +1,7 @@
 import type { ListedTheme, Polarity } from '#common/themes/files/listed-theme.ts'
 import type { GalleryEntry, ListedFamily } from '#common/themes/theme-listing.ts'
 
-/** By default, and among those without a rank, families that serve both slots come first. */
+/** Sorts the gallery by rank. Among entries without one, families that serve both slots come first. */
 export function sortGalleryEntries(
   entries: readonly GalleryEntry[],
   order: string,
@@ -24,7 +24,7 @@ export type GalleryInstallState =
   | { file: string; state: 'installed' | 'modified' }
   | { file: string; state: 'outdated'; version: string }
 
-/** By slug. An entry's copy is the first file, by name, that has all of its themes. */
+/** Finds the installed copy of each entry, by its slug: the first file, by name, that has all of its themes. */
 export function matchInstalledGalleryThemes(
   entries: readonly GalleryEntry[],
   files: readonly Pick<ListedFamily, 'file' | 'themes' | 'contentHash'>[],

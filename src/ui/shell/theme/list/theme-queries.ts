@@ -44,7 +44,7 @@ export const boundHostThemesQuery = (client: Client, connectionId: string | unde
     refetchOnWindowFocus: false,
   })
 
-/** Of the machine whose themes folder this window uses. Nothing until they are read. */
+/** What the machine can do whose themes folder this window uses. Nothing until that is read. */
 export function useThemeCapabilities(): HostCapabilities | undefined {
   const hasBridge = themesBridge() !== undefined
   const ofBridge = useQuery(themeCapabilitiesQuery())

@@ -19,9 +19,9 @@ export type TilePreview =
 export interface TileState {
   tile: ThemeSource
   preview: TilePreview
-  /** Its theme is on screen now. */
+  /** The tile's theme is on screen now. */
   inUse: boolean
-  /** It fills at least one slot. */
+  /** The tile's theme fills at least one slot. */
   selected: boolean
   assigned: Record<Polarity, boolean>
   pressed: boolean

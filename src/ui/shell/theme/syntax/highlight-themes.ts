@@ -14,7 +14,7 @@ export interface HighlightStyle {
   background?: string
   foreground?: string
   syntax: Readonly<Record<string, SlotLook>>
-  /** By name, in the usual order: `black` to `white`, then `bright_black` and so on. */
+  /** The terminal colours by name, in the usual order: `black` to `white`, then `bright_black` and so on. */
   ansi: Readonly<Record<string, string>>
 }
 
