@@ -87,7 +87,7 @@ export function useItemActionRunner(): ItemActionRunner {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const [signIn, setSignIn] = useState<SignIn | null>(null)
-  /** Of the last session that was asked for: once the agent is signed in, it is started again. */
+  /** The last session that was asked for: once the agent is signed in, it is started again. */
   const lastStart = useRef<{ originItemId: string; again: () => void }>(undefined)
   const { agent, app, git, insights } = client
 

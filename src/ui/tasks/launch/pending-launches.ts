@@ -7,7 +7,7 @@ interface LaunchEntry {
   cancel: AbortController
 }
 
-/** By task id, the launches of this page that have not become tasks yet. */
+/** The launches of this page that have not become tasks yet, by task id. */
 const entries = createPageValue<ReadonlyMap<string, LaunchEntry>>(new Map())
 /** How many views show a launch now. They also tell of its failure. */
 const views = new Map<string, number>()

@@ -62,7 +62,10 @@ export default function TaskDetailPage() {
   const { data: task, error, refetch } = useTask(pending ? undefined : taskId)
   const goBack = useCallback(() => void navigate({ to: '/dashboard' }), [navigate])
 
-  /** So that a reload or a step back shows what the person has left open, and the same address can be followed again. */
+  /**
+   * Takes all but the task from the address, so that a reload or a step back shows what the person has left open, and
+   * the same address can be followed again.
+   */
   const nameTaskAlone = useCallback(() => {
     const { pathname, maskedLocation } = router.latestLocation
     // The person is on the way elsewhere, or in the settings over the page.

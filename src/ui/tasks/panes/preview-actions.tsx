@@ -10,7 +10,7 @@ import { dropdownMenuParts, type MenuParts } from '#ui/components/menus/menu-kin
 import styles from './panes.module.css'
 
 export interface PreviewActionsProps {
-  /** Of the item, where it has a page of its own on a host. */
+  /** The item's address, where it has a page of its own on a host. */
   address?: { url: string; provider: ProviderId } | undefined
   onOpenFullView?: (() => void) | undefined
   onClose: () => void

@@ -4,7 +4,7 @@ import { contextMenuParts } from '#ui/components/menus/menu-kinds.ts'
 import { hasOwnActions, PreviewActionItems, type PreviewActionsProps } from './preview-actions.tsx'
 import styles from './panes.module.css'
 
-/** The same actions for a secondary click on what stands in it. An item without any has no menu. */
+/** Offers a preview's actions for a secondary click on what stands in it. An item without any has no menu. */
 export function PreviewContextMenu({ children, ...props }: PreviewActionsProps & { children: ReactElement }) {
   if (!hasOwnActions(props) && !props.panelActions) return children
   return (

@@ -57,7 +57,7 @@ export function attentionReasons(
 }
 
 interface HoldContext {
-  /** By the address of a pull request, how people call it. */
+  /** How people call a pull request, by its address. */
   pullRequestLabels: ReadonlyMap<string, string>
   tasksById: ReadonlyMap<string, Pick<TaskSummary, 'name'>>
   now: number

@@ -22,7 +22,7 @@ export interface DashboardTaskRow extends TaskRow {
   stageUnderlying: TaskStage
   /** Who has set the task aside. */
   stageHoldSource?: string
-  /** It looks done, and a worktree still has changes. */
+  /** The task looks done, and a worktree still has changes. */
   localChanges: boolean
   /** The task is still being launched. */
   pendingLaunch?: PendingLaunchPhase
@@ -33,7 +33,7 @@ export interface TaskRowSource {
   sessionsByTaskId: ReadonlyMap<string, readonly SessionRecord[]>
   inputs: TaskStageInputs
   stages: readonly StoredTaskStage[]
-  /** By repository id. */
+  /** The names of the repositories, by id. */
   repoNames: ReadonlyMap<string, string>
   context: BucketContext
   now: number

@@ -18,13 +18,13 @@ export type StageRepository = Pick<RepoRecord, 'id' | 'path'>
 
 /** All that was read of the work of many tasks. What is missing in a map has not been read yet. */
 export interface TaskStageInputs {
-  /** By worktree and task: see `correlationKey`. */
+  /** What is known of a worktree's branch on its host, by worktree and task: see `correlationKey`. */
   correlations: ReadonlyMap<string, WorktreeCorrelations>
   /** The next three by task id. */
   taskIssueCorrelations: ReadonlyMap<string, TaskIssueCorrelation>
   taskPrCorrelations: ReadonlyMap<string, TaskPullRequestCorrelation>
   taskPrLinkCheckouts: ReadonlyMap<string, readonly LinkCheckout[]>
-  /** By worktree id. */
+  /** How each worktree stands in git, by its id. */
   worktreeGit: ReadonlyMap<string, WorktreeGitState>
   /** Tasks of which not all that a host knows is here yet. */
   issuesResolvingByTaskId: ReadonlySet<string>
@@ -33,7 +33,7 @@ export interface TaskStageInputs {
 
 export interface StageInputRead {
   inputs: TaskStageInputs
-  /** By worktree id, as far as the lists of worktrees are here. */
+  /** The worktrees' paths by id, as far as the lists of worktrees are here. */
   worktreePaths: ReadonlyMap<string, string>
   queryHashes: ReadonlySet<string>
 }
@@ -171,7 +171,7 @@ export function mergeStageInputReads(one: StageInputRead, other: StageInputRead)
   }
 }
 
-/** The same map, as long as nothing in it is another: what follows from it need not be made anew. */
+/** Answers the earlier map for as long as nothing in it is another: what follows from it need not be made anew. */
 function keepEqualPaths() {
   let last: StageInputRead['worktreePaths'] = new Map()
   return (paths: StageInputRead['worktreePaths']) => {

@@ -19,7 +19,7 @@ const drawingMs = 20
 interface StageReads {
   tasks: readonly TaskSummary[]
   repositories: readonly StageRepository[]
-  /** By worktree id, as far as the lists of worktrees are here. */
+  /** The worktrees' paths by id, as far as the lists of worktrees are here. */
   worktreePaths: ReadonlyMap<string, string>
   asksHosts: boolean
 }

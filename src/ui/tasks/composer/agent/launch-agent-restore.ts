@@ -32,7 +32,7 @@ export interface LaunchAgentRestoreInputs {
   /** The draft names an agent already. */
   hasDraftAgent: boolean
   sessions?: ReadState | undefined
-  /** Of the agent that created the task; absent for a task that is still to be created. */
+  /** The agent that created the task; absent for a task that is still to be created. */
   creator?: ReadState | undefined
   agents: ReadState
   agentCount: number

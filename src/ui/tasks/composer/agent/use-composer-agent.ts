@@ -43,7 +43,7 @@ export interface DraftAgent {
 interface ComposerAgentOptions {
   draft: DraftAgent
   onChange: (draft: DraftAgent) => void
-  /** Of the task that gets the session; absent for a new task. */
+  /** The task that gets the session; absent for a new task. */
   taskId?: string | undefined
   worktreePath?: string | undefined
   repoId?: string | undefined
@@ -172,7 +172,7 @@ export function useComposerAgent({
     isSettled,
     /** The chosen agent isn't on this machine, or none at all. */
     isAgentMissing: chosen ? !isStartable(chosen) : isSettled && agents.isSuccess && !first,
-    /** There, an agent can start with nothing to do yet. */
+    /** In a terminal, an agent can start with nothing to do yet. */
     runsInTerminal: (strategy ?? strategyOf(agent?.adapterIdOverride ?? '')) === 'terminal',
     /** What a session is to start with now. */
     readSelection: () => restorer.userSelection(agent ?? noLaunchOverrides),

@@ -82,7 +82,7 @@ class StoredTaskComposition implements TaskComposition {
   readonly #table: DraftsTable<StoredComposition>
   readonly #write: () => Promise<void>
   readonly #holdPage = createUnsavedHold()
-  /** As it was read or written last. */
+  /** The composition as it was read or written last. */
   #stored: StoredComposition | undefined
   readonly loaded: Promise<void>
 

@@ -5,7 +5,7 @@ import styles from './branch-picker.module.css'
 import type { BranchNameState } from './branch-name.ts'
 
 interface BranchNameFieldProps {
-  /** As it is typed. */
+  /** The name as it is typed. */
   text: string
   state: BranchNameState
   branchNames: readonly string[]

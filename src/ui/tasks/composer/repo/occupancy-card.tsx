@@ -9,7 +9,7 @@ import type { BranchLock } from './use-branch-lock.ts'
 
 interface OccupancyCardProps {
   taskName: string
-  /** It is the task that the place is chosen for. */
+  /** The place is taken by the very task that it is chosen for. */
   ownTask: boolean
   body: string
   /** What was about to be done. */

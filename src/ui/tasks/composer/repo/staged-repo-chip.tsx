@@ -20,7 +20,7 @@ import { useSlotOccupancy, type SlotOccupancy } from './use-slot-occupancy.ts'
 
 export interface StagedRepoChipProps {
   config: RepoConfig
-  /** Of the repository, as it is told apart from others. */
+  /** The repository's name, as it is told apart from others. */
   name: string
   onChange: ChangeStrategyValue
   onRemove: () => void

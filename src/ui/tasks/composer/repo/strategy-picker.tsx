@@ -30,7 +30,7 @@ export interface StrategyPickerProps {
   onChange: ChangeStrategyValue
   /** What the new branch is for. A name is thought of while somebody looks. */
   prompt?: string
-  /** Of the issue or pull request that the task is for. */
+  /** The issue or pull request that the task is for. */
   identifier?: string | undefined
   /** The button that opens it. */
   children: ReactNode

@@ -43,7 +43,7 @@ export function branchTooltip(config: RepoConfig, t: Translator): string {
 
 interface WorktreeTip {
   worktree: boolean
-  /** There can be none: the current branch is worked on where it is checked out. */
+  /** The current branch is worked on where it is checked out, so no worktree is made. */
   currentInPlace: boolean
   extraLine?: string | undefined
   /** What new tasks do by default. */

@@ -9,7 +9,7 @@ import type { ChangeStrategyValue } from './use-auto-branch-pick.ts'
 /** Where a branch is checked out already. Git allows no second folder for it. */
 export interface BranchLock {
   path: string
-  /** It is the repository's own folder. */
+  /** The folder is the repository's own. */
   isMain: boolean
 }
 

@@ -17,7 +17,7 @@ export interface SlotOccupancy {
   /** `shared`: both would change the same files. `blocked`: one would take the branch from under the other. */
   tone: 'shared' | 'blocked' | undefined
   lockedShared: boolean
-  /** Of the folder. */
+  /** The branch that is checked out in the folder. */
   branch: string | null
 }
 

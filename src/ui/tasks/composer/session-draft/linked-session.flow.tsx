@@ -6,7 +6,7 @@ import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { previewIdOf } from '#ui/work/tasks/preview-ids.ts'
 import { worktreeKeyOf } from '#ui/session/composer/drafts/start-from-draft.ts'
 
-/** The same link finds the same draft, with what the person has made of it. */
+/** Finds the draft of a link. The same link finds the same draft, with what the person has made of it. */
 async function draftIdOf(taskId: string, prompt: string): Promise<string> {
   const bytes = new TextEncoder().encode(`${taskId}\0${prompt}`)
   // Pages of an unsafe connection can't digest anything.

@@ -6,7 +6,7 @@ import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
 
-/** Of a request that was refused, or of a start that failed after its request was answered. */
+/** The error of a request that was refused, or of a start that failed after its request was answered. */
 export interface StartError {
   message: string
   code?: string

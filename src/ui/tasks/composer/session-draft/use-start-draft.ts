@@ -41,7 +41,7 @@ interface StartOptions {
   startedFrom: StartedFrom
   /** An earlier session of the task still waits for a sign-in, and would start beside this one. */
   awaitsSignIn: boolean
-  /** Also hears of a start that ends after its pane was closed. */
+  /** Hears of each session that has started, also after its pane was closed. */
   onLanded: (sessionId: string, attempt: AbortSignal) => void
 }
 

@@ -12,7 +12,7 @@ export type StagedRemovalKey = `${StagedKind}:${string}`
 
 export const removalKey = (kind: StagedKind, key: string): StagedRemovalKey => `${kind}:${key}`
 
-/** Of each kind, what is named. */
+/** The keys that are named, by their kind. */
 type NamedKeys = ReadonlyMap<StagedKind, ReadonlySet<string>>
 
 function parseKeys(keys: readonly string[]): NamedKeys {
@@ -91,7 +91,7 @@ export function removeStaged(
   return placesOf.size > 0 ? askAnew(next, placesOf) : next
 }
 
-/** Of several links into one repository only one owns the place. When that goes, the others look for theirs anew. */
+/** Has the other links into a repository look for its place anew: only one of them owned it, and that one goes. */
 function askAnew(staged: StagedResources, repoKeys: ReadonlySet<string>): StagedResources {
   let { pasteRecords } = staged
   const pastedLinks = staged.pastedLinks.map((pasted) => {

@@ -6,13 +6,13 @@ import { worktreeDeletionPlan, type WorktreeDeletionRow } from '#ui/changes/work
 import type { CleanupChoices } from './remembered-choices.ts'
 
 export interface CleanupRow extends WorktreeDeletionRow {
-  /** It goes. */
+  /** The worktree is to go. */
   chosen: boolean
 }
 
 export interface CleanupSelection {
   rows: readonly CleanupRow[]
-  /** They stay, whatever is chosen. */
+  /** The worktrees that stay, whatever is chosen. */
   kept: readonly WorktreeDeletionGuard[]
 }
 

@@ -2,7 +2,7 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import type { ListedExternal } from './external-conversations.ts'
 import { conversationKeyOf } from './external-target.ts'
 
-/** By their keys, the conversations that were opened to be read since the page began. */
+/** The conversations that were opened to be read since the page began, by their keys. */
 const previews = createPageValue<ReadonlyMap<string, ListedExternal>>(new Map())
 
 /** Answers under which key the conversation can be shown; nothing for one that its program has not named. */

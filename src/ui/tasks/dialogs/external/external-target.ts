@@ -16,7 +16,7 @@ export const conversationIdOf = (target: ExternalTarget): string | undefined =>
     ? (target.session.conversationId ?? target.session.externalSessionId)
     : target.discovered.sessionId) || undefined
 
-/** The same for every sight of one conversation. Nothing while its program has not named it. */
+/** Names a conversation, alike for every sight of it. Nothing while its program has not named it. */
 export function conversationKeyOf(target: ExternalTarget): string | undefined {
   const sessionId = conversationIdOf(target)
   if (sessionId === undefined) return undefined

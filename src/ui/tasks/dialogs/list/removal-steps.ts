@@ -5,9 +5,9 @@ import { isOnlyCopy } from '#ui/tasks/resources/actions/partition-resources.ts'
 export type WriteStep = { ids: string[] } & ({ hold: 'removed' } | { apply: 'archived' | 'removed' })
 
 export interface RemovalParts {
-  /** They go from the disk or the database for good. */
+  /** What goes from the disk or the database for good. */
   deleted: TaskResourceRecord[]
-  /** They only leave the task. */
+  /** What only leaves the task. */
   removed: TaskResourceRecord[]
   /** The task has no way to hold them back. */
   immediate: TaskResourceRecord[]

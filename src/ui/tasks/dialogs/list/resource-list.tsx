@@ -47,7 +47,7 @@ export function ResourceList(props: ResourceListProps) {
   const [showsArchived, showArchived] = useState(false)
   const [selected, select] = useState<ReadonlySet<string>>(new Set())
   const [editing, edit] = useState<string>()
-  /** From which row a selection reaches: the one that was clicked or gone to last. */
+  /** The row from which a selection reaches: the one that was clicked or gone to last. */
   const anchor = useRef<string>(undefined)
   const box = useRef<HTMLDivElement>(null)
 

@@ -18,7 +18,7 @@ function addressKey(url: string): string | undefined {
   return host && [host, owner, name].join('/').toLowerCase()
 }
 
-/** By the keys of the snapshot: the person's own copy of each repository, found by its remote. */
+/** Finds the person's own copy of each repository of the snapshot, by its remote. */
 export function initialRepoChoices(
   shared: readonly SharedRepository[],
   known: readonly KnownRepository[],

@@ -19,7 +19,7 @@ interface ImportState {
   pending: 'preview' | 'clone' | 'import' | null
   preview: TaskSharePreview | null
   error: string
-  /** By the keys of the snapshot's repositories. */
+  /** The chosen copy of each of the snapshot's repositories, by its key there. */
   choices: Readonly<Record<string, string>>
   progress: readonly ImportStep[]
 }

@@ -17,7 +17,7 @@ export type RecordedPaste =
   /** The link is kept, and asks for no place of its own. */
   { kind: 'link-only' } | { kind: 'record'; record: PasteRecord; supersedes: readonly PasteRecord[] }
 
-/** The same for all links into one repository. */
+/** Names a repository, alike for all links into it. */
 const repoKeyOf = ({ url, repoHost, repoOwner, repoName }: NonNullable<Paste['repo']>): string =>
   (url?.replace(/^\w+:\/\//, '').replace(/(\.git)?\/*$/, '') ?? [repoHost, repoOwner, repoName].join('/')).toLowerCase()
 

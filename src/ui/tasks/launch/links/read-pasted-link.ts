@@ -14,7 +14,7 @@ export interface LinkReadDeps extends Pick<BackendClient, 'app' | 'git' | 'provi
   queryClient: QueryClient
 }
 
-/** This link could not be read. The launch itself may go on. */
+/** A pasted link could not be read. The launch itself may go on. */
 export class PastedLinkReadError extends Error {
   override readonly name = 'PastedLinkReadError'
   readonly paste: Paste

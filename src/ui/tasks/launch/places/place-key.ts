@@ -1,7 +1,10 @@
 import { replaceEqualDeep } from '@tanstack/react-query'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 
-/** The same for two places that would be one and the same folder or branch. Nothing where each one is a place of its own. */
+/**
+ * Names the place that a repository's configuration means: two that would be the same folder or branch have one key.
+ * Nothing where each one is a place of its own.
+ */
 export function repoPlaceKey(config: RepoConfig): string | undefined {
   const { repoId } = config
   switch (config.strategy) {

@@ -44,7 +44,7 @@ export function LaunchRingStage({ failed, still, children }: LaunchRingStageProp
   )
 }
 
-/** The same in little, for a panel beside something else. */
+/** The mascot in its orbit, drawn small for a panel beside something else. */
 export const LaunchOrbitMascot = ({ mood, still }: { mood: MascotMood; still: boolean }) => (
   <div className={styles.orbitMascot} data-still={still || undefined}>
     <Mascot mood={mood} size={112} reducedMotion={still} />

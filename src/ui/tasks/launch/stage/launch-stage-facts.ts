@@ -20,7 +20,7 @@ export interface LaunchStageFacts {
 
 const listLive = (task: TaskSummary | undefined) => task?.worktreeEntries.filter(({ goneAt }) => goneAt === null) ?? []
 
-/** Of the live worktrees with a branch, the preferred one or else the first. */
+/** Picks the worktree that a task's launch is about: the preferred one, or else the first live one with a branch. */
 export function pickTaskWorktree(
   task: TaskSummary | undefined,
   preferredId: string | undefined,

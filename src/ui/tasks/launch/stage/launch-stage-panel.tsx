@@ -45,7 +45,7 @@ export interface LaunchStagePanelProps extends LaunchStageFacts {
   onTrust?: () => void
   trustState?: TrustState
   untrustedLocations?: readonly UntrustedLocation[]
-  /** Of the refused places, joined. */
+  /** The names of the refused places, joined. */
   untrustedNames?: string | undefined
 }
 

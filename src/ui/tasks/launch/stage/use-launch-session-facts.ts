@@ -14,7 +14,7 @@ type LaunchedSession = Pick<
   'id' | 'taskId' | 'state' | 'strategy' | 'conversationId' | 'sourceSessionId' | 'startedBySessionId' | 'lastSentAt'
 >
 
-/** It has just been started, and by nobody but the launch. */
+/** Whether a session has just been started, and by nobody but the launch. */
 const looksLaunched = (session: LaunchedSession): boolean =>
   (session.state === 'spawning' || session.state === 'running') &&
   (session.strategy === 'terminal' || session.conversationId === undefined) &&

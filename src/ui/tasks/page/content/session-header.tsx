@@ -20,13 +20,13 @@ import styles from './content.module.css'
 export interface PaneHeaderParts {
   /** The tab above doesn't name it. */
   isNamed: boolean
-  /** Of the session's place; nothing where it has none. */
+  /** The name of the session's place; nothing where it has none. */
   placeName?: string | undefined
   /** The session's menu, and what closes its pane. */
   controls?: ReactNode
 }
 
-/** Of something that stands beside the conversation. */
+/** The button for something that stands beside the conversation. */
 interface SideToggle {
   isShown: boolean
   toggle: () => void

@@ -76,7 +76,7 @@ export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: st
   }
 }
 
-/** Of two worktrees on branches of one name, each names its repository too. */
+/** Names a resource's tab. Where two worktrees have branches of one name, each names its repository too. */
 function resourceTabName(t: Translator, resource: TaskResourceRecord, all: readonly TaskResourceRecord[]): string {
   const nameOf = (each: TaskResourceRecord) =>
     railItemLabel(t, { selection: { kind: 'resource', id: each.id }, resource: each }, () => undefined)

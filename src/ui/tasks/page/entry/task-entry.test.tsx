@@ -50,9 +50,9 @@ beforeEach(() => {
 interface EnterOptions {
   contents?: TaskContents
   search?: TaskPageSearch
-  /** Its worktrees are listed after its agents. */
+  /** The task's worktrees are listed after its agents. */
   isNew?: boolean
-  /** Its last session is listed after all else was read. */
+  /** The task's last session is listed after all else was read. */
   isLate?: boolean
   /** Somebody has opened this draft before the lists were read. */
   opened?: string

@@ -58,7 +58,7 @@ function createLandings(place: Readonly<RefObject<LandingPlace>>) {
   }
 }
 
-/** Of the tasks that are on screen. */
+/** The landings of the tasks that are on screen. */
 const shown = new Map<string, ReturnType<typeof createLandings>>()
 
 /**

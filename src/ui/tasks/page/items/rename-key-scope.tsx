@@ -9,7 +9,7 @@ import type { ItemActions } from '../task-page.ts'
 import styles from './items.module.css'
 
 interface RenameKeyScopeProps {
-  /** Of the tab that the key was pressed on or in. False when what it shows has no name of its own. */
+  /** Renames the tab that the key was pressed on or in. False when what it shows has no name of its own. */
   onRename: (tabKey: string) => boolean
   children: ReactNode
 }

@@ -10,7 +10,10 @@ type Resources = readonly TaskResourceRecord[]
 const isPullRequest = (resource: TaskResourceRecord): resource is LinkResource =>
   resource.kind === 'link' && resource.linkKind === 'pr'
 
-/** Of a pull request the worktree that has its branch, and the other way round; nothing where the task has only one. */
+/**
+ * Finds the worktree that has a pull request's branch, or the pull request of a worktree's branch; nothing where the
+ * task has only one of them.
+ */
 export function useBranchPartner(
   { task, contents: { resources = [] } }: Pick<TaskPage, 'task' | 'contents'>,
   item: RailItem | undefined,

@@ -8,7 +8,7 @@ import { noPaneTabs, readStoredPaneGroup, type PaneTabState } from '../tabs/pane
 /** What a person has open on a task's page. Each of the two layouts keeps its own. */
 export interface TaskPageLayout {
   slots: SlotStates
-  /** They keep their tabs, and are not shown. */
+  /** Slots that keep their tabs, and are not shown. */
   hidden: readonly TaskSlot[]
   /** The slot in which the person works. */
   focused: TaskSlot

@@ -3,11 +3,16 @@ import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 const maxRecent = 30
 
-/** By task: the tabs that hold something, the latest last. They outlive the page, to which the person comes back. */
+/**
+ * The tabs of each task that hold something, the latest last. They outlive the page, to which the person comes back.
+ */
 const heldKeys = new Map<string, readonly string[]>()
 
 interface ReleasedTabsOptions {
-  /** Those that were shown before count, too: whoever goes from one session to another and back finds their place again. */
+  /**
+   * Tabs that were shown before are held, too: whoever goes from one session to another and back finds their place
+   * again.
+   */
   keepsRecent: boolean
 }
 

@@ -7,7 +7,7 @@ import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
 import { parseSelectionKey } from '#ui/work/tasks/selection.ts'
 import { focusTab } from './focus-tab.ts'
 
-/** By task: the tab in which the person wrote, other than to an agent. */
+/** The tab of each task in which the person wrote, other than to an agent. */
 const writtenIn = new Map<string, string>()
 
 /** Answers what to do when they leave again, which may be before the tab is there. */

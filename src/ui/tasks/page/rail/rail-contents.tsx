@@ -12,7 +12,7 @@ interface RailContentsProps {
   page: TaskPage
   sections: readonly RailSection[]
   shownKeys: ReadonlySet<string>
-  /** There is room for two things at once. */
+  /** The page has room for two things side by side. */
   canSplit: boolean
   onOpen: (selection: TaskSelection, mode: OpenMode) => void
   onAdd: (kind: RailRow['kind'], row: HTMLElement) => void

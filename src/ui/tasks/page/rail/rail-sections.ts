@@ -34,9 +34,9 @@ export interface RailRow {
   item?: RailItem
   /** A session that waits for the person. */
   waiting?: boolean
-  /** Of archived sessions: how many there are. */
+  /** How many archived sessions there are, in their row. */
   detail?: number
-  /** Of a worktree whose name another one of the task has too: its repository. */
+  /** The repository of a worktree whose name another one of the task has too. */
   repoName?: string | undefined
   /** The group that a resource comes from. */
   group?: { key: SwitcherKey; labelKey: PlainMessageKey }
@@ -108,7 +108,7 @@ export function buildRailSections(
 const repoOf = ({ item }: RailRow) =>
   item && 'resource' in item && item.resource.kind === 'worktree' ? item.resource.repo : undefined
 
-/** By which a person knows something in the rail. */
+/** The name by which a person knows something in the rail. */
 export function railItemLabel(t: Translator, item: RailItem, repoName: (repoId: string) => string | undefined): string {
   if ('session' in item) return item.session.label
   if ('terminal' in item) return terminalName(item.terminal)

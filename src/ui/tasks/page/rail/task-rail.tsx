@@ -18,10 +18,10 @@ export interface TaskRailProps {
   activeKey: string | null
   onOpen: (selection: TaskSelection, mode: OpenMode) => void
   onOpenMany?: ((selections: readonly TaskSelection[]) => void) | undefined
-  /** Of a row that adds something, or leads to more. */
+  /** Runs a row that adds something, or leads to more. */
   onAdd: (kind: RailRow['kind'], row: HTMLElement) => void
   actionOf: (row: RailRow) => RailRowAction | undefined
-  /** Of the row that `onMenuItem` was told of last. */
+  /** The menu of the row that `onMenuItem` was told of last. */
   menu: readonly MenuSection[]
   onMenuItem: (item: RailItem) => void
 }

@@ -16,7 +16,7 @@ const hasOpenLayer = () => findRail()?.querySelector('[aria-haspopup][aria-expan
 
 export interface RailPeek {
   peeking: boolean
-  /** It doesn't come back before the pointer was away. */
+  /** Hides the rail, which doesn't come back before the pointer was away. */
   suppressUntilLeave: () => void
   end: () => void
   handlers: {

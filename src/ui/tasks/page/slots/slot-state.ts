@@ -14,7 +14,7 @@ export interface SlotTabState {
   activeKey: string | null
   /** Gives its place to the next preview. */
   previewKey: string | null
-  /** Its tabs stand side by side. */
+  /** The slot's tabs stand side by side. */
   split: boolean
 }
 

@@ -45,7 +45,7 @@ export type PaneTabAction =
   | { type: 'move'; key: string; groupId: string; index: number; pinned?: boolean }
   | { type: 'moveWithin'; groupId: string; key: string; direction: 'left' | 'right' }
   | { type: 'activateGroup'; groupId: string }
-  /** Of the active group's tabs. */
+  /** Shows a tab of the active group, by its place there. */
   | { type: 'activateIndex'; index: number }
   | { type: 'cycle'; direction: 'next' | 'previous' }
   | { type: 'reopenClosed' }

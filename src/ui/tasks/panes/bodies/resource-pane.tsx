@@ -15,7 +15,7 @@ import { paneTitleParts, PreviewPaneRegion, type PaneControl } from '../pane-con
 
 export interface PaneProps {
   taskId: string
-  /** Of the pane's element. */
+  /** The id of the pane's element. */
   id: string
   titleId: string
   control: PaneControl

@@ -4,7 +4,7 @@ import { isMergedEntry, type SummaryEntry } from './entry-summary.ts'
 import styles from './chips.module.css'
 
 type Surface = 'raised' | 'canvas'
-/** Of a badge: what it says by its colour. */
+/** What a badge says by its colour. */
 type Fill = NonNullable<SummaryEntry['decision']> | 'changes' | 'merged' | undefined
 
 /** On what the badges lie, whose colour is around them. */

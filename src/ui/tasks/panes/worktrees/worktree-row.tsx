@@ -35,7 +35,7 @@ interface WorktreeRowProps {
   group: RovingGroup
   /** The task has worktrees of several repositories. */
   namesRepo: boolean
-  /** Of the worktree's branch. */
+  /** The pull request of the worktree's branch. */
   pullRequest: LinkResource | undefined
   /** An agent is at work there. */
   fileActivity: boolean

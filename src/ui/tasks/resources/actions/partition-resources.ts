@@ -2,7 +2,7 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 
 interface PartitionOptions {
   action: 'archive' | 'remove'
-  /** By id, the folders in which somebody works. */
+  /** The ids of the folders in which somebody works. */
   foldersInUse: ReadonlySet<string>
 }
 
@@ -13,10 +13,10 @@ export interface SkippedResource {
 
 export interface ResourcePartition {
   act: TaskResourceRecord[]
-  /** They have a dialog of their own. */
+  /** The worktrees, which have a dialog of their own. */
   worktrees: TaskResourceRecord[]
   skipped: SkippedResource[]
-  /** Of `act`: what the task has the only copy of, and the rest. */
+  /** What the task has the only copy of, among `act`. */
   lostForGood: TaskResourceRecord[]
   lossless: TaskResourceRecord[]
 }

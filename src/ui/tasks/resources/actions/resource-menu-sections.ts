@@ -24,17 +24,17 @@ export interface ResourceMenuHandlers {
   onReveal?: (file: FileResource) => void
   onSaveFile?: (file: FileResource) => void
   onNewSessionInFolder?: (folder: FolderResource) => void
-  /** Of the hotkey catalogue: starts a session in the folder that is shown. */
+  /** The keys, in the hotkey catalogue, that start a session in the folder that is shown. */
   sessionLaunchKeys?: string
   /** Takes the resource out of the task, once the person has confirmed it. */
   onRemove?: () => void
-  /** That is under way. */
+  /** The resource is being removed. */
   removePending?: boolean
   /** The window reaches the applications of the computer that has the files. */
   opensOutside: boolean
 }
 
-/** Of a resource that is a note. */
+/** What a menu has to know of a resource that is a note. */
 interface NoteFacts {
   noteContent: string | undefined
   noteLink: string

@@ -62,7 +62,7 @@ export const DetailFields = ({ children }: { children: ReactNode }) => <dl class
 
 interface DetailFieldProps {
   label: string
-  /** It takes a whole row. */
+  /** The fact takes a whole row. */
   wide?: boolean
   children: ReactNode
 }

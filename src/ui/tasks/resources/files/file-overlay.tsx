@@ -52,7 +52,7 @@ export function FileOverlayHost({ children }: { children: ReactNode }) {
 }
 
 interface OpenInChangesMenuItemProps extends OpenedFile {
-  /** Of the menu that it stands in. */
+  /** The item of the menu around it: a dropdown's, or that of a context menu. */
   Item: ComponentType<MenuItemProps>
 }
 

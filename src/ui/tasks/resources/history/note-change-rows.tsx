@@ -9,7 +9,7 @@ import styles from './history.module.css'
 
 interface NoteChangeRowsProps {
   rows: readonly ChangeRow[]
-  /** By the item of a ticked row. */
+  /** Who has ticked a row, by its item. */
   tickedBy?: ReadonlyMap<string, DisplayActor>
 }
 

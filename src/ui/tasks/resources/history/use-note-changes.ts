@@ -8,7 +8,7 @@ import { noteChangeRows, type ChangeRow } from './change-rows.ts'
 
 interface NoteChanges {
   rows: readonly ChangeRow[]
-  /** By the item of a ticked row. */
+  /** Who has ticked a row, by its item. */
   tickedBy: ReadonlyMap<string, DisplayActor>
   isPending: boolean
   error: Error | null

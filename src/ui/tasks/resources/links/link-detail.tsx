@@ -50,7 +50,7 @@ export function LinkDetail({ taskId, url, titleRow }: LinkDetailProps) {
   return isResolving || !resources ? <LoadingStatus label={t('common.loading')} /> : <DetailEmptyState />
 }
 
-/** Of a pull request that nobody has linked, the host alone tells. */
+/** A pull request that nobody has linked, of which the host alone tells. */
 const foundLink = {
   linkKind: 'pr',
   provider: null,
@@ -128,9 +128,9 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
 
 interface ItemPreviewProps {
   item: DashboardItem
-  /** Its link keeps what the host has said before. */
+  /** The link keeps what the host has said before. */
   hasStatus?: boolean
-  /** Its host has not answered yet. */
+  /** The link's host has not answered yet. */
   isResolving?: boolean
   retrying?: boolean
   onRetry?: () => void

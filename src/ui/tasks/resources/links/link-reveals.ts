@@ -6,7 +6,7 @@ interface LinkReveal {
   seen: boolean
 }
 
-/** By task, the link that the person was led to last. */
+/** The link of each task that the person was led to last. */
 export const linkReveals = createPageValue<ReadonlyMap<string, LinkReveal>>(new Map())
 
 export const requestLinkReveal = (taskId: string, linkId: string): void =>

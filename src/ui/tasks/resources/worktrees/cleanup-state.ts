@@ -4,7 +4,7 @@ import { worktreeDeletionPlan, type WorktreeDeletionPlan } from '#ui/changes/wor
 
 export interface WorktreeCleanupEntry {
   worktree: Pick<WorktreeResource, 'worktreeId' | 'branch' | 'isMain' | 'goneAt' | 'repo'>
-  /** Its repository is in the catalogue. */
+  /** The worktree's repository is in the catalogue. */
   repoKnown: boolean
   /** Absent until it has arrived. */
   guard?: WorktreeDeletionGuard | undefined
@@ -16,7 +16,7 @@ export interface WorktreeCleanupEntry {
 export type WorktreeCleanupState =
   | { kind: 'main' | 'gone' | 'unavailable' | 'awaiting' | 'locked' }
   | { kind: 'inUse'; sessions: number }
-  /** It may go, as far as the deletion plan lets it. */
+  /** The worktree may go, as far as the deletion plan lets it. */
   | { kind: 'guarded'; guard: WorktreeDeletionGuard }
 
 interface CleanupRules {
@@ -52,7 +52,7 @@ export type HeldWorktree = PlacedWorktree &
 export interface WorktreeCleanupPlan {
   plan: WorktreeDeletionPlan
   mainWorktrees: PlacedWorktree[]
-  /** They stay as they are. */
+  /** The worktrees that stay as they are. */
   held: HeldWorktree[]
   awaiting: number
 }

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 
 interface RootedSessions {
-  /** Of all tasks. */
+  /** How many sessions of all tasks work there. */
   count: number
   ownCount: number
 }

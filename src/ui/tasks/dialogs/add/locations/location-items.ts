@@ -30,7 +30,7 @@ export interface LocationSection {
 }
 
 export interface LocationRanking {
-  /** By their keys. */
+  /** The keys of the suggested places. */
   suggested: ReadonlySet<string>
   /** The home folder of the machine, once it is known. */
   home: string | undefined
@@ -135,7 +135,7 @@ export function locationRows(items: readonly LocationItem[], query: string, rank
   ]
 }
 
-/** The same for a list that keeps what is picked at its top. */
+/** Divides the places into sections, for a list that keeps what is picked at its top. */
 export function locationSections(
   items: readonly LocationItem[],
   query: string,

@@ -125,9 +125,9 @@ interface LocationRowProps {
   label: string
   tag?: string | undefined
   isFolder?: boolean
-  /** It is still being made. */
+  /** The place is still being made. */
   pending?: boolean
-  /** It goes when the picks are saved. */
+  /** The place goes when the picks are saved. */
   marked?: boolean
   /** Gets the place's whole name. */
   action: (name: string) => ReactNode

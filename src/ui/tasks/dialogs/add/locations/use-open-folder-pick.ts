@@ -18,7 +18,7 @@ export function useFolderChoice(): { choose: () => Promise<AddedFolder | undefin
   return { choose, isPending }
 }
 
-/** The same for a button, which hands the place over. */
+/** Opens a folder for a button, and hands the place over. */
 export function useOpenFolderPick(onAdded: (added: AddedFolder) => void): { pick: () => void; isPending: boolean } {
   const { choose, isPending } = useFolderChoice()
   async function run(): Promise<void> {

@@ -16,17 +16,19 @@ interface NoteFormProps {
   announcer: ResourceWriteAnnouncer
 }
 
-/** By task, what was written and not saved: closing the dialog, or a failure after it, loses nothing. */
+/** What was written for each task and not saved: closing the dialog, or a failure after it, loses nothing. */
 const noteDrafts = new Map<string, NoteDraft>()
 const emptyDraft = { title: '', content: '' }
 type NoteDraft = typeof emptyDraft
 
-/** By task, the note that got no answer. It may have arrived: added again with the same words, it is the same one. */
+/**
+ * The note of each task that got no answer. It may have arrived: added again with the same words, it is the same one.
+ */
 const unanswered = new Map<string, NewNote>()
 
 const holdPage = createUnsavedHold()
 
-/** They go with the page, which is therefore asked about first. */
+/** Keeps a note that is being written. It goes with the page, so the person is asked before that closes. */
 function keepDraft(taskId: string, draft: NoteDraft): void {
   if (draft.title || draft.content) noteDrafts.set(taskId, draft)
   else noteDrafts.delete(taskId)

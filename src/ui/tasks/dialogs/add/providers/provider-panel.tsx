@@ -213,7 +213,7 @@ interface ExplorerProps {
   provider: ProviderSummary | undefined
 }
 
-/** By what a provider can be searched decides what the person can filter by. */
+/** The explorer for what a provider can be searched by, which decides what the person can filter by. */
 function Explorer({ kind, providers, provider }: ExplorerProps) {
   const t = useTranslation()
   const client = useBackendClient()
