@@ -26,7 +26,7 @@ export function describeScope(t: Translator, scope: DiffScope, commits: readonly
   }
 }
 
-/** By itself, such as on a button. */
+/** Names a scope where nothing else does, such as on a button. */
 export function scopeLabel(t: Translator, scope: DiffScope, commits: readonly { hash: string }[]): string {
   switch (scope.kind) {
     case 'all':

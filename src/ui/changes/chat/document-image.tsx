@@ -11,7 +11,7 @@ import { resolveLocalAddress } from './local-paths.ts'
 import styles from './markdown-document.module.css'
 
 export interface MarkdownImageContext {
-  /** Of the document itself. */
+  /** The path of the document around the picture. */
   path: string
   budget: ImageBudget
 }

@@ -9,7 +9,7 @@ import styles from './markdown-document.module.css'
 
 interface MarkdownDocumentProps {
   source: string
-  /** Of the document: its pictures and links begin there. Without one it names no files. */
+  /** The document's path: its pictures and links begin there. Without one it names no files. */
   path?: string | undefined
   className?: string
 }

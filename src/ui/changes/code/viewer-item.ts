@@ -4,5 +4,5 @@ import type { CommentThread } from '../review/comment-placement.ts'
 /** What stands below a line. */
 export type ViewerAnnotation = CommentThread
 
-/** It is drawn anew only when its `version` rises. */
+/** What the viewer shows of a file. It is drawn anew only when its `version` rises. */
 export type ViewerItem = CodeViewItem<ViewerAnnotation>

@@ -18,9 +18,9 @@ export interface AutolinkInput {
 /** Each list has one entry for each text. */
 export interface Autolinks {
   links: Autolink[][]
-  /** Too long to be looked through. */
+  /** Whether each text is too long to be looked through. */
   unavailable: boolean[]
-  /** There may be more links than are listed. */
+  /** Whether each text may have more links than are listed. */
   limited: boolean[]
   fetchFailed?: true
 }

@@ -77,7 +77,7 @@ const fileContentsQuery = (
     } satisfies FilesMeta,
   })
 
-/** Both versions of some files, whole. */
+/** Reads both versions of some files, whole. */
 export const useFileContents = (repoPath: string | undefined, request: FileContentsRequest | null | undefined) =>
   useQuery(fileContentsQuery(useBackendClient(), repoPath, request))
 

@@ -16,7 +16,7 @@ interface FetchRecord {
 export interface FetchFailure {
   repoId: string
   reason: string
-  /** Without them, nothing was fetched. */
+  /** The remotes that didn't answer. Where this is missing, nothing was fetched. */
   failedRemotes?: readonly string[]
 }
 
@@ -70,7 +70,7 @@ export function fetchDueRemotes(
   return [...running]
 }
 
-/** Also when that was done just now: there is reason to think that the remote has changed since. */
+/** Fetches also when that was done just now: there is reason to think that the remote has changed since. */
 export function fetchAnew(git: Pick<BackendClient['git'], 'fetchRepoRemotes'>, repoId: string): void {
   remember([[repoId, { ...fetchRecords.read().get(repoId), at: 0 }]])
   void fetchDueRemotes(git, [repoId], false)

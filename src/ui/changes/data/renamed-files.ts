@@ -7,7 +7,10 @@ export type RenamedFiles = ReadonlyMap<string, string>
 
 const none: RenamedFiles = new Map()
 
-/** By the worktree's path. Git tells the committed name and the last one, and the person may have written in between. */
+/**
+ * The renamed files of each worktree, by its path. Git tells the committed name and the last one, and the person may
+ * have written in between.
+ */
 export const renamedFiles = createPageValue<ReadonlyMap<string, RenamedFiles>>(new Map())
 
 export const renamedFilesOf = (worktreePath: string): RenamedFiles => renamedFiles.read().get(worktreePath) ?? none

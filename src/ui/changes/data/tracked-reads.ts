@@ -11,7 +11,7 @@ import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts
 import type { ReadOptions } from '#ui/work/git/git-reads.ts'
 import { useManyReads, type ManyReads } from '#ui/work/git/many-reads.ts'
 
-/** They are made anew only once the repository has changed. */
+/** Such a read is made anew only once the repository has changed. */
 const untilChanged = { staleTime: Infinity }
 const filterPauseMs = 150
 const maxFilterMatches = 500
@@ -102,7 +102,7 @@ export function useTrackedFilter(
   }
 }
 
-/** The same paths in any order are the same question. */
+/** Brings the paths into one order, as any order of them is the same question. */
 const canonical = (paths: readonly string[]) => [...new Set(paths)].sort()
 
 /** Answers which of the paths are tracked, with the paths that were `asked` about. @uncalled */

@@ -119,7 +119,7 @@ async function openEditor(kind: 'file' | 'diff') {
       </BackendClientProvider>
     </QueryClientProvider>,
   )
-  /** Of the text as it is now. */
+  /** The rows of the text as it is now. */
   const rows = () =>
     [
       ...(surface?.hosts()[0]?.element.shadowRoot?.querySelectorAll<HTMLElement>('[data-content] > [data-line]') ?? []),

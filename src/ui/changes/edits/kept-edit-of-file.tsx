@@ -4,7 +4,7 @@ import { KeptEditBar } from './kept-edits-bar.tsx'
 import { discardKeptEdit, keptEditsOf, useKeptEdits } from './kept-edits.ts'
 
 interface KeptEditOfFileProps {
-  /** Of the worktree. */
+  /** The worktree's path. */
   root: string
   path: string
   /** Names the file in `edits`. */

@@ -12,7 +12,7 @@ export interface KeptEdit extends UnfinishedPart {
   /** The text that the edit began from. Earlier versions kept only its `editHash`. */
   base?: string | undefined
   baseHash: string
-  /** It goes on in the next view that shows the file, without a question. */
+  /** The edit goes on in the next view that shows the file, without a question. */
   isCarried?: boolean
   caret?: { line: number; character: number }
 }
@@ -37,9 +37,9 @@ export interface KeptEdits {
   subscribe: (listener: () => void) => () => void
   /** For a view, after each change: which edits it has itself, and how to read them. */
   follow: (readOpen: () => readonly KeptEdit[], open: readonly OpenEdit[]) => void
-  /** Those of all views. */
+  /** Lists the edits that are open in all views. */
   listOpen: () => readonly OpenEdit[]
-  /** Those that wait, and those of the views. */
+  /** Lists the edits that wait for a view, and those that are open in one. */
   listAll: () => readonly KeptEdit[]
 }
 

@@ -12,7 +12,7 @@ export interface FileDocument {
   /** Null when it isn't shown as text. */
   text: string | null
   binary: boolean
-  /** Of an image that was read whole. */
+  /** The bytes of an image that was read whole. */
   completeRanges: readonly Uint8Array[] | null
   deleted: boolean
   /** Only a part was read. */
@@ -23,6 +23,6 @@ export interface FileDocument {
   loadRest: () => void
   errorMessage?: string
   retry: () => void
-  /** Its size, when it is too large to show. */
+  /** The file's size, when it is too large to show. */
   tooLargeBytes?: number
 }

@@ -60,7 +60,7 @@ interface WorktreeReviewProps {
 }
 
 const noPaths: ReadonlySet<string> = new Set()
-/** It covers the buttons that it speaks of. */
+/** For how long a refusal is shown, as it covers the buttons that it speaks of. */
 const refusalShownMs = 6000
 
 /** The changes of one worktree: its list of files, and what is chosen there. Mount it anew for another worktree. */
@@ -105,7 +105,7 @@ export function WorktreeReview({
   const incomingList = useRef<ChangedFilesTreeHandle>(null)
   const stack = useRef<StackHandle>(null)
   const fileView = useRef<FileViewerHandle>(null)
-  /** Of a file that is shown whole. */
+  /** Where the person is in a file that is shown whole. */
   const place = useRef<FilePlace>(null)
 
   const [collapsed, setCollapsed] = useState(noPaths)

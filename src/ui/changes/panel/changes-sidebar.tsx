@@ -40,7 +40,7 @@ import styles from './panel.module.css'
 import { useWorkingTree } from './staging/use-working-tree.tsx'
 
 interface PanelBodyProps extends ChangesSidebarProps {
-  /** By Enter, Space or a plain click. */
+  /** Opens a file, by Enter, Space or a plain click. */
   onOpen: (key: FileKey) => void
   /** Draws what stands beside the button that commits. */
   nextStep: ((step: Pick<NextStepButtonProps, 'onMarkResolved'>) => ReactNode) | null

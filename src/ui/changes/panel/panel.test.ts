@@ -26,7 +26,7 @@ interface Changes {
   unstaged?: string
   untracked?: string
   conflicted?: string
-  /** By their counts. */
+  /** The folders with the number of their files. */
   folders?: Record<string, number | null>
 }
 

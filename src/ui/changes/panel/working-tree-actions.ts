@@ -5,7 +5,7 @@ import { createStageStates, narrowStaging, type RowStageState, type StagingModel
 /** What a person can do to the files of a worktree. No paths mean everything; an empty list means nothing. */
 export interface WorkingTreeActions {
   staging: StagingModel
-  /** Of a file, or of a folder by its path with a slash. */
+  /** How far a file is staged, or a folder by its path with a slash. */
   stageStateOf: (path: string) => RowStageState
   /** Paths that an action works on. */
   stagingBusy: ReadonlySet<string>

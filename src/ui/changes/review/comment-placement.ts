@@ -12,7 +12,7 @@ export interface CommentPlacement extends CommentRange {
 /** The one comment that a place's views are writing. */
 export type CommentDraft = CommentRange &
   Pick<ReviewItem, 'path' | 'quoted' | 'excerpt' | 'baseRevision' | 'scope' | 'note'> & {
-    /** Of lines of the working copy: the whole text in which they were chosen, and where. */
+    /** The whole text of the working copy in which the lines were chosen, and where. */
     seen?: Pick<ReviewItem, 'startLine' | 'endLine'> & { text: string }
   }
 

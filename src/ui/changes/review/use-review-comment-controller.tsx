@@ -38,7 +38,7 @@ import { useCommentThreads } from './thread/use-comment-threads.ts'
 
 export interface ReviewCommentOptions extends DeliveryOptions {
   items: readonly ViewerItem[]
-  /** Which file an item shows, and of which revision. The same function each time, unless its answers change. */
+  /** Finds the file that an item shows, and its revision. The same function each time, unless its answers change. */
   fileOf: (item: ViewerItem) => ReviewedFile | undefined
   texts: FullTexts
   selection: CodeSelectionController
@@ -99,7 +99,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     wanted?.id,
   )
 
-  /** Their lines are not folded away any more. */
+  /** The comments that the person was led to, whose lines are not folded away any more. */
   const [ledTo, setLedTo] = useState<ReadonlySet<string>>(new Set())
   const [annotate] = useState(createItemAnnotator)
   const loads = useTextLoads(texts)
@@ -522,7 +522,10 @@ async function readQuote(item: ViewerItem, range: CommentRange, texts: FullTexts
 
 const maxRememberedLength = 256 * 1024
 
-/** By their text, the back end finds the lines of what is being written again, whatever an agent makes of the file. */
+/**
+ * Keeps the text of the lines that a comment is being written about. By it the back end finds them again, whatever an
+ * agent makes of the file.
+ */
 async function rememberText(storeKey: string, item: ViewerItem, texts: FullTexts): Promise<void> {
   const begun = commentHomes.draftOf(storeKey)
   const text =

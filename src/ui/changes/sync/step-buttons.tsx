@@ -12,7 +12,7 @@ import type { BranchPullRequest } from './status/branch-pull-request.ts'
 import type { SyncActions } from './use-sync-actions.tsx'
 
 interface StepButtonProps {
-  /** It comes next on the branch's road. */
+  /** The step comes next on the branch's road. */
   isNext: boolean
   size?: ButtonSize
 }

@@ -16,7 +16,7 @@ import type { CodeFindControls } from './use-code-find.ts'
 
 interface FindBarProps {
   controls: CodeFindControls
-  /** Of a file of which only the first part is read. */
+  /** How to read the rest of a file of which only the first part is read. */
   partial?: { isLoading: boolean; onLoadRest: () => void } | undefined
   /** What the search doesn't cover, or not yet. */
   notice?: string | undefined

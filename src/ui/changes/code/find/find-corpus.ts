@@ -43,7 +43,7 @@ interface ItemSides {
   itemId: string
   old: DocumentModel
   current: Pick<DocumentModel, 'lineText'>
-  /** Of the text after. */
+  /** Where the text after the change stands: on a diff's new side, or in the file itself. */
   side: 'new' | 'file'
 }
 

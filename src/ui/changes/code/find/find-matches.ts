@@ -1,6 +1,6 @@
 import { findInText, type FindOptions } from '#common/text/find-in-text.ts'
 
-/** Of one text in a list. */
+/** A match in one of a list's texts. */
 export interface TextMatch {
   unit: number
   start: number

@@ -7,7 +7,7 @@ import { buildFileDiff, isPlaceholderDiff } from './file-diffs.ts'
 
 export interface FullTextPorts {
   findFile: (name: string) => Pick<ChangedFileDiff, 'path' | 'oldPath' | 'status'> | undefined
-  /** Both versions, from what the view compares. */
+  /** Reads both versions of a file, from what the view compares. */
   readContents: (file: Pick<ChangedFileDiff, 'path' | 'oldPath' | 'status'>) => Promise<FileContents | undefined>
   /** The diff with all lines of the file, as git compares them. */
   readWholeDiff: (file: Pick<ChangedFileDiff, 'path' | 'oldPath'>) => Promise<ChangedFileDiff | undefined>
@@ -153,5 +153,5 @@ function agrees(diff: FileDiffMetadata, oldText: string, newText: string): boole
   })
 }
 
-/** Each with its line break. */
+/** Splits a text into lines that keep their line breaks. */
 export const splitLines = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []

@@ -7,7 +7,7 @@ export interface HeldRange {
   index: number
 }
 
-/** Of lines that each have their line break. */
+/** Makes a document of lines that each have their line break. */
 export function createDocumentModel(
   lines: readonly string[],
   ranges: readonly HeldRange[],

@@ -9,7 +9,7 @@ interface DocumentLine {
 /** What a drawn line shows. */
 export interface LineReference extends DocumentLine {
   element: HTMLElement
-  /** Both sides stand in one column. */
+  /** The two sides of the diff stand in one column. */
   unified: boolean
   /** The same unchanged line on the other side. */
   mirror?: DocumentLine

@@ -43,7 +43,7 @@ export interface CodeSelectionController {
 interface Press {
   pointerId: number
   doc: DocumentReference
-  /** Both ends stay selected: of a word or a line, or one place. */
+  /** What stays selected while the person drags on: a word, a line, or one place. */
   base: { start: CodePosition; end: CodePosition }
   unit: 'character' | 'word' | 'line'
 }

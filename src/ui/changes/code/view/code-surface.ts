@@ -20,7 +20,7 @@ interface SurfaceParts {
 }
 
 const fileDocuments = new WeakMap<object, ItemDocuments>()
-/** By the list of lines: the renderer puts others into a diff when it gets the whole texts. */
+/** The documents of a diff, by its list of lines: the renderer puts others into a diff when it gets the whole texts. */
 const diffDocuments = new WeakMap<readonly string[], ItemDocuments>()
 
 /** Nothing while the item's lines aren't read. */

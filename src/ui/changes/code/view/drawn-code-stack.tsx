@@ -33,7 +33,7 @@ export interface RenderedItemsReport {
   direction: 1 | -1 | 0
   scrollTop: number
   height: number
-  /** Of these items, those that lie outside of the visible part. @uncalled */
+  /** Finds which of these items lie outside of the visible part. @uncalled */
   findOutside: (itemIds: readonly string[]) => string[]
 }
 

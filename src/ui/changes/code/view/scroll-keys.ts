@@ -1,11 +1,11 @@
 interface ScrolledList {
   top: number
-  /** Of its visible part. */
+  /** The height of the visible part. */
   height: number
   maxTop: number
 }
 
-/** These stay in sight when a page is turned. */
+/** How much stays in sight when a page is turned. */
 const keptPx = 40
 const linePx = 40
 

@@ -41,7 +41,7 @@ export function AutolinkChips({
   )
 }
 
-/** The same behind a text of its own. */
+/** The chips of an issue's links, set apart from the text before them. */
 export function SeparatedAutolinkChips(props: AutolinkChipsProps) {
   if (!props.links?.length) return null
   return (

@@ -46,6 +46,6 @@ export const issueFailureKey = ({ reason, applied }: IssueFailure): PlainMessage
 export const orUnknown = <Answer>(answer: Promise<Answer>): Promise<Answer | { ok: false; reason: 'unknown' }> =>
   answer.catch(() => ({ ok: false, reason: 'unknown' }))
 
-/** The same for a write, which may have been carried out although its answer was lost. */
+/** A write that fails may have been carried out although its answer was lost. */
 export const orUnconfirmed = (answer: Promise<PullRequestWriteAnswer>): Promise<PullRequestWriteAnswer> =>
   answer.catch((err) => ({ ok: false, reason: isDefiniteRefusal(err) ? 'unknown' : 'outcome-unknown' }))

@@ -4,7 +4,7 @@ import { decodeReadChunks, type DecodedFile } from './decode-windows.ts'
 /** A file of the disk, as far as it was read. */
 export interface DiskFileState {
   fileVersion: string
-  /** Of the file and of how much of it was read. */
+  /** Changes with the file, and with how much of it was read. */
   version: string
   ranges: readonly FileWindow[]
   decoded: DecodedFile

@@ -19,7 +19,7 @@ const assumedLeaseMs = 60_000
 export function createFileWatchRegistry({ app, events }: WatchClient): FileWatchRegistry {
   const leaseId = crypto.randomUUID()
   const holders = new Map<string, Set<() => void>>()
-  /** Whose changes are announced. */
+  /** The paths whose changes the back end announces. */
   const covered = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let renewal: ReturnType<typeof setTimeout> | undefined

@@ -1,6 +1,6 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 
-/** By the real path of a file that is shown: the agent session that wrote it last; null for somebody else. */
+/** The agent session that has written each shown file last, by the file's real path; null for somebody else. */
 export const fileWriters = createPageValue<ReadonlyMap<string, string | null>>(new Map())
 
 export function noteFileWriter(path: string, sessionId: string | null): void {

@@ -6,12 +6,12 @@ export type ReadOnlyReason = 'commits' | 'incoming' | 'symlink' | 'encoding' | '
 
 interface ReadOnlyQuestion {
   document: FileDocument | undefined
-  /** Of the working copy. */
+  /** The state of the working copy on the disk. */
   disk: (Pick<DiskFileState, 'complete' | 'decoded'> & { deleted: boolean }) | undefined
   /** The file is shown as a commit has it. */
   isFromHistory: boolean
   isIncoming: boolean
-  /** It is shown as it reads, not as it is written. */
+  /** The file is shown as it reads, not as it is written. */
   isPreview: boolean
   isSymbolicLink: boolean
   isBehindLink: boolean

@@ -47,7 +47,7 @@ interface ChangedFileBodyProps {
   repoPath: string
   source: FileContentsSource
   file: FileContentsRequest['files'][number]
-  /** Its lines were left out of the diff: all of it was too large (`diff`), or this file. */
+  /** Why the file's lines were left out of the diff: all of it was too large (`diff`), or this file. */
   truncation?: { cause: 'diff' | 'file'; patchBytes: number }
 }
 

@@ -64,7 +64,7 @@ export interface FileViewerProps {
   renderHeader?: (controls: FileViewerControls) => ReactNode
   /** Hears whether there are unsaved edits. */
   onEdited?: (hasEdits: boolean) => void
-  /** Of a view around this one that shows the same worktree, and tells of unsaved edits itself. */
+  /** The edits of a view around this one that shows the same worktree, and tells of unsaved edits itself. */
   sharedEdits?: { root: string; edits: EditController }
   /** Rules that mark lines of this text. */
   gutterStylesOf?: (text: string) => string | undefined

@@ -7,7 +7,7 @@ interface EscapeSteps {
   sidebar: HTMLElement | null
   /** Leaves the new commits of the target, if they are shown. */
   leaveIncoming: () => boolean
-  /** Of the code and its comments. */
+  /** Lets the code and its comments take the key first. */
   handleInCode: () => boolean
   /** Shows more than the run of commits that was picked. */
   widenScope: () => boolean

@@ -18,7 +18,7 @@ interface WorkingCopyOptions {
   parent: string | undefined
 }
 
-/** Of a file that is shown as committed, leads to the one on disk and back, to the same line of code. */
+/** Leads from a file as it was committed to the one on disk and back, to the same line of code. */
 export function useWorkingCopy({ repoPath, source, parent }: WorkingCopyOptions) {
   const client = useBackendClient()
   const queryClient = useQueryClient()

@@ -27,7 +27,7 @@ import { useRenamedWriting } from './use-renamed-writing.ts'
 /** What the overlay is asked to show. */
 export interface ViewRequest {
   origin: DiffViewState
-  /** It comes from inside the overlay, whose layout stays as it is. */
+  /** The request comes from inside the overlay, whose layout stays as it is. */
   isPushed: boolean
   /** The scope doesn't list the file of the comment that it leads to. */
   showsWhole?: boolean
@@ -35,7 +35,7 @@ export interface ViewRequest {
 
 interface Progress {
   applied?: ViewRequest
-  /** Its scope fits the branch. */
+  /** The last request whose scope was made to fit the branch. */
   settled?: ViewRequest
 }
 
@@ -179,7 +179,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     /** The file that is shown alone. No list of changes has the lines of one without any, so others wait for its comment. */
     only: selection.length === 1 ? selection[0] : committed,
     shown,
-    /** Whose files are shown, as long as the person selects no others. */
+    /** The folder whose files are shown, as long as the person selects no others. */
     folder,
     incoming: {
       ...incoming,

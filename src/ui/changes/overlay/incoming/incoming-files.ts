@@ -9,7 +9,7 @@ export type IncomingFilter = (typeof incomingFilters)[number]
 export type IncomingFate = 'theirs' | 'overlap' | 'conflict'
 
 interface OwnChanges {
-  /** Of the branch's commits and of the working tree. */
+  /** The files that the branch's commits and the working tree change. */
   changed: ReadonlySet<string>
   conflicting: ReadonlySet<string>
   /** What the branch calls files now, by what the target calls them. */

@@ -24,7 +24,7 @@ export interface ChangeNavigationOptions {
   diffOf: (path: string) => ChangedFileDiff | undefined
   surface: SelectionSurface | undefined
   selection: CodeSelectionController | undefined
-  /** Of the one file that is shown whole, and not as its changes. */
+  /** The id of the one file that is shown whole, and not as its changes. */
   wholeId?: string | undefined
   /** Shows the next file of the list, if there is one. An unsaved edit may keep the person here. */
   onEdge: (direction: Direction, onShown: () => void) => boolean

@@ -70,13 +70,13 @@ export interface ChangesStackProps {
   revision: ShownRevision
   /** What removed lines are of. */
   baseRevision: string | null
-  /** Of the scope that is shown. */
+  /** Names the scope that is shown. */
   viewKey: string
   /** Names what is shown. */
   label: string
   closeView: () => void
   wantedComment: { id: string } | undefined
-  /** Of a single file, where the person was in another view of it. */
+  /** Where the person was in the other view of a single file. */
   start: ShownPlace | undefined
   repoPath: string
   source: DiffSource
@@ -167,7 +167,10 @@ export function ChangesStack({
     selection,
     onEdge,
   })
-  /** Of texts that no editor keeps as they are, as long as they don't change. */
+  /**
+   * Why some texts can't be edited, as no editor keeps them as they are. They stay refused for as long as they don't
+   * change.
+   */
   const [refusals] = useState(() => new WeakMap<object, ReadOnlyReason>())
   const [, countRefusal] = useReducer((count: number) => count + 1, 0)
   function readOnlyReasonOf(path: string): ReadOnlyReason | undefined {

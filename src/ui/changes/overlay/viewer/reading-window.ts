@@ -22,7 +22,7 @@ export interface WindowInput {
 const leastMargin = 8
 const initialFiles = 12
 
-/** Whose lines are to be read: a few files around what is seen, of however many there are. */
+/** Chooses the files whose lines are to be read: a few around what is seen, of however many there are. */
 export function readsOfWindow({ order, indexOf, window, ahead, pinned }: WindowInput): Set<string> {
   const reads = new Set<string>()
   const places = window?.paths.flatMap((path) => indexOf.get(path) ?? []) ?? []

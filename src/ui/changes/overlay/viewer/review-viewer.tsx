@@ -28,7 +28,7 @@ import styles from './viewer.module.css'
 /** What the view around a whole file asks of it. */
 export interface FilePlace extends Pick<StackHandle, 'step' | 'commentOnSelection'> {
   read: () => ShownPlace | undefined
-  /** Of a commit's file, leads to the one on disk and back. */
+  /** Leads from a commit's file to the one on disk and back. */
   toggleWorkingCopy: () => void
 }
 
@@ -41,7 +41,7 @@ interface ReviewViewerProps {
   shownView: ViewerView
   /** The selected file, when it is one. */
   only: FileKey | undefined
-  /** Of the one file, where the person asked to be or was in its other view. */
+  /** Where in the single file the person asked to be, or was in its other view. */
   start: ShownPlace | undefined
   place: Ref<FilePlace>
   split: boolean

@@ -20,7 +20,7 @@ export interface StackFile {
   row: DiffSummaryFile
   phase: 'unread' | 'loading' | 'ready' | 'failed'
   diff?: ChangedFileDiff
-  /** Of a file without lines to compare. */
+  /** The texts of a file without lines to compare. */
   contents?: FileContents
 }
 
@@ -32,7 +32,7 @@ interface StackInput {
   source: DiffSource
   /** In their order in the view. */
   rows: readonly DiffSummaryFile[]
-  /** Whose lines are wanted. */
+  /** The files whose lines are wanted. */
   reads: ReadonlySet<string>
   partsOf: (path: string) => ItemParts
 }
@@ -197,7 +197,7 @@ const isSameRow = (one: DiffSummaryFile, other: DiffSummaryFile) =>
 const isSameParts = (one: ItemParts, other: ItemParts) =>
   one.annotations === other.annotations && one.collapsed === other.collapsed
 
-/** Of a file that git doesn't compare, as it doesn't know it. */
+/** The text of a file that git doesn't compare, as it doesn't know it. */
 function newTextOf({ diff, contents }: StackFile): string | undefined {
   const text = contents?.newContent?.kind === 'text' ? contents.newContent.text : ''
   return text !== '' && !contents?.oldContent && diff?.oldPath === undefined ? text : undefined
@@ -209,7 +209,7 @@ export function shownDiffOf(file: StackFile): ChangedFileDiff | undefined {
   return file.diff && text !== undefined ? withAddedLines(file.diff, text) : file.diff
 }
 
-/** There is nothing to show below its head, which says why. */
+/** Whether there is nothing to show below the file's head, which says why. */
 export const isLineless = (file: StackFile): boolean =>
   file.phase === 'ready' && file.diff?.hunks.length === 0 && newTextOf(file) === undefined
 

@@ -11,7 +11,7 @@ import styles from './commit-button.module.css'
 interface CommitActionButtonProps {
   ref: Ref<HTMLButtonElement>
   branch: string
-  /** There are changes that wait for it. */
+  /** There are changes that wait to be committed. */
   isNext: boolean
   /** Why nothing can be committed or amended now. */
   obstacle: string | null

@@ -6,7 +6,7 @@ import type { CommitFailure } from './commit-failure.ts'
 
 export interface CommitDraft {
   isOpen: boolean
-  /** Of the last attempt. */
+  /** Why the last attempt failed. */
   failure: CommitFailure | null
   unanswered: UnansweredCommit | null
 }

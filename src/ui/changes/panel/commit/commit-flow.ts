@@ -23,7 +23,7 @@ export interface CommitPorts {
   message: string
   /** Undefined before the first commit. */
   lastSha: string | undefined
-  /** As it is on screen. */
+  /** The staged files as they are on screen. */
   staging: StagingModel
   readSeen: () => SeenFiles | undefined
   /** Undefined when git doesn't say. */

@@ -101,9 +101,9 @@ export function CommitForm(props: CommitFormProps) {
   }, [hasNoneToAmend])
   const changedSince = [...staging.byPath.values()].filter((state) => state === 'mixed').length
   const subject = message.split('\n', 1)[0]!.length
-  /** Somebody pressed the keys for it all the same. */
+  /** Why a commit was refused that the person asked for by its keys. */
   const [refused, setRefused] = useState<string>()
-  /** They pressed them while files were still being staged, so it is made once that is over. */
+  /** The person has asked for a commit while files were still being staged, so it is made once that is over. */
   const isAwaited = useRef(false)
 
   function chooseAmend(commit: LastCommit | null) {

@@ -16,7 +16,7 @@ export interface AllFiles {
   folders: readonly FolderFacts[]
   /** How many ignored files are listed, when there are more. */
   ignoredLimit: number | null
-  /** Of the search, while there is one. */
+  /** The filter of the search, while there is one. */
   search: FilterState | undefined
   /** The root isn't read yet. */
   isPending: boolean

@@ -64,7 +64,7 @@ const Question = ({ close, onConfirm, ...asked }: Asked & { close: () => void })
 
 const mostNames = 4
 
-/** By their names, while they are few. */
+/** Names the files, while they are few. */
 function FileNames({ paths }: { paths: readonly string[] }): ReactNode {
   const t = useTranslation()
   if (paths.length > mostNames) return <strong>{t('changesOverlay.filesCount', { count: paths.length })}</strong>

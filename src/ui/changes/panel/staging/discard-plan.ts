@@ -48,7 +48,7 @@ export function planDiscard({ listed, selected, staging, isBusy }: PlanInput): D
 export interface DiscardOrigin {
   /** A folder, of which the paths are all that can be discarded. */
   folder?: string | undefined
-  /** Of the list's own button. */
+  /** The scope that the list's own button means. */
   scope?: DiscardChoice['scope']
 }
 

@@ -129,7 +129,7 @@ export function createStageStates(model: StagingModel, busy: ReadonlySet<string>
   }
 }
 
-/** Also a file that only the listing of its untracked folder names. */
+/** Whether git doesn't know a file, also one that only the listing of its untracked folder names. */
 export const isUntracked = ({ untracked, folderPaths }: StagingModel, path: string): boolean =>
   untracked.has(path) || (folderPaths.size > 0 && foldersAbove(path).some((folder) => folderPaths.has(folder)))
 

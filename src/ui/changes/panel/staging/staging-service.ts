@@ -21,7 +21,7 @@ import { whileBusy, type QuestionName, type Questions, type WorkingTreeState } f
 export interface StagingPorts {
   git: BackendClient['git']
   repoPath: string
-  /** Of the panel that asks. */
+  /** The panel that asks. */
   owner: string
   state: PageValue<WorkingTreeState>
   readStatus: () => StatusAnswer | undefined

@@ -44,7 +44,7 @@ export interface PlacedComment {
 
 export interface AnnotatedItems {
   items: readonly ViewerItem[]
-  /** By comment; of a file that stands there more than once, where it is shown. */
+  /** Where each comment stands; in a file that is there more than once, where it is shown. */
   places: ReadonlyMap<string, PlacedComment>
   draftPlace: PlacedComment | undefined
   /** Where its lines went in the text that it is about. Another revision may have others that say the same. */

@@ -9,14 +9,14 @@ export type AnchoredComment = Pick<ReviewItem, 'side' | 'startLine' | 'endLine' 
 export interface ShownRevision {
   /** Null while it isn't known. */
   scope: ReviewItem['scope'] | null
-  /** It is that revision alone. The files on the disk, and all commits of a branch, go on with the branch. */
+  /** The view shows this revision alone. The files on the disk, and all commits of a branch, go on with the branch. */
   pinned: boolean
 }
 
 export type NotShownReason =
   | 'revision-unknown'
   | 'other-revision'
-  /** Its file isn't among those of the view. */
+  /** The comment's file isn't among those of the view. */
   | 'not-shown'
   /** In a part of the file that isn't read yet. */
   | 'unloaded'

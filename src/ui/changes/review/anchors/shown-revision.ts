@@ -7,7 +7,7 @@ interface BranchCommit {
   parents: readonly string[]
 }
 
-/** Which text the lines of a scope are of. `commits`: the branch's own, newest first. */
+/** Finds the text that the lines of a scope are of. `commits`: the branch's own, newest first. */
 export function revisionOfScope(scope: DiffScope, commits: readonly BranchCommit[]): ShownRevision {
   if (scope.kind !== 'commits') return { scope: 'working', pinned: false }
   const commit = scope.pick?.newest ?? commits[0]?.hash

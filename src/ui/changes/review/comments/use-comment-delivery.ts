@@ -25,7 +25,7 @@ export interface CommentDelivery {
   /** The task's sessions. */
   candidates: readonly SessionCandidate[]
   choose: (sessionId: string) => void
-  /** They go with the next prompt of the target's session. Answers whether that succeeded. */
+  /** Sends the comments with the next prompt of the target's session. Answers whether that succeeded. */
   queue: (items: readonly ReviewItem[]) => Promise<boolean>
   unqueue: (items: readonly ReviewItem[]) => Promise<boolean>
   /** Where no session is live, opens the composer of the next one with the comments in it. */
@@ -137,7 +137,7 @@ const tellSendFailure = (err: unknown): void =>
     cause: err,
   })
 
-/** By session and words, the ids of prompts that got no answer. They may have arrived, so they keep their ids. */
+/** The ids of prompts that got no answer, by session and words. They may have arrived, so they keep their ids. */
 const unanswered = new Map<string, string>()
 
 /** A prompt of comments alone. Answers whether it was sent; when it wasn't, the person knows. */

@@ -9,7 +9,7 @@ export type CommentLocation =
   | { kind: 'here'; worktree: ChangesWorktree }
   | { kind: 'note'; noteId: string }
   | { kind: 'open-file'; path: string; origin?: CommentOrigin }
-  /** Its worktree was removed. */
+  /** The comment's worktree was removed. */
   | { kind: 'gone' }
 
 const isAbsolute = (path: string) => /^(?:[\\/]|[a-z]:[\\/])/i.test(path)

@@ -43,7 +43,7 @@ import { takeRevealed } from './reveal-in-list.ts'
 
 interface CommentsModeProps {
   taskId: string
-  /** Whose sessions get what is sent from here. Undefined for a task that has none any more. */
+  /** The worktree whose sessions get what is sent from here. Undefined for a task that has none any more. */
   worktree: ChangesWorktree | undefined
   worktrees: readonly ChangesWorktree[]
   /** For comments on these worktrees; others lead elsewhere by themselves. */

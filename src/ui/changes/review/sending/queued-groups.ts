@@ -5,7 +5,7 @@ export interface QueuedGroups {
   unsent: readonly ReviewItem[]
   /** In the order in which their sessions first appear. */
   queued: readonly { session: SessionCandidate; items: readonly ReviewItem[] }[]
-  /** They wait for a session that is closed. */
+  /** Comments that wait for a session that is closed. */
   missing: readonly ReviewItem[]
 }
 

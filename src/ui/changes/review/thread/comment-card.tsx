@@ -49,7 +49,7 @@ interface CommentCardProps {
   threads: CommentThreads
   item: ReviewItem
   placement: CommentPlacement
-  /** Its lines are nowhere any more. */
+  /** The comment's lines are nowhere any more. */
   isGone?: boolean
 }
 

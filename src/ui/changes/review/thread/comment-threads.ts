@@ -5,7 +5,7 @@ import type { CommentDraft } from '../comment-placement.ts'
 
 /** What the threads of a view share. */
 export interface CommentThreads {
-  /** Of the home whose draft the view writes. */
+  /** Names the home whose draft the view writes. */
   storeKey: string
   comments: ReadonlyMap<string, ReviewItem>
   /** What the back end has: nothing else can be sent. */

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 
 const readingMs = 1000
-/** Of a reply, which may be taller than the view. */
+/** The part of a reply that has to be seen for it to count as read: it may be taller than the view. */
 const visibleShare = 0.25
 
 interface ReadMarkingOptions {

@@ -11,7 +11,7 @@ export interface ResolvedFile {
 
 /** A place where an update ran into conflicts. */
 export interface TimelineStop {
-  /** That a rebase was replaying. */
+  /** The commit that a rebase was replaying. */
   commit?: { sha: string; message?: string }
   files: ResolvedFile[]
   /** The update went on, and no file was left to decide. */

@@ -4,7 +4,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 interface ForcePushDialogProps extends PushForceRequiredData {
   open: boolean
-  /** Its own update is why the branches differ. */
+  /** The branches differ because Orvane has rebased this one. */
   rebased?: boolean
   pending?: boolean
   onClose: () => void

@@ -7,10 +7,10 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './resolutions.module.css'
 
 interface CodeLinesProps {
-  /** It chooses the language. */
+  /** The file's path, which chooses the language. */
   path: string
   text: string
-  /** Of the first line. */
+  /** The number of the first line. */
   startLine: number
   tone?: 'ours' | 'theirs' | 'base' | undefined
   /** Only there to show the place. */

@@ -26,7 +26,7 @@ export type BranchPullRequest =
       entry: ProviderPullRequestRow
       /** Absent where Orvane can only show it. */
       manage: Omit<PullRequestManageRequest, 'opener' | 'toMerge'> | undefined
-      /** Its host takes it only once it has what its target has. */
+      /** The host merges the pull request only once it has what its target has. */
       isBehind: boolean
       /** Nothing that its host has told of is in the way. */
       isMergeable: boolean

@@ -12,11 +12,11 @@ interface SyncMenuItemProps {
   hint?: string | undefined
   trailing?: ReactNode
   variant?: MenuItemProps['variant']
-  /** It also describes the entry to those who don't see it. */
+  /** The tip, which also describes the entry to those who don't see it. */
   tip?: string | undefined
-  /** It stays in the menu, and does nothing now. */
+  /** The entry stays in the menu, and does nothing now. */
   locked?: boolean
-  /** It opens a dialog. */
+  /** The entry opens a dialog. */
   handsOffFocus?: boolean
   onSelect: () => void
 }

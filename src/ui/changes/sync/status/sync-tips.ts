@@ -5,7 +5,7 @@ import { liveUpstreamOf } from '#ui/work/git/branch-summary.ts'
 
 interface TipFacts extends Pick<StatusAnswer, 'upstream' | 'upstreamMissing'> {
   publishTarget: ProposedTarget | null | undefined
-  /** Their names. */
+  /** The names of the remotes. */
   remotes: readonly string[]
 }
 

@@ -23,7 +23,7 @@ export interface ActionPlanFacts {
   pushAfterUpdate: boolean
   /** The branch is on its remote already. */
   published?: boolean
-  /** It has something that the remote lacks. */
+  /** The branch has something that the remote lacks. */
   pushAvailable: boolean
   status: Pick<SyncStatus, 'state'> | undefined
   undoPushAvailable?: boolean

@@ -15,7 +15,7 @@ interface UpdateConflictsProps {
   update: BranchUpdate
   /** The files that git expects conflicts in; none after a run, which has found out. */
   predicted: readonly string[]
-  /** Of the run that they stopped; null before one. */
+  /** The answer of the run that the conflicts have stopped; null before one. */
   answer: SyncRunAnswer | null
   /** Git has taken the update over. */
   onHandedOver: () => void

@@ -6,7 +6,7 @@ export interface UntrackedFolderRecord extends FolderState {
   path: string
   /** Null when uncounted. */
   fileCount: number | null
-  /** Its files are among the rows. */
+  /** The folder's files are among the rows. */
   isShown: boolean
 }
 
@@ -22,7 +22,7 @@ export interface DirectoryNode {
   kind: 'directory'
   /** The path of the last folder of its row, with a slash: a file may have the name of a folder that it replaces. */
   id: string
-  /** Of all folders of its row. */
+  /** The names of all folders of the row. */
   name: string
   parent: DirectoryNode | null
   children: readonly TreeNode[]
@@ -55,7 +55,7 @@ export type TreeNode = DirectoryNode | FileNode | OutcomeNode
 
 export interface FileTree {
   roots: readonly TreeNode[]
-  /** Also by each folder of a row. */
+  /** The nodes by path. One row may stand for several folders, and is found by each of them. */
   nodes: ReadonlyMap<string, TreeNode>
 }
 
@@ -167,7 +167,7 @@ export interface VisibleRow {
   setSize: number
   /** -1 for a root. */
   parentIndex: number
-  /** Of a directory. */
+  /** Whether a directory is open. */
   expanded?: boolean
 }
 

@@ -2,7 +2,7 @@ import type { DirectoryNode, FileTree } from './build-tree.ts'
 import { foldersAbove } from './path-order.ts'
 
 export interface FolderSummary {
-  /** Of the files below; absent when none is counted. */
+  /** The lines of the files below; absent when none is counted. */
   lineCounts?: { additions: number; deletions: number }
   containsChange: boolean
 }

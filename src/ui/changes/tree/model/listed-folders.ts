@@ -21,7 +21,7 @@ export type FolderPhase = 'unloaded' | 'loading' | 'failed' | 'loaded'
 
 export interface FolderState {
   state: FolderPhase
-  /** It failed before. */
+  /** The listing failed before. */
   retrying?: true
   outcome?: 'cut-off' | 'empty'
   /** How many entries a listing names that was cut off. */
@@ -38,7 +38,7 @@ export interface FolderRecord extends FolderState {
 }
 
 export interface ExpandedFolders {
-  /** Of every file. */
+  /** The path of every file. */
   paths: readonly string[]
   folders: readonly FolderRecord[]
   /** Files that no folder's listing named. */

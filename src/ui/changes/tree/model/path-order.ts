@@ -30,7 +30,7 @@ export function comparePaths(one: string, other: string): number {
   }
 }
 
-/** Of a file or folder. */
+/** The last name of a file's or folder's path. */
 export const nameOfPath = (path: string): string => path.slice(path.lastIndexOf('/', path.length - 2) + 1)
 
 /** The folders that hold a path, outermost first, each with its slash. */

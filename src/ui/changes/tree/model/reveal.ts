@@ -3,7 +3,7 @@ import { findOnDemandFolder, phaseOf } from './folder-summaries.ts'
 
 export type RevealOutcome =
   | { kind: 'land'; target: string; /** Folders to open. */ chain: readonly string[] }
-  /** Its files are on their way; `ask` when nobody has asked for them. */
+  /** The folder's files are on their way; `ask` when nobody has asked for them. */
   | { kind: 'hold'; folder: string; chain: readonly string[]; ask: boolean }
   | { kind: 'drop' }
 

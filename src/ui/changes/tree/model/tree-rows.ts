@@ -2,7 +2,7 @@ import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 
 export type TreeMode = 'changed' | 'all-files'
 
-/** Of a file that has no change in the scope. */
+/** The section of files that have no change in the scope. */
 export const untouchedSection = 'untouched'
 
 export type PathFilter = (path: string) => boolean

@@ -18,7 +18,7 @@ import type { TreeFile } from './tree-file.ts'
 
 interface ListProps {
   paths: readonly string[]
-  /** Its files are known once somebody has asked for them. */
+  /** A folder whose files are known once somebody has asked for them. */
   hidden?: { path: string; files: readonly string[] }
   onOpen?: (key: FileKey) => void
   handle: RefObject<ChangedFilesTreeHandle | null>

@@ -58,7 +58,7 @@ export interface ChangedFilesTreeProps {
   expansion: FolderExpansion
   selection: readonly FileKey[]
   select: (action: ListSelectionAction<FileKey>) => void
-  /** By Enter, Space or a plain click. */
+  /** Opens a file, by Enter, Space or a plain click. */
   onOpen: (key: FileKey) => void
   /** Asks for the files of a folder that is listed on demand, again after a failure. */
   onShowFolder: (path: string) => void

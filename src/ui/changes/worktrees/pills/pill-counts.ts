@@ -9,9 +9,9 @@ export interface PillCounts {
   uncommitted: number
   /** There is untracked work that the count leaves out. */
   uncountedFolders: boolean
-  /** That the target lacks. */
+  /** The commits that the target lacks. */
   commits: number
-  /** That are on no remote branch of its own. */
+  /** The commits that are on no remote branch of its own. */
   unpushed: number
   /** Commits of the target that the branch lacks. */
   behind: number
@@ -19,14 +19,14 @@ export interface PillCounts {
   target: string | null
   /** False while the target is not compared yet, or could not be. */
   isCompared: boolean
-  /** By a reviewer of its pull request. */
+  /** A reviewer of the branch's pull request asks for changes. */
   changesRequested: boolean
 }
 
 interface PillFacts {
   status: StatusAnswer | undefined
   detection: BranchComparison | undefined
-  /** Of the branch. */
+  /** The branch's pull requests. */
   pullRequests?: readonly Pick<OwnPullRequest, 'merged' | 'reviewDecision'>[]
 }
 

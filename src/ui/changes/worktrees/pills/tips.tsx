@@ -62,7 +62,7 @@ interface CommitsTipProps {
   deletions: number
   unpushed: number
   upstream: string | null
-  /** Of a branch without an upstream. */
+  /** The remote branch of the same name, for a branch without an upstream. */
   namesake: string | null
 }
 

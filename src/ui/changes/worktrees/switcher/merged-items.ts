@@ -13,12 +13,12 @@ export interface ActiveItem {
 
 /** A worktree whose branch is where it was to go. */
 export interface MergedItem extends ActiveItem {
-  /** That merged it, such as `#12`. */
+  /** The pull request that has merged the branch, such as `#12`. */
   pr: { ref: string } | null
   target: string | null
   uncommittedFiles: number
   uncountedFolders: boolean
-  /** That came after the merge. */
+  /** The commits that came after the merge. */
   leftoverCommits: number
 }
 
