@@ -3,7 +3,7 @@ import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
 /** The chat that the person has asked for last, until it is there. */
 interface ChatStart {
-  /** The same prompt, sent again after a failure or a reload, asks for the same chat. */
+  /** The key of the start. The same prompt, sent again after a failure or a reload, asks for the same chat. */
   key: string
   sessionId: string
   initialPromptId: string

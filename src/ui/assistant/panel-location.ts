@@ -59,7 +59,7 @@ export function usePanelLocation(ownChatId: string | null): PanelLocation {
   }
 }
 
-/** By chat, what the back end was told last. */
+/** What the back end was told last of each chat. */
 const reported = new Map<string, string>()
 
 export const recordReportedLocation = (chatId: string, location: PanelLocation): void =>

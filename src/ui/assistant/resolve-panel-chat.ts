@@ -13,7 +13,7 @@ export interface PanelChatFacts {
   isRosterLoaded: boolean
   archived: ArchivedSession | undefined
   archivedRead: 'pending' | 'settled' | 'failed'
-  /** Both lists were asked again for this chat. */
+  /** What came of asking both lists again for this chat. */
   lookup: 'pending' | 'answered' | 'failed'
   /** What was found last, while the lists are read anew. */
   held: ArchivedSession | undefined

@@ -91,21 +91,26 @@ function Segment({ search }: { search: DashboardSearch }) {
 const TodoTab = trackLazyResidency(() => import('./todo/todo-tab.tsx'), 'TodoTab')
 const DashboardPreviewStrip = trackLazyResidency(() => import('./preview/preview-strip.tsx'), 'DashboardPreviewStrip')
 
-/** Of the list, while tasks are open beside it. */
+/** The width of the list while tasks are open beside it. */
 const listWidths = { minimumPx: 260, maximumPx: 720, defaultPx: 380 } as const
 
 const groupingOf = (name: string | undefined): TaskListGrouping =>
   taskListGroupings.find((each) => each === name) ?? 'inbox'
 const sortOf = (name: string | undefined): TaskSortMode => taskSortModes.find((each) => each === name) ?? 'updated'
 
-/** The same object until something in it changes: rows are filtered by it. */
+/**
+ * Reads the search from the address. It stays the same object until something in it changes: rows are filtered by it.
+ */
 const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSearch =>
   useMemo(
     () => ({ ...(q && { q }), ...(searchIn && { searchIn }), ...(filters && { filters }), ...(anyOf && { anyOf }) }),
     [q, searchIn, filters, anyOf],
   )
 
-/** The same object until something in it changes, as the list is drawn anew for another one. */
+/**
+ * Reads the view from the address. It stays the same object until something in it changes, as the list is drawn anew
+ * for another one.
+ */
 function useListView(search: DashboardSearch): TaskListView {
   const { view, groupBy, together, sort } = search
   return useMemo(
@@ -119,7 +124,7 @@ function useListView(search: DashboardSearch): TaskListView {
   )
 }
 
-/** They stay the same, so that no step of the router draws thousands of tasks anew. */
+/** Gives the list its handlers, which stay the same, so that no step of the router draws thousands of tasks anew. */
 function useListHandlers(page: ReturnType<typeof useDashboardPage>, panels: ReturnType<typeof useOpenPanels>) {
   const latest = useLatest({ page, panels })
   return useMemo(

@@ -18,9 +18,9 @@ export type SessionAttentionChange =
 
 interface AttentionRoster {
   roster: readonly SessionRecord[]
-  /** By session, the request whose notice is out. */
+  /** The request of each session whose notice is out. */
   claims: ReadonlyMap<string, string>
-  /** By session, the request that it waited for last. */
+  /** The request that each session waited for last. */
   seen: ReadonlyMap<string, string>
   previousRoster: readonly SessionRecord[]
 }

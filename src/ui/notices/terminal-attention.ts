@@ -18,7 +18,7 @@ interface Claim {
  */
 export function createTerminalAttentionTracker(options: ProgramSchedulerOptions) {
   const scheduler = createProgramScheduler(options)
-  /** By terminal, what its program has waited for without working in between. */
+  /** What the program of each terminal has waited for without working in between. */
   const histories = new Map<string, Set<string>>()
   const claims = new Map<string, Claim>()
   let retracted = new Set<string>()

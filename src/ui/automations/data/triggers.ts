@@ -19,7 +19,7 @@ import { checkTriggerNow } from './check-trigger.ts'
 type Triggers = Pick<BackendClient, 'aiTriggers'>
 
 export const runPageLimit = 100
-/** They go in the address of a request, which a server takes only up to a length. */
+/** How many tasks one request names: they go in its address, which a server takes only up to a length. */
 const waitingTasksPerRequest = 100
 const activePollMs = 15_000
 

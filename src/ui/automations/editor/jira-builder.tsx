@@ -12,7 +12,7 @@ interface JiraBuilderProps {
   model: JqlModel
   sites: readonly JiraSite[]
   projects: readonly JiraProjectOption[]
-  /** Of sites and projects. */
+  /** How far the read of sites and projects is. */
   read: Pick<ChoicePickerProps, 'isLoading' | 'error'>
   /** The host of the chosen site. */
   domain: string | undefined

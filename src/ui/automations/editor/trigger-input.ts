@@ -81,6 +81,6 @@ export function formOfTrigger(trigger: AiTrigger): TriggerForm {
   }
 }
 
-/** The same automation in another folder. */
+/** Makes the input for the same automation in another folder. */
 export const triggerInputFromSaved = (saved: AiTrigger, rootFolder: string): AiTriggerInput =>
   buildTriggerInput({ ...formOfTrigger(saved), rootFolder }, saved)

@@ -7,7 +7,7 @@ export interface GitHubQueryModel {
   kind: 'issue' | 'pr'
   states: readonly GitHubState[]
   relationship: Relationship
-  /** Whose repositories are searched. */
+  /** The user whose repositories are searched. */
   user: string | null
   orgs: readonly string[]
   /** `owner/name` */

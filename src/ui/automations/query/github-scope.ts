@@ -2,7 +2,7 @@ import type { GitHubQueryModel } from './github-query.ts'
 import { isSameText } from '#common/text/compare-text.ts'
 
 export interface ScopeOption {
-  /** Its group, a colon and its value. */
+  /** The group, a colon and the value. */
   key: string
   label: string
   /** Why it can't be chosen. */

@@ -1,7 +1,7 @@
 export interface JiraProjectOption {
   /** The name of the site. */
   org: string
-  /** Its key. */
+  /** The project's key. */
   project: string
 }
 

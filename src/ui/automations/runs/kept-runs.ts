@@ -16,12 +16,12 @@ interface KeptRuns {
 
 const isPinKey = (text: string) => /^(task|run):./.test(text)
 
-/** By their ids: what the person has looked at. */
+/** The ids of the runs that the person has looked at. */
 const clearedRuns: KeptRuns = {
   key: 'automations.clearedRuns',
   ofBrowser: createStoredValue('clearedAutomationRuns', textsOf),
 }
-/** By their pin keys: what the person wants to keep in view. */
+/** The pin keys of the runs that the person wants to keep in view. */
 const pinnedRuns: KeptRuns = {
   key: 'automations.pinnedRuns',
   ofBrowser: createStoredValue('pinnedAutomationRuns', (stored) => textsOf(stored).filter(isPinKey)),

@@ -14,7 +14,7 @@ export interface AutomationMetrics {
   days: { start: number; done: number; failed: number }[]
   today: RunStatistics
   week: RunStatistics & { medianWaitMs?: number }
-  /** By the automation's id; the empty text for runs without one. */
+  /** The figures of each automation by its id; the empty text for runs without one. */
   byTrigger: Map<string, RunStatistics & { lastFinishedAt: number }>
   /** The runs that were read may not reach back over the whole week. */
   partial: boolean

@@ -12,7 +12,7 @@ export interface AutomationRunRow {
   unread?: true
   /** How many runs a grouped row stands for; absent means one. */
   runCount?: number
-  /** Of a row that needs the person: all runs that it stands for. */
+  /** All runs that a row stands for which needs the person. */
   runIds?: string[]
 }
 
@@ -26,7 +26,7 @@ export interface RunContext {
 }
 
 export interface RunBuckets extends Record<RunSection, AutomationRunRow[]> {
-  /** By the id of the automation; the empty text for runs of one that is gone. */
+  /** The runs of each automation by its id; the empty text for runs of one that is gone. */
   byTrigger: Map<string, AutomationRunRow[]>
   needsYouCount: number
   unreadCount: number

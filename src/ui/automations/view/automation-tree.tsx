@@ -18,7 +18,7 @@ import type { AutomationRunRow, RunBuckets } from '../runs/run-sections.ts'
 import { AutomationMenu } from './automation-menu.tsx'
 import { RunRow } from './run-row.tsx'
 
-/** Of a group that shows not all. */
+/** How many rows a group shows that doesn't show all. */
 const fewRows = 5
 
 const toggled = (keys: ReadonlySet<string>, key: string): Set<string> => {

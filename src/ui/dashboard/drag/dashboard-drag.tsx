@@ -151,7 +151,7 @@ export function DashboardDrag(props: DashboardDragProps) {
     groups,
     shownIds: props.sections.flatMap(({ key }) => (props.view.groupIds.has(key) ? [key] : [])),
   })
-  /** By key, a card goes one stage on or back, and a group of tasks one place. */
+  /** Moves by key: a card one stage on or back, and a group of tasks one place. */
   function moveStage(steps: number): typeof commandDeclined | undefined {
     if (groupDrag.moveFocused(steps)) return undefined
     const rows = props.focusedRows().filter(({ id, task }) => task.status !== 'archived' && effects.canMove(id))

@@ -14,11 +14,11 @@ export interface FilterOption {
   /** Without one, the group's `labelOf` tells it. */
   label?: string
   count?: number
-  /** Of a group of tasks. */
+  /** The colour of a group of tasks. */
   color?: string | null
-  /** It stands for a filter that isn't the group's key with the value. */
+  /** The filter that the value stands for, where that isn't the group's key with the value. */
   token?: string
-  /** Of a git host whose items can't be trusted to be all. */
+  /** Why a git host's items can't be trusted to be all. */
   warning?: ReactNode
 }
 
@@ -32,7 +32,7 @@ export interface FilterGroup {
   /** The heading below which it stands in the menu. */
   section?: string
   excludable?: boolean
-  /** It has one value, which is there or not: the menu shows no list for it. */
+  /** The group has one value, which is there or not: the menu shows no list for it. */
   isFlag?: boolean
   action?: { label: string; icon?: ReactNode; onSelect: () => void }
 }

@@ -54,7 +54,7 @@ interface QueryFieldProps extends SearchedQuery {
   field: RefObject<HTMLInputElement | null>
 }
 
-/** It owns the text, so that a letter draws nothing else. */
+/** The field, which owns its text, so that a letter draws nothing else. */
 function QueryField({ search, source, onSearch, label, field }: QueryFieldProps) {
   const combo = useEffectiveCombo('dashboard-find')
   return (

@@ -11,7 +11,7 @@ export interface FilterSource {
   context: TaskQueryContext
   /** Counted when somebody first asks: rows change all the time, and menus are mostly closed. */
   groups: () => readonly FilterGroup[]
-  /** Too many for a menu: only who types the group's name is offered its values. */
+  /** Groups with too many values for a menu: only who types the group's name is offered them. */
   typedGroups: () => readonly FilterGroup[]
 }
 

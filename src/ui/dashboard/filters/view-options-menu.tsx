@@ -160,7 +160,7 @@ export function ViewOptionsButton({ summary, filterCount, ...props }: ViewOption
 }
 
 interface TaskGroupsGlyphProps {
-  /** Of the groups, in their order. */
+  /** The colours of the groups, in their order. */
   colors: readonly (string | null)[]
   on: boolean
 }

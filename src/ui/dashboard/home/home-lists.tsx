@@ -92,9 +92,9 @@ interface TasksProps {
   openIds: readonly string[]
   /** The one of them in which the person works. */
   activeId: string | null
-  /** There is room for several. */
+  /** The page has room for several panels. */
   hasRoom: boolean
-  /** The same for as long as the page is there. */
+  /** The handlers, which stay the same for as long as the page is there. */
   handlers: ListHandlers
 }
 
@@ -396,7 +396,7 @@ function emptyKey({ isSearching, showsArchived, archivedCount, isAllSearched }: 
 interface EmptyListFacts {
   isSearching: boolean
   showsArchived: boolean
-  /** Of those that were looked for. */
+  /** How many of the tasks that were looked for are archived. */
   archivedCount: number
   isAllSearched: boolean
 }

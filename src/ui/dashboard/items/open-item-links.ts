@@ -24,7 +24,7 @@ function readLink(value: unknown): OpenItemLink | undefined {
   return { kind, url, providerId, title: textOf(title), identifier: textOf(identifier) }
 }
 
-/** By item id, the one that was opened last at the end. */
+/** The link that was opened last for each item, by its id; the newest at the end. */
 export const openItemLinks = createStoredValue<Readonly<Record<string, OpenItemLink>>>('dashboardItems', (stored) =>
   Object.fromEntries(
     Object.entries(recordOf(stored) ?? {}).flatMap(([id, value]) => {

@@ -10,7 +10,7 @@ import {
 import type { ProviderLists } from './merge-lists.ts'
 import { addressOfItem, type TodoItem } from './todo-item.ts'
 
-/** By `linkUrlKey`, the tasks that hold an issue or a pull request. */
+/** The tasks that hold an issue or a pull request, by its `linkUrlKey`. */
 export type LinkedTasks = ReadonlyMap<string, readonly TaskSummary[]>
 
 export function linkedTasksByAddress(tasks: readonly TaskSummary[]): LinkedTasks {

@@ -51,5 +51,5 @@ export const dashboardItemFromResumableSession = (discovered: DiscoveredConversa
   discovered,
 })
 
-/** Of an item on a host. */
+/** The address of an item on a host. */
 export const addressOfItem = (item: DashboardItem): string => itemRecord(item).url

@@ -49,7 +49,7 @@ export interface DashboardTaskListProps {
   'aria-label': string
   sections: readonly DashboardSection<DashboardTaskRow>[]
   groupBy: TaskListGrouping
-  /** By task, where a search has found what its row doesn't show. */
+  /** Where a search has found what a task's row doesn't show, by task. */
   searchPlaces: SearchHits
   /** `board`: the groups stand side by side; where they have cells, these do, and the groups lie below one another. */
   layout: 'list' | 'board'
@@ -455,7 +455,7 @@ const isSameRow = (one: ListRow, other: ListRow | undefined) =>
     : (one as ListRow<DashboardTaskRow> & { kind: 'item' }).item ===
       (other as ListRow<DashboardTaskRow> & { kind: 'item' }).item)
 
-/** The same list as before while nothing in it has changed: a new one makes the list look for its focus. */
+/** Answers the earlier list while nothing in it has changed: a new one makes the list look for its focus. */
 function useSameRows<Row extends ListRow>(rows: readonly Row[]): readonly Row[] {
   const [last, setLast] = useState(rows)
   const isSame = rows.length === last.length && rows.every((row, index) => isSameRow(row, last[index]))

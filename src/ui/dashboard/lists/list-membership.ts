@@ -4,7 +4,7 @@ import { columnFoldKey } from './board/column-folds.ts'
 
 type Section = DashboardSection<DashboardTaskRow>
 
-/** By section key, the tasks that a section's actions mean. A lane means those of its cells. */
+/** The tasks that a section's actions mean, by section key. A lane means those of its cells. */
 export interface GroupMembership {
   idsByGroup: ReadonlyMap<string, readonly string[]>
   openIdsByGroup: ReadonlyMap<string, readonly string[]>

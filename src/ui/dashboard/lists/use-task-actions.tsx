@@ -24,7 +24,7 @@ export interface TaskActions {
   /** Asks first. */
   stopAgents: (rows: Rows) => Promise<void>
   restore: (rows: Rows) => void
-  /** They ask first what becomes of the worktrees. */
+  /** Archives the tasks, after the question what becomes of their worktrees. */
   archive: (rows: Rows, onDone?: () => void) => void
   remove: (rows: Rows, onDone?: () => void) => void
   /** Asks the same, and answers whether the tasks were archived. */

@@ -1,6 +1,6 @@
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
-/** By task, the session that the person has chosen to see beside the list. */
+/** The session of each task that the person has chosen to see beside the list. */
 const chosen = createPageValue<ReadonlyMap<string, string>>(new Map())
 
 export const choosePanelSession = (taskId: string, sessionId: string): void =>

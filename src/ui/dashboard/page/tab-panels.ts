@@ -14,7 +14,7 @@ export function openItemsState(search: PanelSearch): OpenItemsState {
 
 const mostRecent = 50
 
-/** Of the whole page, in the order in which they were used: the last one first. */
+/** The panels of the whole page in the order in which they were used: the last one first. */
 const recentPanels = createPageValue<readonly string[]>([])
 
 export function notePanelUse(id: string): void {
@@ -30,7 +30,7 @@ export const panelSearch = ({ open, pinned, active }: OpenItemsState): PanelSear
 
 const mostTabs = 50
 
-/** By tab, the items that were open beside its list. */
+/** The items that were open beside the list of each tab. */
 const byTab = createStoredValue('dashboardPanels', (stored) => recordOf(stored) ?? {})
 
 export const readTabPanels = (tabId: string): PanelSearch =>

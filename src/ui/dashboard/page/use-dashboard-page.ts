@@ -54,7 +54,7 @@ interface LastTabs {
   byType?: Partial<Record<DashboardView['type'], string>>
 }
 
-/** Also for the next start of the program. */
+/** The tabs that were shown last. They are kept for the next start of the program. */
 const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
   const { tab, byType } = recordOf(stored) ?? {}
   const { tasks, todo } = recordOf(byType) ?? {}

@@ -3,7 +3,7 @@ export interface PanelSwitcherState {
   /** The marked entry, from 0. */
   index: number
   count: number
-  /** It is drawn, since the keys were held long enough. */
+  /** The switcher is drawn, since the keys were held long enough. */
   painted: boolean
 }
 

@@ -5,7 +5,10 @@ import { panelLinkedTaskHistoryQuery, type LinkedTaskHistory } from '#ui/work/ta
 
 const nothing: LinkedTaskHistory = {}
 
-/** By address, the tasks that are or were linked to what a panel shows. An answer to an earlier question counts as none. */
+/**
+ * Finds the tasks that are or were linked to what a panel shows, by its address. An answer to an earlier question
+ * counts as none.
+ */
 export function usePanelLinkedTaskHistory(panel: Parameters<typeof panelLinkedTaskHistoryQuery>[1]): LinkedTaskHistory {
   const { asked, options } = panelLinkedTaskHistoryQuery(useBackendClient(), panel)
   const { data, isFetching, refetch } = useQuery(options)

@@ -11,7 +11,7 @@ const stepPx = 32
 
 interface ColumnSeparatorProps {
   id: string
-  /** Of the column to its left. */
+  /** The name of the column to its left. */
   name: string
   resize: ColumnResize
 }

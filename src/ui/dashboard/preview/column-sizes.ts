@@ -1,6 +1,6 @@
 /** In pixels. Columns without a size share the room. */
 export interface ColumnSizes {
-  /** Of all columns alike. */
+  /** The width of all columns alike. */
   shared: number | null
   own: Readonly<Record<string, number>>
 }

@@ -20,7 +20,7 @@ interface PanelTabStripProps {
   'aria-label': string
   tabs: readonly PanelTab[]
   activeId: string | undefined
-  /** Of the element that shows the chosen one. */
+  /** The id of the element that shows the chosen tab. */
   panelId: string
   onActivate: (id: string) => void
   onClose: (id: string) => void

@@ -2,8 +2,8 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { DwellPresence } from './dwell-presence.ts'
 
 /**
- * Which columns of a strip the person sees, or will in a moment. Until it hears of a column, it counts as seen. A column
- * that only passes by isn't woken for it, and whoever scrolls past one comes back to it as it was.
+ * Tells which columns of a strip the person sees, or will in a moment. Until it hears of a column, that counts as seen.
+ * A column that only passes by isn't woken for it, and whoever scrolls past one comes back to it as it was.
  */
 export class PreviewNearnessTracker {
   readonly #far = new Set<string>()

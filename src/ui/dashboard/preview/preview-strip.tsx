@@ -170,7 +170,7 @@ interface PreviewStripColumnProps {
   active: boolean
   /** Another one has the whole view. */
   covered: boolean
-  /** It was closed, and keeps its state. */
+  /** The column was closed, and keeps its state. */
   retained: boolean
   style: CSSProperties | undefined
   /** What sizes it. */

@@ -18,7 +18,7 @@ import { focusPanel } from '#ui/shell/panels/panel-focus.ts'
 import { PanelTabStrip } from './panel-tab-strip.tsx'
 import styles from './preview.module.css'
 
-/** Of the terminals, below the sessions. */
+/** The height of the terminals below the sessions. */
 const heights = { minimumPx: 120, maximumPx: 900, defaultPx: 320 } as const
 const stepPx = 16
 
@@ -34,7 +34,7 @@ interface PreviewTerminals {
   /** Nothing while they are closed. */
   dock: ReactNode
   control: ReactNode
-  /** They have the whole column. */
+  /** The terminals have the whole column. */
   isMaximized: boolean
   show: (terminalId: string) => void
 }

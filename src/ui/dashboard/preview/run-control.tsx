@@ -24,7 +24,7 @@ import styles from './preview.module.css'
 
 interface PreviewRunControlProps {
   taskId: string
-  /** Of the worktree that the panel means. */
+  /** The path of the worktree that the panel means. */
   shownPath: string | undefined
   onRunStarted: (terminalId: string) => void
 }

@@ -18,11 +18,11 @@ interface ShownWorktreeFacts {
   /** The one that they chose last. */
   lastChoiceId: string | undefined
   entries: readonly WorktreeEntry[]
-  /** By worktree, the higher the later. */
+  /** How lately each worktree was used: the higher the later. */
   recency: ReadonlyMap<string, number>
 }
 
-/** Which of a task's worktrees its panel means, by the id of the entry. */
+/** Picks the worktree of a task that its panel means, by the id of the entry. */
 export function pickShownWorktree({ explicitId, lastChoiceId, entries, recency }: ShownWorktreeFacts): string | null {
   if (explicitId !== undefined) return explicitId
   if (entries.some(({ id }) => id === lastChoiceId)) return lastChoiceId!

@@ -7,7 +7,7 @@ const saveDelayMs = 600
 
 type Tab = Pick<DashboardView, 'id' | 'state'>
 
-/** By tab, what is to be laid over the state that the back end has of it. */
+/** What is to be laid over the state that the back end has of each tab. */
 export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>>, 'read' | 'subscribe'> {
   /** `changes` has only what the person has changed, and null for a field that goes. */
   edit: (tab: Pick<Tab, 'id'>, changes: JsonRecord) => void
@@ -26,7 +26,7 @@ export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>
  */
 export function createTabEdits(save: (id: string, changes: JsonRecord) => Promise<unknown>): TabEdits {
   const edits = createPageValue<ReadonlyMap<string, JsonRecord>>(new Map())
-  /** By tab, the fields that are still to be sent. */
+  /** The fields of each tab that are still to be sent. */
   const waiting = new Map<string, Set<string>>()
   const failed = new Map<string, Set<string>>()
   let timer: ReturnType<typeof setTimeout> | undefined

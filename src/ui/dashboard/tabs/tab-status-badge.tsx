@@ -6,7 +6,7 @@ const working = '<path d="M1.5 1 7 4 1.5 7z"/>'
 
 const sizesPx = { sm: 7, lg: 9 }
 type BadgeScale = keyof typeof sizesPx
-/** Of the icon that shows between it and its badge. */
+/** The width of the gap around the badge, through which the icon doesn't show. */
 const gapPx = 2
 
 const masks = new Map<string, string>()
@@ -28,7 +28,7 @@ export function tabStatusMask(status: TabStatus, scale: BadgeScale): string {
   })
 }
 
-/** Its shape tells what the colour does. */
+/** The mark of a tab's status. Its shape tells what the colour does. */
 export const TabStatusGlyph = ({ status }: { status: TabStatus }) => (
   <svg aria-hidden viewBox="0 0 8 8" data-tab-status={status} className={styles.glyph}>
     {status === 'answer' && <path d="M4-.6 8.6 4 4 8.6-.6 4z" />}

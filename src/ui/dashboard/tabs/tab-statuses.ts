@@ -25,9 +25,9 @@ export function statusOfRows(rows: readonly DashboardTaskRow[]): TabStatus | und
 }
 
 export interface TabFigures {
-  /** By tab id, as all of these. */
+  /** The status of each tab, by its id. */
   statuses: ReadonlyMap<string, TabStatus>
-  /** Of the tasks that a tab selects. One that shows all has none. */
+  /** How many tasks each tab selects. One that shows all has no count. */
   counts: ReadonlyMap<string, number>
   /** What couldn't be searched: such a tab has no figures. */
   notes: ReadonlyMap<string, readonly LeftOutSource[]>

@@ -78,7 +78,7 @@ const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: reado
   /** With the name that its field begins with. */
   const [renamed, setRenamed] = useState<Pick<DashboardView, 'id' | 'name'> | null>(null)
   const [deleted, setDeleted] = useState<DashboardView | null>(null)
-  /** Of a tab that was just deleted: there the person goes on. */
+  /** The neighbour of a tab that was just deleted: there the person goes on. */
   const neighbourId = useRef<string>(undefined)
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
@@ -231,7 +231,7 @@ interface TabProps {
   tab: DashboardView
   tabs: readonly DashboardView[]
   status: TabStatus | undefined
-  /** Of the tasks that its own search selects. */
+  /** How many tasks the tab's own search selects. */
   count: number | undefined
   /** What its own search could not read. */
   leftOut: readonly LeftOutSource[]

@@ -109,7 +109,7 @@ export interface TabActions {
 
 type NewView = Parameters<BackendClient['app']['createDashboardView']>[0]
 
-/** Which page and tab the person sees. */
+/** Names the page and the tab that the person sees. */
 const placeOf = ({ latestLocation: { pathname, search } }: AnyRouter) => `${pathname} ${search.tab}`
 
 export function useTabActions(tabs: readonly DashboardView[]): TabActions {
@@ -131,7 +131,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
         return false
       },
     )
-  /** As it is now, which may be later than it was drawn. */
+  /** Finds a tab as it is now, which may be later than it was drawn. */
   const find = (id: string) => list.read()?.find((each) => each.id === id)
   function select(id: string): void {
     const tab = find(id)
@@ -143,7 +143,10 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
     })
   }
   const latest = useLatest({ select, change })
-  /** By what is added: a second press makes no second tab, but whoever asks for another one meanwhile gets that too. */
+  /**
+   * The tabs that are being added, by what they show: a second press makes no second tab, but whoever asks for another
+   * one meanwhile gets that too.
+   */
   const adding = useRef(new Map<string, { view: NewView; request: AddPanelRequest }>())
   useEffect(() => adding.current.forEach(({ request }) => void request.settle()), [tabs])
   function create(view: NewView): void {

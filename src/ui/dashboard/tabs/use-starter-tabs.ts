@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.ts'
 
-/** There were no tabs before these. */
+/** Starter tabs have no earlier states to read. */
 const readEarlierStates = () => ({})
 
 /** The first tabs, wherever the person comes in. */

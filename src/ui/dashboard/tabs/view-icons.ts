@@ -64,6 +64,6 @@ export const layoutOfTab = ({ type, state }: Pick<DashboardView, 'type' | 'state
 
 export const tabIcons = { ...viewIcons, ...layoutIcons, todo: ListTodo }
 
-/** Its own, or that of how it shows what it holds. */
+/** The name of a tab's icon: its own, or that of how it shows what it holds. */
 export const iconNameOfTab = (tab: Pick<DashboardView, 'type' | 'state' | 'icon'>): keyof typeof tabIcons =>
   readViewIcon(tab.icon) ?? (tab.type === 'todo' ? 'todo' : layoutOfTab(tab))

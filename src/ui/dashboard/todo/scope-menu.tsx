@@ -39,7 +39,9 @@ export interface TodoScopeMenuProps {
 
 export type ScopeView = 'scope' | 'repos' | 'window'
 
-/** Which issues and pull requests the to-do list has: the person's own, or everybody's in their repositories. */
+/**
+ * Chooses which issues and pull requests the to-do list has: the person's own, or everybody's in their repositories.
+ */
 export function TodoScopeMenu(props: TodoScopeMenuProps) {
   const { scope, skipped, view, onView } = props
   const t = useTranslation()

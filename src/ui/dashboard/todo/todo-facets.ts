@@ -109,7 +109,7 @@ interface TodoFacetSource {
   now: number
   scope: TodoScope['scope']
   connected: readonly Pick<ProviderSummary, 'id'>[]
-  /** By provider. */
+  /** The warnings of the providers. */
   warnings: ReadonlyMap<string, FilterOption['warning']>
   selected: readonly FilterToken[]
 }

@@ -92,9 +92,9 @@ interface TodoRowProps {
   actions: readonly ItemAction[]
   isTabStop: boolean
   isOpen: boolean
-  /** Its task is open beside the list. */
+  /** The item's task is open beside the list. */
   isTaskOpen: boolean
-  /** Its task is being launched. */
+  /** The item's task is being launched. */
   isStarting: boolean
   /** Off where the heading above says it. */
   showsRole: boolean
@@ -217,7 +217,9 @@ function menuOf(t: Translator, { item, task, actions, isStarting, handlers }: To
   ]
 }
 
-/** Of the person's own pull request, those who review it; else who has made the item, or works on it. */
+/**
+ * The people of an item: those who review the person's own pull request, or else who has made the item or works on it.
+ */
 function ItemPeople({ item }: { item: DashboardItem }) {
   const { authoredByMe, reviewers = [] } = item.kind === 'pr' ? item.pr.pullRequest : {}
   if (authoredByMe && reviewers.length > 0) return <ReviewerAvatarStack entries={reviewers} />

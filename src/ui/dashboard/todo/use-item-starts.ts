@@ -53,7 +53,7 @@ export function useItemStarts() {
     return toLauncherSeed({ prompt: action.content, agent, agentChosen: true })
   }
   return {
-    /** Of the items whose tasks are being started. */
+    /** The ids of the items whose tasks are being started. */
     startingItemIds,
     dialog,
     /** Opens the form for a new task, with the item in it. */

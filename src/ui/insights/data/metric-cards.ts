@@ -31,7 +31,7 @@ export interface MetricCardResult {
   bucket?: TimeDimension
   keys?: readonly string[]
   values?: readonly number[]
-  /** The same for the earlier period, if anything was measured in it. */
+  /** The values of the earlier period, if anything was measured in it. */
   previousValues?: readonly number[]
 }
 

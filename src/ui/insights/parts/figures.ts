@@ -45,5 +45,5 @@ export function formatMoney(value: number, currencies: readonly string[] = [], l
 
 const colours = ['blue', 'orange', 'purple', 'teal', 'pink', 'yellow', 'green', 'indigo'] as const
 
-/** Of a series by its place in the chart. */
+/** The colour of a series, by its place in the chart. */
 export const seriesColour = (index: number): string => `oklch(var(--group-${colours[index % colours.length]}))`

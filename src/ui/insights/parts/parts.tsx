@@ -78,7 +78,7 @@ export function ShowAllToggle({ hidden, expanded, onToggle }: ShowAllToggleProps
 
 interface SparklineProps {
   values: readonly number[]
-  /** Of the time before. Only its end is drawn, as long as the current line. */
+  /** The values of the time before. Only their end is drawn, as long as the current line. */
   previous: readonly number[]
 }
 

@@ -12,7 +12,7 @@ interface CalloutCardProps {
   onDismiss: () => void
 }
 
-/** It takes neither the focus nor a press from what the person is doing. */
+/** A hint beside a part of the page. It takes neither the focus nor a press from what the person is doing. */
 export function CalloutCard({ callout: { id, anchorId }, onDismiss }: CalloutCardProps) {
   const t = useTranslation()
   const anchor = useRef(findCalloutAnchor(anchorId)?.element ?? null)

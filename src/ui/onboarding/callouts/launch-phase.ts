@@ -27,7 +27,7 @@ function sessionLaunchPhase({ state, lastSentAt, lastReceivedAt }: Session, laun
 
 interface LaunchContext {
   sessions: readonly Session[]
-  /** By id: their launch starts a session that isn't there yet. */
+  /** The ids of the tasks whose launch starts a session that isn't there yet. */
   tasksAwaitingSession: ReadonlySet<string>
   /** Milliseconds. */
   now: number
@@ -51,7 +51,7 @@ export function onboardingLaunchPhase(
 
 const none: readonly Session[] = []
 
-/** Of the tasks that were started from this page. */
+/** The phases of the tasks that were started from this page. */
 export function useOnboardingLaunchPhases() {
   const pending = usePendingLaunches()
   const launches = usePendingLaunchInfos()

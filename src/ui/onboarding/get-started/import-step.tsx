@@ -10,7 +10,7 @@ import { useKeptChoice } from './kept-choices.tsx'
 import { Stage } from './stage.tsx'
 import styles from './get-started.module.css'
 
-/** By source, the keys of what is chosen there. */
+/** The keys of what is chosen from each source. */
 type Selection = Readonly<Record<string, ReadonlySet<string>>>
 const nothing: ReadonlySet<string> = new Set()
 const nowhere: Selection = {}

@@ -14,7 +14,7 @@ import type { StepProps } from './get-started-page.tsx'
 import { Stage } from './stage.tsx'
 import styles from './get-started.module.css'
 
-/** Which computer the window works on. All that comes after it is done there. */
+/** Asks which computer the window works on. All that comes after it is done there. */
 export function MachinesStep({ onNext, onBack }: StepProps) {
   const t = useTranslation()
   const guide = useGuidedOnboarding()

@@ -10,7 +10,7 @@ import styles from './get-started.module.css'
 
 interface RepoCandidateListProps {
   rows: readonly OnboardingCandidate[]
-  /** By path. */
+  /** The paths that are ticked. */
   checked: ReadonlySet<string>
   home: string | undefined
   onCheck: (path: string, isChecked: boolean) => void

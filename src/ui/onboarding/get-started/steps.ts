@@ -1,4 +1,4 @@
-/** Of the guide, in their order. */
+/** The steps of the guide, in their order. */
 export const GetStartedStepOrder = ['machines', 'agents', 'repos', 'import', 'theme'] as const
 export type GetStartedStep = (typeof GetStartedStepOrder)[number]
 

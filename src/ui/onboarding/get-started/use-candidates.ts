@@ -11,7 +11,7 @@ interface Choice {
   folder: string | null
   /** What was ticked in the folders before. */
   kept: readonly OnboardingCandidate[]
-  /** By path, what the person has ticked or not. */
+  /** What the person has ticked or not, by path. */
   changes: ReadonlyMap<string, boolean>
 }
 

@@ -17,7 +17,9 @@ export interface ImportWorkspaceGroup {
   workspaces: ImportWorkspace[]
 }
 
-/** By repository, in the order in which they come. What the other app has archived is left out. */
+/**
+ * Groups the workspaces by repository, in the order in which they come. What the other app has archived is left out.
+ */
 export function groupImportWorkspaces(workspaces: readonly ImportWorkspace[]): ImportWorkspaceGroup[] {
   const groups = new Map<string, ImportWorkspaceGroup>()
   for (const workspace of workspaces) {

@@ -65,7 +65,7 @@ export const useNarration = () => use(NarrationContext)
 interface NarrationProviderProps {
   /** Whether there is a mascot. */
   orv: boolean
-  /** It says nothing. */
+  /** The mascot says nothing. */
   quiet?: boolean
   children: ReactNode
 }

@@ -13,7 +13,7 @@ export interface OnboardingLine {
 
 interface AgentsStep {
   scanning: boolean
-  /** By name. */
+  /** The names of the agents that were found. */
   found: readonly string[]
   /** Work can also go on at another computer. */
   machinesTip?: boolean

@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { RemoteHostChip } from '#ui/remote/chip/host-chip.tsx'
 import { useWindowConnectionState } from '#ui/remote/data/window-values.ts'
 
-/** Which machine is being set up; nothing where it is this one. */
+/** Names the machine that is being set up; nothing where it is this one. */
 export function RemoteNameChip() {
   const t = useTranslation()
   const config = useWindowConnectionState()?.config

@@ -19,7 +19,7 @@ export interface PaletteLink extends PaletteLinkRows {
 
 export interface TypedLink {
   target: ReturnType<typeof classifyPaletteLink>
-  /** Of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
+  /** The key of a linked issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
   linkedKey: string | undefined
 }
 

@@ -18,6 +18,6 @@ export interface PaletteCommandGroup {
   /** The matches of a query have none. */
   heading?: string
   commands: PaletteCommand[]
-  /** Of the recent group: those that the person has used. */
+  /** The commands that the person has used, for the recent group. */
   usedKeys?: ReadonlySet<string>
 }

@@ -127,7 +127,7 @@ export function AnswerItems({ sheet: { allow, broader, deny }, onAnswer }: Answe
 
 export const answerCombos = { allow: 'Mod+Enter', deny: 'Mod+Shift+Enter' } as const
 
-/** Which keys answer what is highlighted. */
+/** Shows which keys answer what is highlighted. */
 export function AnswerKeyHints({ sheet }: { sheet: AnswerSheet }) {
   return (
     <>

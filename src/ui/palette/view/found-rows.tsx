@@ -26,7 +26,7 @@ import { TodoRow } from './todo-row.tsx'
 
 const shownCommands = 4
 
-/** They stay while the words beside them change. */
+/** The icons of the rows. They stay while the words beside them change. */
 const icons = {
   task: <ListTodo aria-hidden className={iconClass()} />,
   files: <FileSearch aria-hidden className={iconClass()} />,

@@ -20,7 +20,7 @@ import styles from './palette.module.css'
 import { focusPaletteInput, HighlightContext } from './row-menu.tsx'
 
 interface TaskRowMenuProps {
-  /** Of the palette's row. */
+  /** The id of the palette's row. */
   rowId: string
   taskId: string
   answers: PaletteFrame['answers']

@@ -12,7 +12,7 @@ interface AddDialogScreenProps {
   onBack?: (() => void) | undefined
   backLabel?: string | undefined
   hidden?: boolean | undefined
-  /** Its label is the title of the dialog. */
+  /** The label of the screen's heading is also the title of the dialog. */
   titleHeading?: boolean
   /** Off where Escape is to close the dialog at once. */
   escapeBack?: boolean

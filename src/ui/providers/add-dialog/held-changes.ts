@@ -22,7 +22,7 @@ export interface UndoCountdown {
 }
 
 export interface HeldChanges {
-  /** By the ids of the resources. */
+  /** The time that is left to take a change back, by the ids of the resources. */
   countdowns: ReadonlyMap<string, UndoCountdown>
   /** What the last change did, to be told with an offer to undo it. */
   notice: { change: number; ids: readonly string[]; state: HeldState } | null

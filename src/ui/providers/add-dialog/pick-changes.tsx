@@ -50,7 +50,7 @@ export function usePickChangeRegistry() {
     ...registry,
     /** For `PickChangesContext`. */
     registry,
-    /** By the keys of the sections. */
+    /** The changes, by the keys of the sections. */
     changes,
     applyAll: () => handles.forEach(({ apply }) => apply()),
     discardAll: () => handles.forEach(({ discard }) => discard()),

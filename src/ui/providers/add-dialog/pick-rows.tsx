@@ -24,7 +24,7 @@ export function PickBadge({ add = false }: { add?: boolean }) {
 
 interface RemoveToggleProps {
   name: string
-  /** It goes when the dialog is saved. */
+  /** The item goes when the dialog is saved. */
   marked: boolean
   onChange: (marked: boolean) => void
 }

@@ -13,7 +13,7 @@ import {
 } from '#ui/work/tasks/task-resources.ts'
 import type { ResourceStateCalls } from './held-changes.ts'
 
-/** Either changes a task, or what a composer has collected for one that is still to be started. */
+/** What the dialog changes: a task, or what a composer has collected for one that is still to be started. */
 export type ResourceSource =
   | { mode: 'task'; taskId: string }
   | {

@@ -7,7 +7,7 @@ import styles from './connect.module.css'
 interface ConnectPanelProps {
   title?: string
   subtitle: string
-  /** Such as the providers' tiles. */
+  /** What stands below, such as the providers' tiles. */
   children: ReactNode
 }
 

@@ -2,11 +2,11 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 
 export interface TokenForm {
-  /** Of a service with a single address. Else the person tells where it lies. */
+  /** The address of a service that has a single one. Else the person tells where it lies. */
   domain?: string
   /** What a person's own address looks like. */
   example?: string
-  /** Of a connection that keeps only the name of its place on a public service. */
+  /** Makes the address of a connection that keeps only the name of its place on a public service. */
   addressOf?: (resourceName: string) => string
   /** What goes before the token. */
   prefix?: 'email' | 'apiKey'

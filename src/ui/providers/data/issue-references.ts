@@ -9,7 +9,7 @@ export interface IssueReference {
   providerId: ProviderId
   kind: 'link' | 'key'
   lookup: IssueLookup
-  /** Of a link. */
+  /** The address of a reference that is a link. */
   url?: string
 }
 

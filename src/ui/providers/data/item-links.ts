@@ -9,7 +9,7 @@ import { issueKeyProject } from './resource-refs.ts'
 
 /** An issue or a pull request, as far as its link names it. */
 export interface LinkTarget extends ProviderItemAddress {
-  /** Of the item itself, whichever of its pages the link leads to. */
+  /** The address of the item itself, whichever of its pages the link leads to. */
   canonicalUrl?: string
 }
 

@@ -162,11 +162,11 @@ export interface PullRequestOwners {
 export interface TaskLinkCorrelations {
   issues: readonly CorrelatedIssue[]
   pullRequests: readonly CorrelatedPullRequest[]
-  /** By worktree id. */
+  /** What is known of each worktree's branch, by the worktree's id. */
   worktrees: ReadonlyMap<string, WorktreeCorrelations>
   issuesResolving: boolean
   prsResolving: boolean
-  /** By `linkUrlKey` of a pull request, the worktrees that have its branch. */
+  /** The worktrees that have a pull request's branch, by its `linkUrlKey`. */
   prOwners: ReadonlyMap<string, PullRequestOwners>
 }
 

@@ -65,7 +65,7 @@ function recognizeIssueKey(text: string, connected: readonly ProviderSummary[]):
   return undefined
 }
 
-/** Its address clones the repository too. */
+/** Finds the repository of a pasted address, which also clones it. */
 function repoOf(url: URL, providerId: ProviderId, item: ReturnType<typeof parseItemAt>): PastedRepo | undefined {
   const { baseUrl = url.origin, owner, project, repo } = item ?? {}
   if (!owner || !repo) return undefined

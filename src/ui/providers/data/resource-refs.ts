@@ -21,7 +21,7 @@ export interface ProviderResourceRef {
   providerId: ProviderId
   kind: ResourceKind
   label: string
-  /** Of the installation. */
+  /** The address of the installation. */
   address?: string
   repo?: SearchRepository
 }

@@ -9,11 +9,11 @@ export interface ShownLink {
   identifier?: string | null | undefined
   headBranch?: string | null | undefined
   providerId?: string | null | undefined
-  /** Of a pull request, as far as it is known. */
+  /** The state of a pull request, as far as it is known. */
   status?: string | null | undefined
-  /** It belongs to a branch of the task, whether or not somebody has added it. */
+  /** The link belongs to a branch of the task, whether or not somebody has added it. */
   foundByBranch?: boolean | undefined
-  /** It isn't known yet what it leads to. */
+  /** It isn't known yet what the link leads to. */
   kindResolving?: boolean | undefined
 }
 

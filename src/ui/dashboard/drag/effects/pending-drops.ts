@@ -7,7 +7,7 @@ import { stageMovedRow, type DashboardTaskRow } from '#ui/tasks/rows/task-rows.t
 import { groupIdOfKey } from '../rules/drop-keys.ts'
 import { isAside, type StageTarget } from '../rules/stage-moves.ts'
 
-/** By task: what cards that were dropped show until the back end has answered. */
+/** What dropped cards show until the back end has answered, by task. */
 export const pendingStages = createPageValue<ReadonlyMap<string, StageTarget>>(new Map())
 /** The keys of the sections in which they stand. */
 export const pendingPlacements = createPageValue<ReadonlyMap<string, string>>(new Map())

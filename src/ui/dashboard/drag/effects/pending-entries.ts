@@ -5,7 +5,7 @@ const answeredMs = 5_000
 interface PendingEntry<Value> {
   value: Value
   token: symbol
-  /** It goes as soon as the tasks themselves say the same. */
+  /** The entry goes as soon as the tasks themselves say the same. */
   selfClearing: boolean
   timer: ReturnType<typeof setTimeout> | undefined
 }

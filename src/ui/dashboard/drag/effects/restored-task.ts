@@ -12,7 +12,7 @@ export interface RestoreFollowUp {
 
 export type AfterRestore =
   | { kind: 'done' | 'wait' }
-  /** Its work is done, so it can't be set aside. */
+  /** The task's work is done, so it can't be set aside. */
   | { kind: 'staysDone' }
   | { kind: 'pick'; request: StageRequest }
 

@@ -115,7 +115,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
   const placements = createPendingEntries<string>(pendingPlacements.set)
   /** Tasks that are being archived or restored. */
   const inFlight = new Set<string>()
-  /** By task, how often it was dropped: what an earlier drop has left to do is void then. */
+  /** How often each task was dropped: what an earlier drop has left to do is void then. */
   const generations = new Map<string, number>()
 
   const rawRow = (taskId: string) => dashboardRows.read()?.find(({ id }) => id === taskId)

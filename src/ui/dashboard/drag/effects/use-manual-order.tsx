@@ -31,7 +31,7 @@ export interface ManualOrder {
   isManual: boolean
   /** Answers what to say of it; null when nothing was moved. */
   place: (taskIds: readonly string[], sectionKey: string, anchor: OrderAnchor) => Promise<string | null>
-  /** By the menu of a card. */
+  /** Moves a card by its menu. */
   step: (taskId: string, sectionKey: string, step: 'up' | 'down' | 'top') => void
   /** Takes back a question that is still open. */
   cancel: () => void

@@ -24,7 +24,7 @@ export interface ScrolledAreas {
   board: HTMLElement | null
   /** The list or column that lies under the pointer. */
   scroller: HTMLElement | null
-  /** It may lie over the list's first rows. */
+  /** The drop bar, which may lie over the list's first rows. */
   bar: Element | null
 }
 

@@ -51,7 +51,7 @@ interface DragGesture {
   /** When it was last looked up what lies under the pointer, and what scrolls there. */
   lookedAt: number
   scroller: HTMLElement | null
-  /** They end what the gesture has begun. */
+  /** Ends what the gesture has begun. */
   cleanups: AbortController
 }
 

@@ -18,7 +18,7 @@ export interface CardFacts {
   hasSessions: boolean
   /** Where the card would sit as an active task. */
   activeBucket: TaskBucket
-  /** The same, if nobody had starred the task and it had been started. */
+  /** The bucket in which the task would be if nobody had starred it and it had been started. */
   recencyBucket: TaskBucket
   /** Where a done task would sit if it went on. */
   developmentBucket: TaskBucket | null

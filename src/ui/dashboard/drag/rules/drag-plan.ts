@@ -22,7 +22,7 @@ export interface DragPlan {
   /** The card that is held. */
   taskId: string
   taskIds: readonly string[]
-  /** By task, its verdict for each target. */
+  /** The verdicts of each task for each target. */
   perCard: ReadonlyMap<string, Verdicts>
   perCardBar: ReadonlyMap<string, readonly BarChip[]>
   /** For all of them together. */

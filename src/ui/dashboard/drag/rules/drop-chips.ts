@@ -12,7 +12,7 @@ export interface BarChip {
   drop: CardDrop
 }
 
-/** As they stand in the bar. */
+/** The chips in the order in which they stand in the bar. */
 export const chipOrder: readonly ChipKey[] = ['restore', 'mark-read', 'mark-unread', ...taskStages, 'reopen', 'archive']
 
 const chip = (key: ChipKey, group: BarChip['group'], action: DropVerb): BarChip => ({

@@ -27,7 +27,7 @@ export interface CardDrop {
   /** The section in which the card is shown at once; null where it stays in its own. */
   placement: string | null
   alsoMarkRead: boolean
-  /** Its new place in the section. */
+  /** The card's new place in the section. */
   order?: OrderAnchor
   /** First the task goes into this group. */
   group?: { groupId: string | null }

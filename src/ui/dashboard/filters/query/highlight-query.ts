@@ -7,7 +7,7 @@ import { tokenizeTaskQuery, type Span } from '#common/task-query/tokenize.ts'
 
 export interface HighlightPart extends Span {
   part: 'key' | 'value' | 'operator'
-  /** Of a key with a minus. */
+  /** The key has a minus before it. */
   exclude?: true
   problem?: true
 }

@@ -229,7 +229,7 @@ interface ClearButtonProps extends Pick<QuerySuggestionInputProps, 'onValueChang
   field: RefObject<HTMLInputElement | null>
 }
 
-/** It stays as it is while somebody types. */
+/** The button that clears the field. It stays as it is while somebody types. */
 const ClearButton = memo(function ClearButton({ onValueChange, field }: ClearButtonProps) {
   const t = useTranslation()
   return (

@@ -11,7 +11,7 @@ export interface QuerySuggestion {
   id: string
   kind: 'exclude' | 'key' | 'value'
   label: string
-  /** Of a key: how it is written. */
+  /** How a key is written. */
   detail?: string
   count?: number
   color?: string | null

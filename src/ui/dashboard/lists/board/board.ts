@@ -2,7 +2,7 @@ import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
 
 export interface BoardLane<Row> {
   outer: DashboardSection<Row>
-  /** By the keys of the columns. */
+  /** The cells by the keys of their columns. */
   cells: ReadonlyMap<string, DashboardSection<Row>>
 }
 

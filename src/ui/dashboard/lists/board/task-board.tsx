@@ -40,7 +40,7 @@ export interface TaskBoardProps {
   /** Each is a column. Where groups have cells, the groups are lanes across the columns. */
   sections: readonly Section[]
   groupBy: TaskListGrouping
-  /** Of lanes, and of columns by `columnFoldKey`. */
+  /** Which lanes are folded, and which columns, by `columnFoldKey`. */
   folds: Pick<StoredFlags, 'isCollapsed' | 'toggle'>
   labelOf: (sectionKey: string) => string
   lease: KeyboardLease
@@ -55,7 +55,7 @@ export interface TaskBoardProps {
 
 interface Column {
   bucketKey: string
-  /** Whose label it bears. */
+  /** The section whose label the column bears. */
   sectionKey: string
   count: number
 }

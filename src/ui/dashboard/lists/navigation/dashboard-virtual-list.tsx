@@ -69,7 +69,7 @@ export interface DashboardVirtualListProps<Item extends { id: string }> {
 
 /** With the frames between, the browser only moves what it has painted. */
 const rowsAtOnce = 8
-/** So many beside those on screen are whole: as far as a wheel turns at once. */
+/** How many rows beside those on screen are whole: as far as a wheel turns at once. */
 const rowsReady = 3
 
 interface FocusRecord {

@@ -4,7 +4,7 @@ import { createPageValue } from '#ui/foundation/page-value.ts'
 /** A task that a list shall lead the person to, once it draws it. */
 export interface Landing {
   id: string
-  /** It gets the focus, unless the person is in another place. */
+  /** The row gets the focus, unless the person is in another place. */
   focus: boolean
   /** The row is marked for a moment; where it can't be seen, its group's heading stands for it. */
   locate: boolean

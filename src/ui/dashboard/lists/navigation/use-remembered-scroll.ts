@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 
-/** By list and part of it, how far each was scrolled when it was last on screen. */
+/** How far each list, or part of one, was scrolled when it was last on screen. */
 const offsets = new Map<string, number>()
 
 /** Brings what scrolls back to where the person left it, as long as the page is open. */

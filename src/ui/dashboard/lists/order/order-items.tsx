@@ -6,7 +6,7 @@ export type OrderStep = 'up' | 'down' | 'top'
 
 interface OrderItemsProps {
   parts: Pick<MenuParts, 'Item' | 'Separator'>
-  /** Of its section. */
+  /** The card is the first of its section. */
   isFirst: boolean
   isLast: boolean
   /** What the section is called; none where one is all there is. */
@@ -14,7 +14,7 @@ interface OrderItemsProps {
   onMove: (step: OrderStep) => void
 }
 
-/** By the menu, a card moves among the others as it does when it is dragged. */
+/** The menu's entries that move a card among the others, as dragging does. */
 export function OrderItems({ parts: { Item, Separator }, isFirst, isLast, sectionLabel, onMove }: OrderItemsProps) {
   const t = useTranslation()
   if (isFirst && isLast) return null

@@ -8,7 +8,7 @@ interface ViewOrder {
 }
 
 export default (({ queryClient }) => ({
-  /** It brings only the keys that one move has written. */
+  /** The event brings only the keys that one move has written. */
   'dashboard-view-task-order-changed'({ viewId, keys }) {
     const queryKey = queryKeys.dashboardViewTaskOrders()
     const isRead = queryClient.getQueryData(queryKey) !== undefined

@@ -26,7 +26,7 @@ export interface ViewTaskOrder {
 
 const noKeys: TaskOrderKeys = {}
 
-/** By tab, the order that the person has just made, while the back end doesn't have it yet. */
+/** The order of each tab that the person has just made, while the back end doesn't have it yet. */
 const ordersUnderWay = createPageValue<ReadonlyMap<string, { keys: TaskOrderKeys; moves: number }>>(new Map())
 
 const idsOf = (views: readonly DashboardView[]) => views.map(({ id }) => id)

@@ -67,7 +67,7 @@ const RowAge = ({ row, context }: Pick<TaskRowBodyProps, 'row' | 'context'>) => 
   </time>
 )
 
-/** The same in a column of a board, which is narrow: the title has two lines. */
+/** The body of a task's card in a column of a board, which is narrow: the title has two lines. */
 export const TaskCardBody = ({ weight, afterTitle, context, ...meta }: TaskRowBodyProps) => (
   <>
     <span className={styles.cardTitle}>

@@ -79,7 +79,7 @@ export interface TaskRowProps {
   isPicked: boolean
   /** Rows are being picked; null where this one can't be. */
   isPicking: boolean | null
-  /** It is shown beside the list. */
+  /** The task is shown beside the list. */
   isOpen: boolean
   isRenamed: boolean
 }

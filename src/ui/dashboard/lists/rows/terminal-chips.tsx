@@ -45,7 +45,7 @@ export interface TaskTerminals {
   leadId: string
 }
 
-/** By task id, what runs in its terminals. */
+/** Finds what runs in the terminals of each task, by its id. */
 export function terminalsByTask(terminals: readonly ListedTerminal[]): ReadonlyMap<string, TaskTerminals> {
   const byTask = Map.groupBy(
     terminals.filter((terminal) => terminal.taskId && counts(terminal)),

@@ -14,11 +14,11 @@ import { terminalsByTask, type TaskTerminals } from './terminal-chips.tsx'
 /** What all rows of a list know beside their task. */
 export interface RowContext {
   t: Translator
-  /** From which ages are counted. */
+  /** The time from which ages are counted. */
   now: number
   terminals: ReadonlyMap<string, TaskTerminals>
   blockedTerminalTaskIds: ReadonlySet<string>
-  /** By task id, the automation that has launched the task; null for one that is gone. */
+  /** The automation that has launched a task, by the task's id; null for one that is gone. */
   automations: ReadonlyMap<string, AiTrigger | null>
   /** Titles of tasks that want nothing step back. */
   mutesQuiet: boolean

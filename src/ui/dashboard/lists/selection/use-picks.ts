@@ -24,8 +24,8 @@ const nothing: PickState = { ids: new Set(), lastId: null, cleanup: null }
 const pickState = createPageValue(nothing)
 
 /**
- * Which of the listed rows the person has picked. `listed`: in the order on screen. `scope`: another one for every list
- * with other sections, in which a clean-up rests until the person comes back.
+ * Keeps which of the listed rows the person has picked. `listed`: in the order on screen. `scope`: another one for
+ * every list with other sections, in which a clean-up rests until the person comes back.
  */
 export function usePicks(listed: readonly string[], scope: string): Picks {
   const stored = usePageValue(pickState)

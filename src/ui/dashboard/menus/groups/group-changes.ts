@@ -7,7 +7,7 @@ import { useReorderTaskGroup, useSetTaskGroup as useSendTaskGroup } from '#ui/wo
 
 interface GroupAssignment {
   taskIds: readonly string[]
-  /** Of the tasks; the first one is named. */
+  /** The titles of the tasks; the first one is named. */
   titles: readonly string[]
   /** Null takes the tasks out of their groups. */
   groupId: string | null

@@ -3,7 +3,7 @@ export interface DashboardSection<Row> {
   key: string
   /** Given where the key alone doesn't tell it. */
   label?: string
-  /** Of a milestone: its title and where it belongs. */
+  /** A milestone's title and where it belongs. */
   labelParts?: readonly string[]
   items: readonly Row[]
   /** A cell of an outer group. */

@@ -6,9 +6,9 @@ import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 
 /** Which tasks stand among the running ones. */
 export interface RunningPresence {
-  /** By task id, since when, in milliseconds. */
+  /** Since when each task has stood there, in milliseconds, by its id. */
   enteredAt: ReadonlyMap<string, number>
-  /** They rest by now, and are still shown there for a moment. */
+  /** Tasks that rest by now, and are still shown there for a moment. */
   lingering: ReadonlySet<string>
 }
 
@@ -22,7 +22,7 @@ interface PresenceEntry {
   enteredAt: number
   /** Since when it rests; absent while it works. */
   restsSince?: number
-  /** So far, its agents have only been found again. */
+  /** So far, the task's agents have only been found again. */
   hasNotWorked: boolean
 }
 
@@ -102,7 +102,7 @@ interface HeldUnreadOptions {
   openIds: ReadonlySet<string>
   lingering: ReadonlySet<string>
   blockedTerminalTaskIds: ReadonlySet<string>
-  /** By task id, where the person is moving it. */
+  /** Where the person is moving each task, by its id. */
   placements: ReadonlyMap<string, unknown> | null
   enabled: boolean
   /** An open row stays even while its agent works. */

@@ -47,7 +47,7 @@ interface TaskFacetOptions {
   taskGroups: readonly TaskGroup[] | undefined
   sortMode: TaskSortMode
   context: TaskRowContext
-  /** They are offered also while no task has them. */
+  /** The agents, which are offered also while no task has them. */
   agentIds: readonly string[]
 }
 

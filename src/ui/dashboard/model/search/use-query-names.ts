@@ -13,7 +13,7 @@ import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 export interface QueryNames extends TaskRowContext {
   /** Missing until they are read. */
   taskGroups: readonly TaskGroup[] | undefined
-  /** By id. */
+  /** The agents' names by id. */
   agentNames: ReadonlyMap<string, string> | undefined
 }
 

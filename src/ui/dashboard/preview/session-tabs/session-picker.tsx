@@ -112,7 +112,7 @@ export function SessionPicker(props: SessionPickerProps) {
 /** As many as a menu can hold; the task's own page can search all. */
 const mostConversations = 20
 
-/** They are looked for only while somebody wants to see them. */
+/** The conversations of other programs. They are looked for only while somebody wants to see them. */
 function ConversationItems({
   hostPaths,
   onOpen,

@@ -15,7 +15,7 @@ export interface SessionTabName {
 export type SessionPreviewTarget = { title: string } & (
   | { kind: 'live'; session: SessionRecord }
   | { kind: 'archived'; session: ArchivedSession }
-  /** Its own program has stored it. */
+  /** A conversation that the agent's own program has stored. */
   | { kind: 'discovered'; conversation: ListedExternal }
 )
 

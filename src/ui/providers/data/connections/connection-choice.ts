@@ -56,7 +56,10 @@ export function connectionCaption(t: Translator, account: Account, providerId: P
     : t('settings.providers.linearWorkspace', { workspace })
 }
 
-/** By token. Each says no more than it takes to tell the accounts apart, and no two are the same. */
+/**
+ * Names the account of each token. A name says no more than it takes to tell the accounts apart, and no two are the
+ * same.
+ */
 export function distinctProviderAccountLabels(
   accounts: readonly Account[],
   providerId: ProviderSummary['id'],

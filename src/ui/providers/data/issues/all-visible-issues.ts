@@ -6,7 +6,7 @@ import { isPagedList, resetProviderList, type PagedList } from '../lists/paged-l
 
 type AllVisibleList = PagedList<AllVisibleIssuePage>
 
-/** By page, the last change that outdated the list. */
+/** The last change that outdated the list, for each page. */
 const dropTokens = new WeakMap<QueryClient, AllVisibleToken>()
 
 const isOlderThan =

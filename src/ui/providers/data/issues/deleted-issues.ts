@@ -7,7 +7,7 @@ type IsGone = (row: ProviderIssueRow) => boolean
 
 const keyOf = (nodeId: string, origin = '') => `${origin} ${nodeId}`
 
-/** By page, the issues that were deleted while it was open. Hosts still list them for a while. */
+/** The issues that were deleted while a page was open, for each page. Hosts still list them for a while. */
 const deletedOf = new WeakMap<QueryClient, Set<string>>()
 
 const keysOf = ({ nodeId, expectedNodeId }: IssueChange, domain: string | undefined) =>

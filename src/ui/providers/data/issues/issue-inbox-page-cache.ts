@@ -27,7 +27,7 @@ interface PageRecord {
   value: IssuePage | undefined
   /** The newest publication of the whole page; -1 before the first. */
   envelopeSeq: number
-  /** By provider, the newest publication that told of it. */
+  /** The newest publication that told of each provider. */
   floors: Map<ProviderId, number>
   /** What was pushed before it was known which back end counts. */
   provisional: PublishedIssuePage[]

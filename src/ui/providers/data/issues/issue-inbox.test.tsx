@@ -108,7 +108,7 @@ function openPage() {
   }
 }
 
-/** The same numbers for the same seed. */
+/** Gives the same numbers for the same seed. */
 function shuffledBy(seed: number) {
   let state = seed
   return (count: number) => {

@@ -27,7 +27,7 @@ import { issueInboxPageCache } from './issue-inbox-page-cache.ts'
 export interface IssueListOptions {
   /** `all`: everybody's issues that the person can see. */
   scope?: 'mine' | 'all'
-  /** Of one provider alone. */
+  /** Limits the list to one provider. */
   filter?: ProviderFilter
 }
 

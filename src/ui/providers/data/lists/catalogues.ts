@@ -17,7 +17,7 @@ import { readCurrent } from './read-current.ts'
 
 interface CatalogueOptions {
   enabled?: boolean
-  /** Also what the person hides, for pages on which that is chosen. */
+  /** List also what the person hides, for pages on which that is chosen. */
   includeHidden?: boolean
 }
 

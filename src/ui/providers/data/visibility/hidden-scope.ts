@@ -28,7 +28,7 @@ interface Failure {
 export interface HiddenScope {
   matcher: VisibilityMatcher
   known: boolean
-  /** With them, issues that name their project in another way than the scope can be judged. */
+  /** The known projects, with which issues can be judged that name theirs in another way than the scope. */
   projects: readonly KnownProject[]
   projectsPending: boolean
   failure: Failure | undefined

@@ -3,7 +3,10 @@ import { useSyncExternalStore } from 'react'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 interface RefreshRegistry {
-  /** By query hash. Whoever still waits may see a read end that began before the refresh was asked for. */
+  /**
+   * Which reads are waited for, by query hash. Whoever still waits may see a read end that began before the refresh was
+   * asked for.
+   */
   entries: Map<string, 'waiting' | 'fetching'>
   listeners: ListenerSet<void>
 }

@@ -34,11 +34,11 @@ export interface ExplorerFilterOption<Criteria> {
   holdsCustom: boolean
   focusesChildren?: boolean
   children?: readonly ExplorerFilterOption<Criteria>[]
-  /** Of a list that may be cut. */
+  /** The list from which the options come may be cut. */
   capped?: boolean
 }
 
-/** By `issueOptionKey`. */
+/** How many items each option has, by `issueOptionKey`. */
 export type OptionCounts = ReadonlyMap<string, number>
 
 const toggled = <Name extends string>(names: readonly Name[] = [], name: Name): Name[] =>

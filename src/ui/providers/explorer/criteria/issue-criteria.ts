@@ -63,7 +63,7 @@ export function fitIssueCriteria(criteria: IssueCriteria, capabilities: IssueCap
   }
 }
 
-/** The same for criteria that ask for the same. */
+/** Names the criteria, alike for all that ask for the same. */
 export const issueCriteriaKey = (criteria: IssueCriteria): string => {
   const { relationships = [], state = 'open', labels = [], milestone = '' } = criteria
   const { updatedAfter = '', createdAfter = '', withoutLinkedPullRequest, includeArchived } = criteria

@@ -54,7 +54,7 @@ export function fitPullRequestCriteria(
   }
 }
 
-/** The same for searches that ask for the same. */
+/** Names the search, alike for all that ask for the same. */
 export function pullRequestSearchIdentity(request: PullRequestSearchRequest): string {
   return JSON.stringify([request.providerId, ...scopeIdentity(request)])
 }
@@ -81,6 +81,6 @@ function scopeIdentity({ repos = [], org, installation, criteria }: Scope): unkn
   ]
 }
 
-/** The same for lists that count the same. */
+/** Names the scopes, alike for all lists that count the same. */
 export const countScopesKey = (scopes: readonly PullRequestCountScope[]): string =>
   JSON.stringify(scopes.map(({ key, ...scope }) => JSON.stringify([key, ...scopeIdentity(scope)])).toSorted())

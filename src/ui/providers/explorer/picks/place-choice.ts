@@ -41,7 +41,7 @@ export function matchCandidateRepo(
 
 export interface PlaceOption {
   key: string
-  /** Of a repository that the person has to choose. */
+  /** The repository, where the person has to choose it. */
   repo?: LocalRepository
   place: PickPlace
 }

@@ -15,7 +15,7 @@ const scopeModes = ['any', 'orvane', 'custom'] as const
 /** The repositories in which a provider is searched: any, those of this machine, or chosen ones. */
 export interface RepoScope {
   mode: (typeof scopeModes)[number]
-  /** By `repositoryKey`. */
+  /** The repositories by their `repositoryKey`. */
   repos: ReadonlySet<string>
   /** Any repository of that organization. */
   org?: string

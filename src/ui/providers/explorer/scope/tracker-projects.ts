@@ -21,7 +21,7 @@ export interface JiraProjectChoice {
   key: string
   project: string
   org: string
-  /** Of a Jira Server. */
+  /** The address of a Jira Server. */
   installation?: string
 }
 

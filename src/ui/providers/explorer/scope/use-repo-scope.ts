@@ -21,7 +21,7 @@ export interface RepoScopeState extends ChosenScope {
   local: readonly NamedRepository[]
   /** The connection has changed since the repositories were chosen. */
   needsConfirmation: boolean
-  /** Also confirms the same repositories for the connection that is there now. */
+  /** Changes the scope. The same repositories are thereby confirmed for the connection that is there now. */
   setRepoScope: (scope: RepoScope) => ChosenScope | undefined
 }
 

@@ -11,13 +11,13 @@ import type { ReadPage } from './explorer-read.ts'
 /** What is known of the reading of one provider. */
 export interface ProviderRead {
   pages: readonly ReadPage[]
-  /** It failed as a whole. */
+  /** The search failed as a whole. */
   rejected: boolean
 }
 
 export interface ExplorerHealth {
   failures: { providerId: ProviderId; name: string; kind: ProviderWarningClass }[]
-  /** They have given some of their items. `skipped`: whole repositories or projects are missing. */
+  /** The providers that have given some of their items. `skipped`: whole repositories or projects are missing. */
   partial: { providerId: ProviderId; name: string; skipped: boolean }[]
   /** A read failed, and nothing says whose. */
   unattributedFailure: boolean

@@ -1,7 +1,7 @@
 export type ListState =
   /** Everybody's items are asked for, and nowhere in particular. */
   | { state: 'no-scope' }
-  /** There are more than a list is good for. */
+  /** There are more items than a list is good for. */
   | { state: 'expensive'; count: number }
   | { state: 'rows' }
   | { state: 'loading' }

@@ -134,12 +134,14 @@ interface CountQuery<Scope> {
   queryKey: (scopeSetKey: string) => QueryKey
   read: (scopes: Scope[], signal: AbortSignal) => Promise<CountAnswer>
   scopes: readonly Scope[]
-  /** The same for scopes that count the same. */
+  /** Names the scopes, alike for those that count the same. */
   key: string
   enabled: boolean
 }
 
-/** By the scopes' keys. While the scopes still change, nothing is counted and nothing is known. */
+/**
+ * Counts the items of each scope, by its key. While the scopes still change, nothing is counted and nothing is known.
+ */
 function useScopeCounts<Scope>({ queryKey, read, scopes, key, enabled }: CountQuery<Scope>) {
   const counted = useDebouncedValue({ key, scopes }, countPauseMs, key)
   const settled = counted.key === key

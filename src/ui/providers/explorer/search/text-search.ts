@@ -67,7 +67,7 @@ export function buildTextSearchRequest(
   return { request: { providerId, ...(repos.length > 0 && { repos: [...repos] }), criteria } }
 }
 
-/** The same for open issues. */
+/** Builds the search for open issues. */
 export function buildIssueTextSearch(search: TextSearch<IssueCapabilities>): Attempt<IssueSearchRequest> {
   const { providerId, capabilities, visibility, repos, requireRepoScope } = search
   const text = normalizeSearchText(search.text)

@@ -15,12 +15,12 @@ export type ItemScope = 'mine' | 'repos' | 'all'
 interface ItemList {
   kind: 'issue' | 'pr'
   providers: readonly ProviderSummary[]
-  /** It is listed alone. */
+  /** The tracker, when its items are listed alone. */
   tracker: ProviderSummary | undefined
-  /** Of the tracker. */
+  /** The filter for the tracker's items. */
   filter: Omit<ProviderFilter, 'providerId'>
   scope: ItemScope
-  /** Of pull requests. */
+  /** Whether open or closed pull requests are listed. */
   state: OpenOrClosed
   /** The person has chosen them. */
   picked: readonly HostedRepository[]

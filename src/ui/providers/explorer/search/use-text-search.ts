@@ -26,7 +26,7 @@ interface TextSearchInput {
   kind: 'issue' | 'pr'
   text: string
   providers: readonly ProviderSummary[]
-  /** Of pull requests. */
+  /** Whether open or closed pull requests are searched for. */
   state: OpenOrClosed
   visibility: PullRequestVisibility
   reposOf: (provider: ProviderSummary) => readonly NamedRepository[]
@@ -39,7 +39,7 @@ interface TextSearchInput {
 interface FoundByText {
   candidates: ExplorerCandidate[]
   readOf: (providerId: ProviderId) => ProviderRead
-  /** They have found more than is shown. */
+  /** The providers that have found more than is shown. */
   withMore: ProviderId[]
   isSearching: boolean
   readAgain: () => void

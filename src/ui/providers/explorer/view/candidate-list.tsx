@@ -14,7 +14,7 @@ const rowHeightPx = 52
 
 interface CandidateListProps {
   rows: readonly ExplorerCandidate[]
-  /** There is more, and how to get it. */
+  /** Reads more, where there is more. */
   readMore: (() => void) | undefined
   isReading: boolean
   /** Below the rows. */

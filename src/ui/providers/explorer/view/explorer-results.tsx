@@ -165,7 +165,7 @@ function ListStateView({
   }
 }
 
-/** Whose items are missing among the rows. */
+/** Names the providers whose items are missing among the rows. */
 function HealthNote({ health: { failures, partial }, retry, isRetrying }: { health: ExplorerHealth } & RetryProps) {
   const t = useTranslation()
   const named = (list: readonly { name: string }[]) =>

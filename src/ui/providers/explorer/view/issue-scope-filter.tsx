@@ -28,7 +28,7 @@ function allHintOf(tracker: ProviderSummary | undefined, narrowing: TrackerNarro
     : 'taskDetail.addDialog.provider.issuesScopeAllLinearHint'
 }
 
-/** Whose items are listed. */
+/** Chooses whose items are listed. */
 export function IssueScopeFilter({ scope, onChange, tracker, narrowing }: IssueScopeFilterProps) {
   const t = useTranslation()
   const { kind } = useExplorerPanel()
