@@ -1,4 +1,4 @@
-import { QueryObserver, type QueryClient, type QueryObserverOptions } from '@tanstack/react-query'
+import { QueryObserver, type Query, type QueryClient, type QueryObserverOptions } from '@tanstack/react-query'
 
 // oxlint-disable-next-line typescript/no-explicit-any -- each query answers something else
 export type KeptQuery = QueryObserverOptions<any, any, any, any, any>
@@ -14,6 +14,17 @@ const ignore = () => {}
 const atOnce = 100
 const pauseMs = 20
 
+/**
+ * A query is read anew when it always would be. But the library has a timer for each observer that only tells when its
+ * result has grown old, and thousands of them go off while somebody types or scrolls.
+ */
+function withoutAgeTimer(options: KeptQuery): KeptQuery {
+  const { staleTime } = options
+  if (typeof staleTime !== 'number') return options
+  const ifOld = (query: Query) => query.isStaleByTime(staleTime) && 'always'
+  return { refetchOnMount: ifOld, refetchOnWindowFocus: ifOld, ...options, staleTime: Infinity }
+}
+
 export function createQueryKeeper(queryClient: QueryClient): QueryKeeper {
   let kept = new Map<string, () => void>()
   let waiting = new Map<string, KeptQuery>()
@@ -21,7 +32,8 @@ export function createQueryKeeper(queryClient: QueryClient): QueryKeeper {
   const startSome = () => {
     for (const [hash, options] of waiting.entries().take(atOnce)) {
       // Its result is read from the cache.
-      kept.set(hash, new QueryObserver(queryClient, { ...options, notifyOnChangeProps: [] }).subscribe(ignore))
+      const quiet = { ...withoutAgeTimer(options), notifyOnChangeProps: [] }
+      kept.set(hash, new QueryObserver(queryClient, quiet).subscribe(ignore))
       waiting.delete(hash)
     }
     timer = waiting.size > 0 ? setTimeout(startSome, pauseMs) : undefined
