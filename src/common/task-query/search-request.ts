@@ -59,7 +59,9 @@ export function searchRequestOf(q = '', searchIn?: readonly SearchSource[]): Sea
 export const searchRequestKey = ({ text, chats, taskText }: SearchRequest): string =>
   JSON.stringify([text, chats, taskText?.sources ?? []])
 
-const hitsOf = (answer: SourceAnswer | undefined) => (answer?.status === 'ok' ? answer.hits : noHits)
+/** Nothing found is the same object each time, so that no list is filtered anew for it. */
+const hitsOf = (answer: SourceAnswer | undefined) =>
+  answer?.status === 'ok' && answer.hits.size > 0 ? answer.hits : noHits
 
 /** An answer that is missing is still to come. */
 export function combineSearchAnswers(

@@ -27,6 +27,7 @@ import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardSearchText, useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
 import { attachCalloutAnchor } from '#ui/tasks/guidance/callout-anchors.ts'
+import { useTranscriptSearchOpened } from '#ui/work/tasks/session-matches.ts'
 import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
 import { searchNotice } from '../filters/search-notice.tsx'
 import { tabElementId, tabPanelId } from '../filters/list-region.tsx'
@@ -85,7 +86,9 @@ const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: reado
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
   const context = useQueryNames()
   const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
-  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
+  const searchRequests = useMemo(() => tabSearchRequests(tabs), [tabs])
+  useTranscriptSearchOpened(searchRequests.some(({ chats }) => chats))
+  const asyncAnswers = useSearchAnswers(searchRequests)
   const { statuses, counts, notes } = useMemo(
     () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
     [tabs, rows, showsCounts, context, asyncAnswers],

@@ -5,7 +5,6 @@ import { distinct, searchSources } from '#common/task-query/tokens.ts'
 import type { SessionMatches } from '#common/transcript-search/records.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useTranscriptSearchOpened } from '#ui/work/tasks/session-matches.ts'
 import { createQueryBatcher } from './query-batcher.ts'
 import {
   combineSearchAnswers,
@@ -83,7 +82,6 @@ function taskTextAnswer(read: Read<TaskTextMatch[]> | undefined, { taskText }: S
 export function useSearchAnswers(requests: readonly SearchRequest[]): ReadonlyMap<string, AsyncSearchAnswer> {
   const client = useBackendClient()
   const searchers = searchersOf.getOrInsertComputed(client, createSearchers)
-  useTranscriptSearchOpened(requests.some(({ chats }) => chats))
   const textsOf = (wanted: readonly SearchRequest[]) => distinct(wanted.map(({ text }) => text))
   const ofTasks = textsOf(requests.filter(({ taskText }) => taskText))
   const ofChats = textsOf(requests.filter(({ chats }) => chats))

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { readIdQuery } from '#common/task-query/id-query.ts'
+import { useTranscriptSearchOpened } from '#ui/work/tasks/session-matches.ts'
 import { useSessionTask } from '#ui/work/tasks/session-task.ts'
 import {
   mergeHits,
@@ -24,6 +25,8 @@ const unasked: AsyncSearchAnswer = { pending: true, hits: noHits, leftOut: [] }
 export function useShownSearchAnswer({ q = '', searchIn }: TaskSearch, isTyping: boolean): ShownAnswer {
   const request = useMemo(() => searchRequestOf(q, searchIn), [q, searchIn])
   const requests = useMemo(() => (request && !isTyping ? [request] : []), [request, isTyping])
+  // Once for all that somebody looks for until the field is empty again.
+  useTranscriptSearchOpened(request?.chats === true)
   const answers = useSearchAnswers(requests)
   const answer = request && (isTyping ? unasked : answers.get(searchRequestKey(request)))
   const idQuery = readIdQuery(q)
