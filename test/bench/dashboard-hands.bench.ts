@@ -4,6 +4,7 @@ import { issueRemoteSessionToken } from '#backend/server/http/remote-session-tok
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { browserOptions } from '../kit/browser.ts'
+import { temporaryFolder } from '../kit/folders.ts'
 import { createRepository } from '../kit/repositories.ts'
 import { openServedPage } from '../kit/served-page.ts'
 import type { Bench } from './bench.ts'
@@ -15,8 +16,8 @@ const words = 'task 12'
 const wheelSteps = 20
 /** How far one step of a mouse's wheel scrolls. */
 const wheelStepPx = 120
-/** Longer than whatever waits for a pause in the typing. */
-const pauseMs = 600
+/** Longer than whatever waits for a pause in the typing, which the tab's save does last. */
+const pauseMs = 1200
 
 /** What the page's own thread works for each letter and each step of the wheel, with real keys and a real wheel. */
 const bench: Bench = async () => {
@@ -25,9 +26,11 @@ const bench: Bench = async () => {
   await using many = openProfile(2000, repository.path)
   const server = await startBackendServer({ root: many.root, pagesFolder, port: 0, version: {} })
   const origin = `http://127.0.0.1:${server.port}`
-  const browser = await chromium.launch(browserOptions())
+  using profile = temporaryFolder()
+  // A window without a profile of its own reads the page's icon anew for each change of the address. People's don't.
+  const browser = await chromium.launchPersistentContext(profile.path, { ...browserOptions(), reducedMotion: 'reduce' })
   try {
-    const page = await browser.newPage({ reducedMotion: 'reduce' })
+    const page = await browser.newPage()
     const { token } = issueRemoteSessionToken(many.root.db, { role: 'owner' })
     await page.goto(`${origin}/?token=${token}`)
     await page.waitForSelector('[data-slot=top-bar]')
