@@ -18,7 +18,7 @@ import { TurnOnUsageChecksButton } from '../usage/usage-parts.tsx'
 import { useUsageSupport } from '../usage/use-agent-usage.ts'
 import styles from './accounts.module.css'
 
-/** The parts of whichever menu lists the accounts. */
+/** The components of the menu that lists the accounts: a dropdown's or a context menu's. */
 interface MenuParts {
   Item: ComponentType<MenuItemProps>
   Label: ComponentType<MenuLabelProps>
@@ -30,14 +30,14 @@ interface ContinueAsAccountItemsProps {
   session: Pick<SessionRecord, 'id' | 'adapterId' | 'adapterName'>
   rows: readonly AccountRow[]
   parts: MenuParts
-  /** Also those whose history lies apart. */
+  /** List also accounts that can't take over the session's conversation, because their history is stored apart. */
   showIneligible?: boolean
   title?: string
   onPick: (row: AccountRow) => void
   onPickCurrent?: () => void
 }
 
-/** The accounts with which a session can go on. */
+/** Menu items for the accounts with which a session can go on. */
 export function ContinueAsAccountItems(props: ContinueAsAccountItemsProps) {
   const { session, rows, parts, showIneligible = false, title, ...callbacks } = props
   const shown = rows.filter((row) => showIneligible || canChooseAccount(row))
@@ -63,7 +63,7 @@ export function ContinueAsAccountItems(props: ContinueAsAccountItemsProps) {
 interface ContinueAsAccountRowProps extends Pick<ContinueAsAccountItemsProps, 'session' | 'onPick' | 'onPickCurrent'> {
   row: AccountRow
   Item: MenuParts['Item']
-  /** Another row has a colour, so all make room for it. */
+  /** Some other account in the list has a colour, so this one leaves room for it. */
   hasLead: boolean
   usage: { shown: boolean; usageEnabled: boolean }
 }
@@ -110,11 +110,11 @@ interface AuthAwareAccountItemProps {
   disabled?: boolean
   onSelect: () => void
   onSignIn: () => void
-  /** Gets the mark of an account that is signed out. */
+  /** Draws the item. It gets the mark that says that the account is signed out, or nothing. */
   children: (signInTag: ReactNode | undefined) => ReactNode
 }
 
-/** An account that is signed out leads to its sign-in. */
+/** An item for one account. When that is signed out, choosing it opens the sign-in. */
 export function AuthAwareAccountItem(props: AuthAwareAccountItemProps) {
   const { adapterId, accountId, Item, disabled = false, onSelect, onSignIn, children } = props
   const t = useTranslation()
@@ -134,7 +134,7 @@ export function AuthAwareAccountItem(props: AuthAwareAccountItemProps) {
   )
 }
 
-/** An account without a colour has none; `reserve` keeps its name in line with those that have. */
+/** The account's colour. `reserve` keeps the room of it for an account without one, so that names stand in line. */
 export function AccountSwatch({ account, reserve = false }: { account: ListedAgentAccount; reserve?: boolean }) {
   if (!account.color && !reserve) return null
   return (

@@ -8,7 +8,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { fetchAdapterCapabilities } from './capability-sync.ts'
 
-/** What an agent offers before a session of it runs. Null while nobody has learned it yet. */
+/** What an agent offers before a session of it runs; null while nobody has asked it yet. */
 export const adapterCapabilitiesQuery = (
   { agent }: Pick<BackendClient, 'agent'>,
   queryClient: QueryClient,
@@ -29,7 +29,7 @@ export const adapterCapabilitiesQuery = (
   staleTime: Infinity,
 })
 
-/** An agent, and the account with which it is to run. */
+/** An agent, with the account that it runs under. */
 export interface AgentPick {
   adapterId: string
   accountId: string | null
@@ -39,7 +39,7 @@ export const agentPickKey = ({ adapterId, accountId }: AgentPick): string => JSO
 
 export type AccountCapabilities = ReturnType<typeof catalogForAccount>
 
-/** By `agentPickKey`: what each agent offers to the account. Agents of which nothing is known yet are missing. */
+/** What each agent offers to the account, by `agentPickKey`. Agents that nobody has asked yet are missing. */
 export function useCapabilitiesForSelections(picks: readonly AgentPick[]): ReadonlyMap<string, AccountCapabilities> {
   const client = useBackendClient()
   const queryClient = useQueryClient()

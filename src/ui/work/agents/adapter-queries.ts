@@ -40,7 +40,7 @@ export function useAgentDefaults(adapterId: string | undefined, accountId: Accou
   })
 }
 
-/** What goes with an account that is removed. It is asked anew each time: sessions come and go. */
+/** What is removed along with an account. Always read afresh, because sessions come and go. */
 export function useClaudeAccountRemovalImpact(accountId: string | undefined) {
   const { agent } = useBackendClient()
   return useQuery({
@@ -62,7 +62,10 @@ export function useAdapterAuthMethods(adapterId: string | undefined, { enabled =
   })
 }
 
-/** What was last entered in the form of a sign-in method. No form shows the values of an earlier sign-in. */
+/**
+ * The values that were last entered in a sign-in method's form. They are read for each sign-in, never taken from the
+ * cache.
+ */
 export function useAdapterAuthFormValues(adapterId: string, methodId: string, accountId: AccountId, enabled: boolean) {
   const { agent } = useBackendClient()
   return useQuery({
@@ -95,7 +98,10 @@ export const agentAccountsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
     staleTime: Infinity,
   })
 
-/** An install takes minutes: whoever comes back to the agent finds how it stands, or how it ended. */
+/**
+ * Installs an agent. That takes minutes, so the mutation has a key by which a view that opens later finds its state or
+ * result.
+ */
 export function useInstallAdapter(adapterId: string) {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
@@ -113,7 +119,7 @@ export function useInstallAdapter(adapterId: string) {
   return { install: mutateAsync, last }
 }
 
-/** A new account has no login yet. */
+/** Adds an account to an agent. It isn't signed in yet. */
 export function useAddAgentAccount() {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()

@@ -4,27 +4,27 @@ import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { agentPickKey, type AgentPick } from './adapter-capabilities.ts'
 
-/** Something to choose in a list of settings. */
+/** An option in a list of settings. */
 export interface SettingsOption {
   value: string
   name: string
   description?: string | undefined
-  /** Why it can't be chosen. */
+  /** Why the option can't be chosen. */
   disabledReason?: string | undefined
 }
 
 /** An agent, with the account that is to run it. */
 export interface AgentOption extends SettingsOption {
-  /** The agent's name, where it has several options. */
+  /** The agent's name, set when the agent has several options. */
   groupName?: string
   account?: ListedAgentAccount
   adapterName?: string
 }
 
-/** As an option's value. */
+/** Writes an agent and account as an option's value. */
 export const encodeAgentOption: (pick: AgentPick) => string = agentPickKey
 
-/** Null for a value that names no agent. */
+/** Reads an option's value; null when it names no agent. */
 export function decodeAgentOption(value: string): AgentPick | null {
   const parts = parseJson(value)
   if (!Array.isArray(parts) || parts.length !== 2) return null
@@ -37,7 +37,7 @@ interface AgentOptionsSource {
   agent: Pick<AgentListEntry, 'id' | 'name'>
   accounts: readonly ListedAgentAccount[]
   loginLabel: (account: ListedAgentAccount) => string
-  /** Names the agent without a chosen account, above the others. */
+  /** The label of the option that picks the agent without an account; it stands above the accounts. */
   topLabel?: string | undefined
   disabledReason?: string | undefined
 }
@@ -64,7 +64,7 @@ export function buildAgentAccountOptions(source: AgentOptionsSource): AgentOptio
   return hasTop ? [option(null, topLabel), ...ofAccounts] : ofAccounts
 }
 
-/** The agents among the options that take another account; only the current one where it is among them. */
+/** The listed agents to which an account can be added. When the current agent is among them, it is the only one. */
 export function listAddAccountTargets<Agent extends Pick<AgentListEntry, 'id' | 'supportsMultiAccount'>>(
   options: readonly AgentOption[],
   agents: readonly Agent[],

@@ -4,7 +4,7 @@ import { textOf } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { errorDataOf } from '#ui/foundation/client/errors.ts'
 
-/** What is known of the sign-in that an agent wants. */
+/** What an agent has said about the sign-in that it needs. */
 export interface SignInPrompt {
   adapterId: string
   adapterName: string
@@ -12,25 +12,28 @@ export interface SignInPrompt {
   agentMessage?: string | undefined
 }
 
-/** A sign-in that somebody needs to go on. */
+/** A sign-in without which something can't go on. */
 export interface SignInAttempt {
   prompt: SignInPrompt
   accountId?: string | null
-  /** The session that is taken up again afterwards. */
+  /** The session to reconnect after the sign-in. */
   reconnectSessionId?: string
-  /** For whoever goes on by themselves. */
+  /** Called after the sign-in, for what goes on without a session. */
   onSignedIn?: () => void
 }
 
-/** `opener` has the focus back when the dialog closes. */
+/** Opens the sign-in dialog. `opener` gets the focus back when it closes. */
 export type OpenAttemptDialog = (attempt: SignInAttempt, opener?: Element | null) => void
 
 export const OpenAttemptContext = createContext<OpenAttemptDialog | undefined>(undefined)
 
-/** Nothing in a window without a place for the dialog. */
+/** Undefined in a window that has no place for the dialog. */
 export const useOpenAttemptDialog = (): OpenAttemptDialog | undefined => use(OpenAttemptContext)
 
-/** For a start that was refused until the agent is signed in; `asked` is what it was to run with. */
+/**
+ * Makes a sign-in of the error with which a start was refused. `asked` is the agent and account of that start, for what
+ * the error doesn't name.
+ */
 export function signInAttemptOfRefusal(
   error: Error,
   asked: { adapterId: string; accountId?: string | null | undefined },

@@ -3,48 +3,52 @@ import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import { pageVisibility, type PageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 
-/** Without a stamp, only the order in which the page gets the records counts. */
+/**
+ * A capability record. Older back ends send none of the `observation`s that number the records; then only their order
+ * of arrival counts.
+ */
 export type CapabilityRecord = Omit<CapabilityWireRecord, 'observation'> &
   Partial<Pick<CapabilityWireRecord, 'observation'>>
 
 /**
- * Decides which of an agent's capability records stays in the cache. Reads and pushed events race, so a record counts by
- * the number that the back end gave it; that of another run of the back end can't be compared, and is left out.
+ * Decides which of an agent's capability records stays in the cache. Reads and pushed events race, so records are
+ * compared by the number that the back end gave them. Numbers of different runs of the back end can't be compared: a
+ * record of another run is dropped.
  */
 export interface AdapterCapabilitySync {
-  /** For a query function. Answers what the cache is to hold. */
+  /** For a query function: reads the record, and answers what the cache is to hold. */
   read(adapterId: string, fetch: () => Promise<CapabilityRecord | null>, signal?: AbortSignal): Promise<Answer>
-  /** Answers whether the record was written now. */
+  /** Takes a pushed record; answers whether it was written to the cache now. */
   push(adapterId: string, record: CapabilityRecord): boolean
-  /** The connection was lost: another run of the back end may answer from now on. */
+  /** Call it after the connection was lost: another run of the back end may answer from now on. */
   reconnect(): void
 }
 
 type Answer = CapabilityRecord | null
 
 interface AdapterState {
-  /** What began to write before it changed may write no more. */
+  /** A write that began under another number than this is dropped. */
   barrier: number
-  /** Records without a stamp that were asked for before it changed are out of date. */
+  /** A record without an `observation` that was requested under another number than this is out of date. */
   revision: number
-  /** Of the last stamped record that was written. */
+  /** The number of the last record that was written. */
   order: number
-  /** The next write to the cache is our own. */
+  /** True during this module's own write to the cache, to tell it from those of others. */
   writing: boolean
-  /** Until a read has told where the back end stands, pushed records are held. */
+  /** Pushed records are held back until a read has told which run of the back end answers. */
   needsRead: boolean
-  /** The end of the reads that wait for one another. */
+  /** The last of the reads that wait for one another. */
   tail: Promise<unknown> | undefined
-  /** By lifetime: the newest record that was pushed too early. */
+  /** The newest record that was pushed before the first read, by the back end's run (`lifetime`). */
   pendingEvents: Map<string, CapabilityRecord>
-  /** They release the reads under way. */
+  /** Functions that end the running reads' waiting. */
   readers: Set<() => void>
   recoveryPending: boolean
 }
 
 const syncs = new WeakMap<QueryClient, AdapterCapabilitySync>()
 
-/** One for each query client, for as long as that lives. */
+/** The sync of a query client; the same one for each call. */
 export function createAdapterCapabilitySync(
   queryClient: QueryClient,
   visibility: PageVisibility = pageVisibility,
@@ -57,7 +61,7 @@ export function createAdapterCapabilitySync(
 function startSync(queryClient: QueryClient, visibility: PageVisibility): AdapterCapabilitySync {
   const cache = queryClient.getQueryCache()
   const adapters = new Map<string, AdapterState>()
-  /** The data of each read as it was last seen. */
+  /** The last known data of each query, by which changes of others are noticed. */
   const queryData = new WeakMap<Query, Pick<Query['state'], 'data' | 'dataUpdateCount'>>()
   const see = (query: Query) => queryData.set(query, query.state)
   let generation = 0
@@ -86,7 +90,10 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
     })
   }
 
-  /** With `isReplaced`, the cache holds something that did not come from here: the next read tells the order anew. */
+  /**
+   * Marks the cached record as out of date. `isReplaced`: something else than this module has written it, so the next
+   * read has to tell the current number.
+   */
   function invalidate(state: AdapterState, { isReplaced = false, recovery = true } = {}): void {
     state.revision++
     state.recoveryPending = recovery
@@ -96,7 +103,10 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
     state.needsRead = true
   }
 
-  /** The record to write in place of the given one; nothing when something newer is known. */
+  /**
+   * Chooses the record to write: the given one, or a newer one that was held back. Undefined when the given one is out
+   * of date.
+   */
   function resolve(state: AdapterState, record: Answer, isRead: boolean, revision: number): Answer | undefined {
     const { observation } = record ?? {}
     if (!observation) {
@@ -243,7 +253,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
   }
 }
 
-/** Whether somebody else has changed what the cache holds, or has said that it is out of date. */
+/** Whether something else than this module has changed the cached data or marked it as stale. */
 function isForeignChange(event: QueryCacheNotifyEvent, hasOtherData: boolean): boolean {
   if (event.type === 'removed') return true
   if (event.type !== 'updated') return false
@@ -252,7 +262,7 @@ function isForeignChange(event: QueryCacheNotifyEvent, hasOtherData: boolean): b
   return action.type === 'invalidate' || (action.type === 'success' && action.manual === true)
 }
 
-/** For the query function of an agent's capabilities: answers what the cache is to hold. */
+/** The query function for an agent's capabilities. */
 export const fetchAdapterCapabilities = (
   queryClient: QueryClient,
   adapterId: string,
@@ -260,6 +270,6 @@ export const fetchAdapterCapabilities = (
   signal?: AbortSignal,
 ) => createAdapterCapabilitySync(queryClient).read(adapterId, fetch, signal)
 
-/** Answers whether the record was written now. */
+/** Takes a pushed record; answers whether it was written to the cache now. */
 export const applyPushedCapabilities = (queryClient: QueryClient, adapterId: string, record: CapabilityRecord) =>
   createAdapterCapabilitySync(queryClient).push(adapterId, record)

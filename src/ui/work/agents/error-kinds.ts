@@ -1,7 +1,7 @@
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
-/** What pages can tell apart among the refusals of session requests, by the code that they travel with. */
+/** The refusals of session requests that pages tell apart, with their error codes. */
 const codes = {
   agentBlockedByOrg: ['agent_blocked_by_org'],
   modeBlockedByOrg: ['agent_mode_blocked_by_org'],
@@ -14,9 +14,12 @@ const codes = {
   switchUnavailable: ['strategy_switch_unavailable'],
   accountNotEligible: ['account_move_refused'],
   restoreRefused: ['session_restore_refused'],
-  /** The person has closed the session themselves, or something newer has taken the place of what they asked for. */
+  /**
+   * Refusals that no message is shown for: the person has closed the session themselves, or has asked for something
+   * newer.
+   */
   quiet: ['session_closed'],
-  /** They tell of a mistake in the page, in words for its developers. */
+  /** Mistakes of the page, whose messages are written for developers. */
   technical: ['invalid_request', 'method_not_found', 'owner_only', 'unauthenticated'],
 } as const
 
@@ -25,14 +28,14 @@ export type FailureKind = keyof typeof codes
 export const isFailure = (error: unknown, kind: FailureKind): error is CodedError =>
   error instanceof CodedError && (codes[kind] as readonly string[]).includes(error.code)
 
-/** What a refusal of this kind tells beside its message; nothing for any other error. */
+/** The data that a refusal of this kind carries; undefined for any other error. */
 export const failureData = (error: unknown, kind: FailureKind): JsonRecord | undefined =>
   isFailure(error, kind) ? recordOf(error.data) : undefined
 
-/** Nobody has to be told. */
+/** Whether an error needs no message. */
 export const isQuiet = (error: unknown): boolean =>
   isFailure(error, 'quiet') || (error instanceof Error && error.name === 'AbortError')
 
-/** The back end has worded its refusal for the person. */
+/** Whether the error's message is written for the person, and can be shown as it is. */
 export const isWordedForPeople = (error: unknown): error is CodedError =>
   error instanceof CodedError && !isFailure(error, 'technical')

@@ -7,24 +7,24 @@ import { agentPickKey } from './adapter-capabilities.ts'
 
 type OptionValues = NonNullable<LaunchOverrides['configOverrides']>
 
-/** What somebody picked for the sessions that they start. */
+/** The agent, account and options that a person picked for new sessions. */
 export interface SessionLaunchOverrides {
-  /** Null: whichever agent is the default. */
+  /** Null for the default agent. */
   adapterIdOverride: string | null
   accountId: string | null
   modelId: string | null
   modeId: string | null
   configOverrides: OptionValues
-  /** They apply when the agent starts, and can't be changed later. */
+  /** Options that count only when the agent starts. */
   launchConfigOverrides: OptionValues
-  /** Where the picks came from. */
+  /** The preset that the picks came from. */
   presetId: string | null
-  /** Something else was picked since. */
+  /** Set when something was changed after the preset was applied. */
   presetEdited?: true
   mcpServers?: NonNullable<LaunchOverrides['mcpServers']>
 }
 
-/** What a request to start an agent says of these picks. */
+/** Writes the picks as a request to start a session carries them. */
 export function startOptionsOf(
   picks: LaunchOptions & Pick<SessionLaunchOverrides, 'presetId' | 'presetEdited'>,
 ): Pick<StartSessionRequest, 'overrides' | 'preset'> {
@@ -37,7 +37,7 @@ export function startOptionsOf(
 }
 
 export interface StoredLaunchChoice extends SessionLaunchOverrides {
-  /** By `agentPickKey`: what was last used with an agent and account. */
+  /** The last picks for each agent and account, by `agentPickKey`. */
   byAgent: Readonly<Record<string, SessionLaunchOverrides>>
 }
 
@@ -57,7 +57,7 @@ function parseOptions(value: unknown): OptionValues | null {
   return isWhole ? ({ ...value } as OptionValues) : null
 }
 
-/** Null for what another version wrote, or nobody did: half a choice would start something that nobody chose. */
+/** Parses a stored choice; null when it isn't whole, because half a choice would start something that nobody chose. */
 export function parseLaunchOverrides(value: unknown): SessionLaunchOverrides | null {
   if (!isRecord(value)) return null
   const { adapterIdOverride, accountId, modelId, modeId, presetId, presetEdited } = value
@@ -100,8 +100,8 @@ export function parseStoredLaunchChoice(value: unknown): StoredLaunchChoice | nu
 }
 
 /**
- * What can be used of a choice now. Null when its agent is gone. An account that is gone stays named: the person is asked for
- * another one, and their own login never stands in for it.
+ * Drops from a choice what isn't there any more. Null when its agent is gone. An account that is gone stays in the
+ * choice: the person is asked for another one, and the agent's own login never takes its place.
  */
 export function restoreLaunchOverrides(
   stored: SessionLaunchOverrides | null | undefined,
@@ -123,7 +123,7 @@ export function restoreLaunchOverrides(
   }
 }
 
-/** An unchanged preset stands for what it holds now, which may have been saved anew since it was picked. */
+/** Replaces the picks of an unedited preset by what the preset holds now: it may have been saved again since. */
 export function withPresetAsSaved(
   choice: SessionLaunchOverrides,
   presets: readonly AgentPreset[],
@@ -134,7 +134,7 @@ export function withPresetAsSaved(
   return { ...noLaunchOverrides, ...preset.options, adapterIdOverride, accountId, presetId }
 }
 
-/** What a session runs with now. */
+/** The agent and options of a running session. */
 interface SessionSelection {
   adapterId: string
   accountId?: string | null

@@ -8,7 +8,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { failureData } from './error-kinds.ts'
 
-/** What the person's organisation doesn't allow; null for any other error. */
+/** Says what the person's organisation doesn't allow; null for any other error. */
 export function orgBlockedTitles(t: Translator, error: unknown): string | null {
   const agent = failureData(error, 'agentBlockedByOrg')
   if (agent)
@@ -39,7 +39,7 @@ export interface LaunchSelection {
   strategy?: SessionStrategy
 }
 
-/** The first choice of a launch that the organisation doesn't allow; null when all are. */
+/** Names the first choice of a launch that the organisation doesn't allow; null when all are allowed. */
 export function orgCapViolation(
   t: Translator,
   { orgModeCap: cap }: { orgModeCap?: ModeCap | null | undefined },

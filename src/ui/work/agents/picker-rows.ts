@@ -8,14 +8,17 @@ export interface AgentRow {
   adapterId: string
   accountId: string | null
   adapterName: string
-  /** `indented`: below its agent's heading. `qualified`: found by a search, so it names its agent itself. */
+  /**
+   * How the row names itself. `indented`: it stands below its agent's heading. `qualified`: it was found by a search,
+   * so it names its agent too.
+   */
   form: 'flat' | 'indented' | 'qualified'
   searchText: string
 }
 
 export type PickerRow = AgentRow | { kind: 'heading'; key: string; label: string } | { kind: 'divider'; key: string }
 
-/** The agents and accounts to pick from, each agent's options in a group of `groups`. */
+/** The rows of an agent picker. Each group of `groups` holds the options of one agent. */
 export function buildAgentPickerRows(groups: readonly (readonly AgentOption[])[], querying: boolean): PickerRow[] {
   const rows: PickerRow[] = []
   let hadHeading = false
@@ -41,15 +44,15 @@ function rowOf(option: AgentOption, adapterName: string, form: AgentRow['form'])
 }
 
 export interface AgentRowLabel {
-  /** The agent's name, before the account's. */
+  /** The agent's name, shown before the account's. */
   lead: string | null
   primary: string
-  /** The login, or what keeps the account from working. */
+  /** The account's login, or why the account can't be used. */
   status: string | null
   org: string | null
 }
 
-/** `state`: what is to be said of an account without a login, such as that it is signed out. */
+/** The texts of a row. `state` is shown for an account without a login, such as "Signed out". */
 export function agentPickerRowLabel(
   { adapterName, form, option }: Pick<AgentRow, 'adapterName' | 'form' | 'option'>,
   org: string | null = null,
@@ -71,7 +74,7 @@ export function agentPickerRowLabel(
   return { lead, primary: own ?? '', status: state, org: null }
 }
 
-/** Null for a label that nobody has chosen. */
+/** The account's label if the person chose it; null for a default label. */
 const ownLabel = ({ label, login }: ListedAgentAccount, adapterName: string): string | null =>
   label.trim() === '' || label === adapterName || label === login ? null : label
 
@@ -84,7 +87,7 @@ export interface InheritRow {
   onSelect: () => void
 }
 
-/** Above the agents: whatever runs there by itself. */
+/** The first rows of a picker that lets the choice be inherited from a default. */
 export const inheritAgentRows = (
   label: string,
   description: string,

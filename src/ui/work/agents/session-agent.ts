@@ -7,7 +7,7 @@ export interface SessionAgentLabel {
   provider: string
   harnessName: string
   accountCount: number
-  /** From 1; only among several accounts. */
+  /** The account's number, from 1; only when the agent has several accounts. */
   accountOrdinal?: number
   accountLabel?: string
   accountColor?: string

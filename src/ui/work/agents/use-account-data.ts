@@ -16,11 +16,11 @@ import { agentAccountsQuery } from './adapter-queries.ts'
 
 export type AccountRow = AccountChoice<ListedAgentAccount>
 
-/** Null for the login of the agent's own program. */
+/** The id that requests use for an account: null for the login of the agent's own program. */
 export const accountIdOf = ({ id, isCli }: Pick<ListedAgentAccount, 'id' | 'isCli'>): string | null =>
   isCli ? null : id
 
-/** In the person's own order; those that have no place in it come last. */
+/** Sorts accounts in the person's own order. Accounts without a place in it come last. */
 export function sortAccounts(
   accounts: readonly ListedAgentAccount[],
   order: readonly (string | null)[],
@@ -33,17 +33,17 @@ export function sortAccounts(
 }
 
 type NamedAccount = Pick<ListedAgentAccount, 'label' | 'login'> & {
-  /** The name that somebody has given it. */
+  /** The name that the person gave the account. */
   givenName?: string
 }
 
-/** As the person knows it. */
+/** The account's name for the person: their own, else its login, else its label. */
 export const accountPlainName = ({ givenName, label, login }: NamedAccount): string => givenName ?? login ?? label
 
 const none: readonly never[] = []
 const { key: modeForAllKey } = settings['agents.default-mode']
 
-/** An account that nobody has named or signed in goes by its agent's name. */
+/** Adds the account's label. An account without a name or login is called by its agent's name. */
 export function withLabel<Account extends AgentAccount>(account: Account, agentName: string): Account & NamedAccount {
   const { isCli, label } = account
   const isNamed = !isCli && label.trim() !== '' && label !== agentName
@@ -78,14 +78,17 @@ export function useAgentAccounts() {
       // The program's own login is stored by the id that it is listed with.
       return wantedFirst.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
     },
-    /** How new sessions of the agent run: as was chosen for it, else for all agents, else as suits it best. */
+    /**
+     * Whether new sessions of the agent run as a chat or in a terminal: the agent's own setting, else the one for all
+     * agents, else what suits the agent best.
+     */
     strategyOf: (adapterId: string): SessionStrategy => {
       const terminal = agents.find(({ id }) => id === adapterId)?.terminal
       const chosen = [settingOf(adapterId, 'strategy'), valueOf(modeForAllKey)]
       const offered = chosen.flatMap((each) => terminal?.strategies.find((strategy) => strategy === each) ?? [])
       return offered[0] ?? terminal?.defaultStrategy ?? 'acp'
     },
-    /** Nothing for an account that is gone. */
+    /** Undefined for an account that is gone. */
     nameOf: (adapterId: string, accountId: string | null): string | undefined => {
       const account = find(adapterId, accountId)
       return account && accountPlainName(account)
@@ -95,7 +98,10 @@ export function useAgentAccounts() {
 
 type AccountRowsOptions = { externalTakeover?: boolean | undefined }
 
-/** For any session, the accounts as which it could go on with its conversation; null when there is nothing to choose. */
+/**
+ * Answers a function that lists the accounts with which a session can continue its conversation; null when there is
+ * nothing to choose.
+ */
 export function useAccountRowsOf() {
   const { accounts, agents, orderOf } = useAgentAccounts()
   return (

@@ -7,7 +7,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './composer-card.module.css'
 
-/** What a prompt is written in; `working` shows that its agent is at work. */
+/** The frame around a prompt's text field. `working` shows that the agent is at work. */
 export const ComposerCardFrame = ({
   working = false,
   className,
@@ -25,11 +25,11 @@ export const ComposerCardFrame = ({
 )
 
 interface ComposerCardTopRowProps {
-  /** The tabs. */
+  /** The tabs of the composer. */
   children: ReactNode
   afterTabs?: ReactNode
   trailing?: ReactNode
-  /** Measured without it. */
+  /** How far the row is reduced for lack of room. Without it, the row measures itself. */
   fitStage?: number
 }
 
@@ -64,13 +64,13 @@ const mostCompactFooter = 7
 interface ComposerCardFooterProps {
   start: ReactNode
   end: ReactNode
-  /** Measured without it. */
+  /** How far the row is reduced for lack of room. Without it, the row measures itself. */
   fitStage?: number
 }
 
 /**
- * A press beside the buttons leaves the person where they write. The second one of a double-click on a button may be such
- * a press, when the first has changed the composer.
+ * Keeps the focus in the text field when somebody presses beside the buttons. That happens with a double-click, too,
+ * when its first click has removed the button.
  */
 function keepFocus(event: MouseEvent): void {
   const target = event.target as Element
@@ -78,7 +78,7 @@ function keepFocus(event: MouseEvent): void {
   if (!isInMenu && !target.closest('button')) event.preventDefault()
 }
 
-/** `end` is read and reached first: the button that sends stands there. */
+/** The row below the text. `end` comes first for screen readers and the Tab key, because it holds the send button. */
 export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterProps) {
   const row = useRef<HTMLDivElement>(null)
   const measured = useFitStage(row, mostCompactFooter)

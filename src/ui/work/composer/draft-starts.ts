@@ -1,7 +1,7 @@
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
-/** By draft, the attempt to start a session from it that is under way. */
+/** The running attempts to start a session from a draft, by the draft's key. */
 const attempts = createPageValue<ReadonlyMap<string, AbortController>>(new Map())
 
 function change(key: string, attempt: AbortController | undefined): void {
@@ -12,7 +12,7 @@ function change(key: string, attempt: AbortController | undefined): void {
 }
 
 export const draftStarts = {
-  /** Answers the attempt's abort signal, by which it is known from then on; false while another attempt runs. */
+  /** Begins an attempt. Answers its abort signal, which also identifies it, or false while another attempt runs. */
   begin(ref: DraftRef): AbortSignal | false {
     if (draftStarts.isUnderWay(ref)) return false
     const attempt = new AbortController()
@@ -24,12 +24,12 @@ export const draftStarts = {
 
   isStarting: (ref: DraftRef, attempt: AbortSignal): boolean => attempts.read().get(keyOf(ref))?.signal === attempt,
 
-  /** The draft can be started again. */
+  /** Ends the attempt, so that the draft can be started again. */
   end(ref: DraftRef, attempt: AbortSignal): void {
     if (draftStarts.isStarting(ref, attempt)) change(keyOf(ref), undefined)
   },
 
-  /** Whatever still waits for the attempt gives up. */
+  /** Aborts the attempt of a draft, so that whatever waits for it gives up. */
   abort(ref: DraftRef): void {
     const key = keyOf(ref)
     const attempt = attempts.read().get(key)

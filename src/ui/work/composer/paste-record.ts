@@ -6,7 +6,7 @@ import type { RepoConfig } from '#common/tasks/repo-config.ts'
 
 interface PastedItem {
   link: LaunchLink
-  /** The repository that the address names. */
+  /** The repository that the address belongs to. */
   repo?: PastedRepo
 }
 
@@ -21,24 +21,27 @@ export interface PastedRepo {
   repoHost?: string
 }
 
-/** What a record has put among the composer's resources. */
+/** What a paste has added to the composer's resources, to be removed along with its link. */
 export type PasteOwnership =
   | { kind: 'resolving' }
-  /** `before`: the place was there, and is so again when the link goes. */
+  /** `before`: the repository was staged already, with this configuration, which is restored when the link goes. */
   | { kind: 'repo'; chipId: string; before?: RepoConfig }
   | { kind: 'clone'; cloneUrl: string }
 
-/** A pasted link from its paste until the place that it needs is settled, at the latest when the task is launched. */
+/**
+ * A pasted link whose repository still has to be found. It ends when the place is settled, at the latest when the task
+ * is launched.
+ */
 export interface PasteRecord {
   id: string
-  /** The link's repository: records of the same one compete for one place. */
+  /** The key of the link's repository. Records with the same key share one place. */
   key: string
   order: number
   paste: Paste
-  /** Of issues: the branch choice that the person had made for the repository. */
+  /** For issues: the branch choice that the person had made for the repository. */
   strategy?: BranchChoice
   state: 'reading' | 'ready'
-  /** Of a ready record. */
+  /** The place, once it is settled. */
   location?: PasteTarget
   owns?: PasteOwnership
 }

@@ -7,10 +7,10 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { KnownCommands } from './session-commands.ts'
 
-/** Where the agent couldn't be asked, what it offers stays unknown. */
+/** The commands, or null when the agent couldn't be asked. */
 const knownFrom = ({ commands, resolved }: RepoCommandsAnswer) => (resolved ? commands : null)
 
-/** What is known of an agent's slash commands in a folder; null until the agent was asked there. */
+/** The known slash commands of an agent in a folder; null until the agent was asked there. */
 export function useRepoAdapterCommands(adapterId: string | undefined, cwd: string | undefined) {
   const { agent } = useBackendClient()
   return useQuery({
@@ -23,29 +23,34 @@ export function useRepoAdapterCommands(adapterId: string | undefined, cwd: strin
   })
 }
 
-/** Its commands change with files that Orvane doesn't watch. */
+/**
+ * Whether an agent's commands are read again for each list that opens: Codex's change with files that Orvane doesn't
+ * watch.
+ */
 const asksAgain = (adapterId: string | undefined) => adapterId === 'codex'
 
-/** One agent in one folder. A demand belongs to the pair for which it was made. */
+/**
+ * A reason to ask an agent for its commands in one folder: the composer was shown, or somebody opened the list in it.
+ */
 interface Demand {
   key: string
   under?: Demand
   at: number
 }
 
-/** A list that is opened asks with each key that is typed into it. */
+/** An open list requests the commands with each key that is typed. Requests within this time count as one. */
 export const listOpenMs = 5000
 
 interface Probe {
   adapterId: string
   cwd: string
-  /** Nobody has asked: the composer is there. */
+  /** The composer was shown; nobody has opened the list yet. */
   mount: boolean
   demand: Demand
 }
 
 export interface ProbeFacts {
-  /** Undefined while it is being read. */
+  /** The known commands: undefined while they are read, null when the agent was never asked. */
   known: readonly AvailableCommand[] | null | undefined
   wanted: Demand | undefined
   consumed: Demand | undefined
@@ -60,12 +65,12 @@ export function decideProbe({ known, wanted, consumed, probing, revalidate }: Pr
 }
 
 export interface RepoCommands extends KnownCommands {
-  /** The first read is under way. */
+  /** The known commands are being read for the first time. */
   reading: boolean
   request: () => void
 }
 
-/** The slash commands of an agent in a folder. With `onDemand` the agent is asked only once somebody wants to see them. */
+/** The slash commands of an agent in a folder. With `onDemand` the agent is asked only when somebody opens the list. */
 export function useRepoCommands(
   adapterId: string | undefined,
   cwd: string | undefined,

@@ -6,11 +6,11 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
 export interface KnownCommands {
   commands: readonly AvailableCommand[] | undefined
-  /** They are being read, and none are known yet. */
+  /** The commands are being read, and none are known yet. */
   pending: boolean
 }
 
-/** The slash commands that a running session tells. Without a version, nobody has asked for them. */
+/** The slash commands that a running session reports. Without a `version` nothing is read. */
 export function useSessionCommands(
   sessionId: string,
   version: number | undefined,

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState, type CSSProperties } from 'react'
 
 const gap = 4
 const edge = 8
-/** With less room above, the list goes below if there is more. */
+/** With less room than this above the composer, the list goes below it, if there is more room. */
 const leastHeight = 120
 
 interface Anchor {
@@ -12,7 +12,7 @@ interface Anchor {
   width: number
 }
 
-/** Above the anchor, where the person is not about to write. */
+/** Places the list above the anchor if it fits, because the person writes on below. */
 export function placeSlashPopup(anchor: Anchor, viewportHeight: number, maxHeight: number): CSSProperties {
   const above = anchor.top - gap - edge
   const below = viewportHeight - anchor.bottom - gap - edge

@@ -10,10 +10,10 @@ import type { Paste, PasteRecord } from './paste-record.ts'
 export type RepoStrategyValue = BranchChoice
 
 export interface StagedRepo {
-  /** It stays when the person changes the branch. */
+  /** The id stays the same when the branch is changed. */
   id: string
   config: RepoConfig
-  /** A repository that was suggested for an item of a tracker. */
+  /** Set when Orvane suggested the repository for a tracker's item. */
   trackerSuggestion?: { source: string }
 }
 
@@ -53,15 +53,15 @@ export interface StagedResources {
   folders: readonly StagedFolder[]
   files: readonly { resourceId: string; name: string; path: string }[]
   stagedUploads: readonly StagedUpload[]
-  /** The repositories that the composer began with. */
+  /** The ids of the repositories that the composer began with. */
   repoBaseline: readonly string[]
   repoPicked: boolean
-  /** The person's own choice stands: nothing is added by itself any more. */
+  /** The person has changed the repositories, so the composer no longer adds any by itself. */
   autoSeedLocked: boolean
-  /** The repositories that the composer has chosen by itself. */
+  /** The repositories that the composer has added by itself. */
   appliedAutoSeed: AutoSeed | null
   prestaged: null
-  /** Links that came with the seed and were removed. */
+  /** The addresses of links that came with the seed and that the person has removed. */
   disownedSeedUrls: ReadonlySet<string>
 }
 

@@ -4,7 +4,7 @@ type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
 
 export interface DiffItem {
   diff: DiffContent
-  /** Where its text begins in the file, from 1; absent while nobody knows. */
+  /** The line of the file, from 1, at which the diff's text begins; absent when that isn't known. */
   startLine?: number
 }
 
@@ -18,7 +18,7 @@ const lineOf = (location: ToolLocation | undefined, path: string): number | unde
   return typeof line === 'number' && Number.isFinite(line) && line > 0 ? line : undefined
 }
 
-/** The diffs of a tool call, in order. Agents report the places of their changes beside them, in lists of their own. */
+/** Lists the diffs of a tool call in order, with their lines. Agents report those lines apart from the diffs. */
 export function listDiffItems(
   content: readonly ToolCallContent[] = [],
   locations: readonly ToolLocation[] | null = [],

@@ -1,13 +1,13 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { CommentOrigin } from '../git/comment-home.ts'
 
-/** A file that somebody wants to see, wherever they are in the page. */
+/** A file to show in a preview over the page. */
 export interface FilePreviewRequest {
-  /** Absolute. */
+  /** The absolute path. */
   path: string
-  /** From 1. */
+  /** The line to show, from 1. */
   line?: number | undefined
-  /** The conversation that named it, which gets the comments on it. */
+  /** The conversation that named the file. It gets the comments that are made on it. */
   origin?: CommentOrigin | undefined
 }
 
@@ -18,7 +18,7 @@ export interface RoutedFilePreview {
 
 export const routedFilePreview = createPageValue<RoutedFilePreview | null>(null)
 
-/** Shows a file over the page, in place of the one that is shown there. */
+/** Opens the preview, or replaces the file that it shows. */
 export function openFilePreview(request: FilePreviewRequest): void {
   const before = routedFilePreview.read()
   const focused = document.activeElement

@@ -2,20 +2,20 @@ import type { PathFacts } from '#contract/requests/directories.ts'
 
 export type ProbeResult = { state: 'file'; path: string } | { state: 'none' }
 
-/** Tells which of the paths that a conversation names are files. */
+/** Finds out which of the paths that a conversation names are files. */
 export interface PathProbe {
-  /** What is known, without asking. */
+  /** Answers what is known of a path, without a request. */
   peek: (path: string) => ProbeResult | undefined
   check: (path: string) => Promise<ProbeResult>
 }
 
 const pathsPerRequest = 64
-/** A path that was no file may be one soon: agents write what they name. */
+/** How long a path counts as missing before it is looked up again: agents often name files that they write next. */
 const missingFreshMs = 15_000
 
 const nothing: ProbeResult = { state: 'none' }
 
-/** A message names dozens of files: those of one moment are looked up together. */
+/** Creates a probe that looks up paths in batches, because one message can name dozens of files. */
 export function createPathProbe(statPaths: (paths: string[]) => Promise<readonly PathFacts[]>): PathProbe {
   const known = new Map<string, { result: ProbeResult; at: number }>()
   const waiting = new Map<string, PromiseWithResolvers<ProbeResult>>()

@@ -4,12 +4,15 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { taskResourcesQuery } from '../tasks/task-resources.ts'
 
-/** Where the person last chose a file, while the page is open. */
+/** The folder in which the person last chose a file; forgotten with the page. */
 const lastFolder = createPageValue<string | undefined>(undefined)
 
 export const rememberChosenFile = (path: string): void => lastFolder.set(parentPath(path))
 
-/** Where a choice of files begins: in the task's worktree, or else where the last one ended. Nothing means the home folder. */
+/**
+ * Answers where a file dialog begins: in the task's worktree, or else in the last chosen folder. Undefined means the
+ * home folder.
+ */
 export function useStartFolderResolver(taskId: string | undefined): () => Promise<string | undefined> {
   const client = useBackendClient()
   const queryClient = useQueryClient()

@@ -1,7 +1,10 @@
-/** The strongest first: beside it, `#` begins a comment, and `>` is what a program has written. */
+/**
+ * Prompt characters, the most certain first. A line with `#` may also be a comment, and one with `>` output, so these
+ * count only when no other prompt is found.
+ */
 const prompts = ['$', '%', '#', '>']
 
-/** The commands in a terminal's transcript, where each begins with a prompt and all other lines are output. */
+/** Extracts the commands from a terminal's transcript: lines that begin with a prompt. All other lines are output. */
 export function commandsOfTranscript(transcript: string): string {
   const lines = transcript.split('\n').map((line) => {
     const [, prompt, command = line] = /^\s*([$%#>])\s+(.*)$/.exec(line) ?? []

@@ -1,13 +1,13 @@
 import styles from './status.module.css'
 
 interface AheadBehindLabelProps {
-  /** Such as Pull or Push. */
+  /** The action's name, such as Pull or Push. */
   verb: string
   ahead: number
   behind: number
 }
 
-/** `Push ↑2`. Where there is little room, the counts say enough. */
+/** Writes `Push ↑2`, and only the counts where there is little room. */
 export function AheadBehindLabel({ verb, ahead, behind }: AheadBehindLabelProps) {
   if (ahead === 0 && behind === 0) return <span className={styles.verbAlone}>{verb}</span>
   return (

@@ -20,11 +20,11 @@ export interface BaseCandidateListProps extends Pick<RefListProps, PassedToList 
   allowLocal: boolean
   selectedRef?: string | null | undefined
   onPick: (ref: string) => void
-  /** Goes back to the branch that is found by itself. */
+  /** Returns to the branch that Orvane finds by itself. */
   onReset?: () => void
 }
 
-/** The branches that another one can be updated from, or land on. */
+/** The branches that can be chosen as the target of another one. */
 export function BaseCandidateList(props: BaseCandidateListProps) {
   const { candidates, mergeTarget, allowLocal, selectedRef, onPick, onReset, onAfterSelect, ...list } = props
   const t = useTranslation()
@@ -96,7 +96,7 @@ interface RefreshBranchesButtonProps {
   disabled?: boolean
 }
 
-/** Asks the remotes which branches they have. */
+/** Fetches the list of branches from the remotes. */
 export function RefreshBranchesButton({ repoPath, disabled = false }: RefreshBranchesButtonProps) {
   const t = useTranslation()
   const { git } = useBackendClient()

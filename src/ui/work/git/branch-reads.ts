@@ -22,7 +22,7 @@ export const useDefaultBranch = (repoPath: string, enabled = true) => {
   })
 }
 
-/** The local name of a branch, which may be named as one of its remote. */
+/** The local name for a branch that may be given with its remote, such as `origin/main`. */
 export function localBranchName(branches: readonly BranchRecord[], name: string): string {
   const listed = branches.find((branch) => branch.name === name)
   return listed?.remote ? (listed.nameWithoutRemote ?? name) : name
@@ -33,7 +33,7 @@ export interface PickableBranch {
   current: boolean
 }
 
-/** Each branch once: one that only a remote has stands behind those that are here. The newest work comes first. */
+/** Lists each branch once: those that only a remote has come after the local ones, and the newest work first. */
 export function listPickableBranches(branches: readonly BranchRecord[]): PickableBranch[] {
   const local = new Set(branches.flatMap(({ name, remote }) => (remote ? [] : name)))
   const isOwn = ({ name, nameWithoutRemote, remote }: BranchRecord) =>

@@ -7,9 +7,9 @@ export interface CommitSummary {
   files: number
   additions: number
   deletions: number
-  /** What they are counted against. */
+  /** Whether the commits are counted against the merge target or the upstream. */
   basis: 'target' | 'upstream'
-  /** Null unless there is one that still exists. */
+  /** The upstream branch; null when there is none, or it no longer exists. */
   upstream: string | null
 }
 
@@ -21,10 +21,10 @@ export interface MergeTargetSummary {
   conflictFiles: number
 }
 
-/** Where a branch stands, for the top of its changes. */
+/** The summary of a branch's state that stands above its changes. */
 export interface BranchStatusSummary {
   uncommittedFiles: number
-  /** There are untracked folders that the count leaves out. */
+  /** The count leaves out untracked folders. */
   uncountedFolders: boolean
   /** Absent until it is known. */
   commits: CommitSummary | undefined
@@ -36,11 +36,11 @@ export interface BranchStatusSummary {
 
 type UpstreamFacts = Pick<StatusAnswer, 'upstream' | 'upstreamMissing'>
 
-/** One that is configured, but gone from the remote, is none. */
+/** The upstream branch; null when it is configured but gone from the remote. */
 export const liveUpstreamOf = ({ upstream, upstreamMissing }: UpstreamFacts): string | null =>
   upstreamMissing ? null : upstream
 
-/** Each file once, also where it is both staged and unstaged. */
+/** Counts each uncommitted file once, also when it is both staged and unstaged. */
 export function countUncommitted(
   status: Pick<StatusAnswer, 'staged' | 'unstaged' | 'untracked' | 'untrackedFolders' | 'conflicted'>,
 ): Pick<BranchStatusSummary, 'uncommittedFiles' | 'uncountedFolders'> {
@@ -56,7 +56,7 @@ export function countUncommitted(
 
 type CommitFacts = UpstreamFacts & Pick<StatusAnswer, 'ahead' | 'aheadOfBase'>
 
-/** A branch is measured by its target, by its upstream where it has none, and else by the base that git knows of. */
+/** Counts a branch's commits against its target, else its upstream, else the base that git knows of. */
 export function summarizeCommits(
   status: CommitFacts,
   detection: Pick<BranchComparison, 'target' | 'ahead' | 'diff'> | undefined,
@@ -75,7 +75,7 @@ export function summarizeCommits(
 
 interface SummaryOptions {
   detectFailed: boolean
-  /** Says also of a detached head how it stands to the target. */
+  /** Compare a detached head with the target, too. */
   allowDetached?: boolean
 }
 
@@ -100,8 +100,8 @@ export function summarizeBranch(
 }
 
 /**
- * The remote branch that is the branch's own. A branch that was started from `origin/main` may track that, and is not published
- * by it; a push there would land it.
+ * The remote branch to which this branch is published. A branch that was started from `origin/main` may track that
+ * without being published there, and a push would land its work on it.
  */
 export function publishedUpstreamOf(
   status: UpstreamFacts & Pick<StatusAnswer, 'branch' | 'detached'>,

@@ -18,7 +18,7 @@ export interface WorktreeChangesPanelProps {
   onOpenChanges: OpenChanges
 }
 
-/** Which file is to be shown, and who asks. */
+/** A file to show, and where it was opened from. */
 export interface FileRequest {
   path: string
   source: 'menu' | 'tab' | 'link'
@@ -41,31 +41,31 @@ export interface TaskChangesViewProps {
   taskId: string
   origin: DiffViewState
   worktrees: readonly WorktreeResource[]
-  /** The one on screen beside them. */
+  /** The session that is on screen beside the changes. */
   shownSession: Pick<SessionRecord, 'id' | 'worktreeId'> | undefined
   onClose: () => void
-  /** They can go on in a window of their own, where there are windows. */
+  /** The changes can be moved into a window of their own. */
   canPopOut?: boolean
 }
 
-/** The person's comments on a note's lines, each below the block that it is about, and the way to write one. */
+/** Shows comments on a note's lines below their blocks, and lets the person write one. */
 export interface NoteCommentsProps {
   taskId: string
   note: Note
-  /** Holds the drawn note. `sourceLinesOfNode` tells which lines a place of it shows. */
+  /** The element that holds the drawn note. `sourceLinesOfNode` tells which source lines a node in it shows. */
   body: RefObject<HTMLElement | null>
 }
 
 export type UpdateOperation = 'rebase' | 'merge'
 
-/** Brings a worktree's branch up to date with its target, by the operation that the person prefers. */
+/** The dialog that updates a worktree's branch from its target. */
 export interface UpdateDialogProps {
   worktreePath: string
   operation: UpdateOperation
   onClose: () => void
 }
 
-/** Each is there once it is built. */
+/** The views of changes that the task's page embeds. `src/ui/changes` provides them, which lies on a higher floor. */
 export interface ChangesViews {
   TaskChanges: ComponentType<TaskChangesViewProps>
   ChangesPanel: ComponentType<WorktreeChangesPanelProps>

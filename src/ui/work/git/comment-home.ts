@@ -1,21 +1,21 @@
-/** Where comments on lines belong, and which worktrees they can be about. */
+/** Finds out where a comment on lines belongs, and which worktrees it can be about. */
 
 /** What holds the quoted lines. */
 export interface CommentContainer {
   kind: 'worktree' | (string & {})
   root: string
-  /** The lines' file, from the root on. */
+  /** The path of the lines' file, relative to `root`. */
   relPath: string
   branch?: string
 }
 
 export interface CommentLocation {
-  /** Missing for lines outside of any folder that Orvane knows. */
+  /** Missing for a file outside of all folders that Orvane knows. */
   container?: CommentContainer
   path: string
 }
 
-/** The session from which a quote started. */
+/** The session from whose conversation the lines were opened. */
 export interface CommentOrigin {
   sessionId: string
   taskId: string
@@ -32,7 +32,7 @@ export interface BoundWorktree {
 }
 
 export type CommentHome =
-  /** There is no task whose conversation it could belong to. */
+  /** The comment belongs to no task, so no conversation could get it. */
   | { kind: 'no-conversation' }
   | {
       kind: 'home'
@@ -40,7 +40,7 @@ export type CommentHome =
       path: string
       taskId: string
       worktreeId: string
-      /** Only of worktrees. */
+      /** The worktree's folder; missing for other files. */
       root?: string
       originSessionId?: string
     }
@@ -50,7 +50,7 @@ interface WorktreeBinding {
   worktreeId: string
 }
 
-/** Stands for the ids of a folder that is no worktree of the task. */
+/** Begins the placeholder ids of a folder that is no worktree of the task. */
 const unboundPrefix = 'unbound:'
 export const isPlaceholderId = (id: string) => id.startsWith(unboundPrefix)
 
@@ -106,5 +106,5 @@ export function commentWorktreeChoices(
   return { chosen, choices: [chosen] }
 }
 
-/** Worktrees lie in folders that are named after their branches. */
+/** The last part of a path. Worktrees' folders are named after their branches, so it stands for the branch. */
 const lastPart = (path: string) => normalizePath(path).split('/').at(-1) ?? ''

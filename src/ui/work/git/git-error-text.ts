@@ -7,18 +7,21 @@ import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 
 const textKeys: Partial<Record<GitErrorCode, PlainMessageKey>> = { INDEX_LOCKED: 'git.error.indexLocked' }
 
-/** The lock file of a git process that was probably killed: no further try gets past it. */
+/** The lock file that a killed git process has left behind; git fails until somebody removes it. */
 export const leftLockOf = (error: unknown): string | undefined =>
   errorCodeOf(error) === 'INDEX_LOCKED' ? textOf(errorDataOf(error).leftLock) : undefined
 
-/** Of something that was refused because other changes are staged by now than the person saw; undefined where none are named. */
+/**
+ * Says which staged changes are others than the person saw, when git refused something for that reason; undefined when
+ * the error names none.
+ */
 export function stagedChangesText(t: Translator, error: unknown): string | undefined {
   if (errorCodeOf(error) !== 'INDEX_CHANGED') return undefined
   const [path, ...others] = textsOf(errorDataOf(error).changedPaths)
   return path === undefined ? undefined : t('git.error.stagedChanged', { count: others.length + 1, path })
 }
 
-/** What a person reads of a failed git operation. */
+/** The message for a failed git operation. */
 export function gitErrorText(t: Translator, error: unknown): string {
   const changed = stagedChangesText(t, error)
   if (changed !== undefined) return changed

@@ -3,14 +3,14 @@ import type { LogRequest, LogScope } from '#common/git/branch-log.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** Whether a read is wanted already; it is by default. */
+/** Set `enabled` to false to read nothing yet. */
 export interface ReadOptions {
   enabled?: boolean
 }
 
 export interface LogOptions extends Pick<LogRequest, 'maxCount' | 'includeStats'>, LogScope {}
 
-/** The history stays on screen while a new commit is read into it. */
+/** The commits of a repository. While they are read again, the earlier ones stay on screen. */
 export function useGitLog(repoPath: string, options: LogOptions = {}) {
   const { git } = useBackendClient()
   const { maxCount, targetBranch, baseSha, headSha, includeStats = false, localOnly = false } = options
@@ -24,7 +24,7 @@ export function useGitLog(repoPath: string, options: LogOptions = {}) {
   })
 }
 
-/** Where an unpublished branch would go; null when there is no such place. */
+/** The remote and name to which an unpublished branch would be pushed; null when there is no remote for it. */
 export function useGitPublishTarget(repoPath: string | undefined, { enabled = true }: ReadOptions = {}) {
   const { git } = useBackendClient()
   return useQuery({
@@ -34,7 +34,7 @@ export function useGitPublishTarget(repoPath: string | undefined, { enabled = tr
   })
 }
 
-/** Null before the first commit. */
+/** The last commit; null when there is none yet. */
 export function useLastCommit(repoPath: string | undefined, { enabled = true }: ReadOptions = {}) {
   const { git } = useBackendClient()
   return useQuery({

@@ -19,7 +19,10 @@ interface ConflictPorts {
   showsState?: boolean
 }
 
-/** Git waits at conflicts, or it went through, and only the changes that it had put aside conflict. */
+/**
+ * Warns of conflicts: either git has stopped at them, or it has finished and only the changes that it had stashed
+ * conflict.
+ */
 async function warnOfConflicts({ t, git, path, showsState }: ConflictPorts, name: string): Promise<void> {
   const { operation, conflicted } = await git.status(path)
   if (!operation) return warnOfOwnConflicts(t, name)
@@ -36,7 +39,7 @@ export function usePull(path: string): () => Promise<void> {
   const { git } = useBackendClient()
   const { mutateAsync } = useMutation(gitWriteOptions(path, () => git.pull(path)))
   const { start } = useGitUpdate(path)
-  /** Unless its settings tell, git leaves it to the person how both sides come together. */
+  /** Asks whether to merge or rebase: git refuses to choose when both sides have commits and no setting tells. */
   async function offerBothWays(cause: unknown) {
     const { branch, upstream } = await git.status(path)
     if (upstream === null) throw cause
@@ -70,14 +73,14 @@ interface GitUpdateRequest {
 }
 
 export interface GitUpdate {
-  /** Answers whether git did it, or waits at conflicts. */
+  /** Runs the update. Answers true when git has finished or has stopped at conflicts, and false when it failed. */
   start: (request: GitUpdateRequest) => Promise<boolean>
   isPending: boolean
 }
 
 /**
- * Runs a rebase or merge in the checkout itself, which stops there with its conflicts for the person to resolve.
- * `showsState`: the page says it where the person started it.
+ * Runs a rebase or merge in the checkout itself. At conflicts it stops there, and the person resolves them.
+ * `showsState`: the calling view shows that state itself, so no notice repeats it.
  */
 export function useGitUpdate(path: string, { showsState = false } = {}): GitUpdate {
   const t = useTranslation()
@@ -110,7 +113,7 @@ export interface RebaseWithGit {
   isPending: boolean
 }
 
-/** Of a worktree onto its own target; nothing where that can't be done now. */
+/** Rebases a worktree's branch onto its target; undefined while that isn't possible. */
 export function useRebaseWithGit(path: string): RebaseWithGit | undefined {
   const status = useWorktreeStatus(path)
   const { data: detection } = useSyncDetect(path)

@@ -4,7 +4,10 @@ import type { BranchRenameRequest } from '#common/git/merge-targets.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** A write to a checkout; `useIsGitWriting` finds those under way by their key. The back end announces what it changed. */
+/**
+ * Mutation options for a write to a checkout. `useIsGitWriting` finds running writes by the key. No cache is refreshed
+ * here, because the back end announces what has changed.
+ */
 export const gitWriteOptions = <Input, Answer>(repoPath: string, write: (input: Input) => Promise<Answer>) =>
   mutationOptions({ mutationKey: gitWriteKey(repoPath), mutationFn: write })
 
@@ -12,7 +15,7 @@ export const gitWriteKey = (repoPath: string) => ['gitWrite', repoPath] as const
 
 export const useIsGitWriting = (repoPath: string): boolean => useIsMutating({ mutationKey: gitWriteKey(repoPath) }) > 0
 
-/** `worktreeListPath`: the repository whose list names the worktree's branch. */
+/** `worktreeListPath` is the repository whose list of worktrees shows the branch's name. */
 export function useBranchRename(repoPath: string, worktreeListPath: string) {
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
@@ -45,7 +48,7 @@ const diffRoots = {
 
 export type DiffKind = keyof typeof diffRoots
 
-/** Reads the shown diffs of a kind again; of one file, where files are read one by one. @uncalled */
+/** Reads the shown diffs of a kind again, or only one file's where diffs are read file by file. @uncalled */
 export function useRefetchDiff() {
   const queryClient = useQueryClient()
   return (repoPath: string, kind: DiffKind, path?: string): Promise<void> => {

@@ -6,22 +6,22 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useProvidersQuery } from '../hosts/providers-query.ts'
 import { useSyncDetect } from './sync-reads.ts'
 
-/** The branch that a worktree's own is to land on, and where its git host shows what is new on it. */
+/** The merge target of a worktree's branch, and where its git host shows the new commits on it. */
 export interface TargetRemote {
   target: string
   /** How many commits of the target the branch lacks. */
   behind: number
-  /** The git remote that the target belongs to, and its name there. */
+  /** The git remote of the target, and the target's name there. */
   remote: string | null
   branch: string | null
   providerId: ProviderId | null
-  /** The repository that the target belongs to. That of a local branch is the one that it is cloned from. */
+  /** The repository on the git host; for a local target the one that the repository was cloned from. */
   hosted: HostedRepository | undefined
   mergeBaseSha: string | null
   compareUrl: string | null
 }
 
-/** Null without a target, and until it is known. */
+/** Null when there is no target, and until it is known. */
 export function useTargetRemote(repoPath: string): TargetRemote | null {
   const { git } = useBackendClient()
   const { data: detection } = useSyncDetect(repoPath)

@@ -1,15 +1,15 @@
 import { useQueries, type UseQueryOptions, type UseQueryResult } from '@tanstack/react-query'
 import { useMemo } from 'react'
 
-/** Many reads of one kind, each by the key of what it is about. */
+/** The results of several queries of one kind, by the key of each. */
 export interface ManyReads<Answer> {
   loaded: ReadonlyMap<string, Answer>
-  /** Keys without an answer whose read failed, in the order in which they were asked for. */
+  /** The keys whose read failed and that have no earlier answer, in the order of the requests. */
   failed: readonly string[]
   pending: readonly string[]
   /** The first failure. */
   error: Error | null
-  /** Makes the failed reads anew. */
+  /** Repeats the failed reads. */
   retry: () => void
 }
 
@@ -19,7 +19,7 @@ export interface KeyedRead<Answer> {
   query: UseQueryOptions<Answer, Error, Answer, any>
 }
 
-/** Answers the same object as long as no read says anything new. */
+/** Runs several queries. The result stays the same object until one of them has something new. */
 export function useManyReads<Answer>(reads: readonly KeyedRead<Answer>[]): ManyReads<Answer> {
   const results = useQueries({
     queries: reads.map(({ query }) => query),
@@ -41,7 +41,7 @@ export function useManyReads<Answer>(reads: readonly KeyedRead<Answer>[]): ManyR
   }, [names, results])
 }
 
-/** Plain lists: the library compares them with those before, and keeps what is the same. */
+/** Plain lists, because the query library compares those with the previous ones and keeps equal parts. */
 const collect = <Answer>(results: readonly UseQueryResult<Answer>[]) => ({
   answers: results.map(({ data }) => data),
   errors: results.map(({ data, error }) => (data === undefined ? error : null)),
@@ -51,9 +51,9 @@ const collect = <Answer>(results: readonly UseQueryResult<Answer>[]) => ({
 
 type CollectedReads<Answer> = ReturnType<typeof collect<Answer>>
 
-/** What a read is about, for those who read again only what changed. */
+/** Marks which files a query is about, so that only queries of changed files are repeated. */
 export interface FilesMeta {
-  /** Relative to the worktree. */
+  /** Paths relative to the worktree. */
   files: readonly string[]
   [name: string]: unknown
 }

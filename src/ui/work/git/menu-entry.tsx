@@ -13,13 +13,13 @@ import { usePull } from './git-update.ts'
 interface WorktreeSyncEntryProps {
   path: string
   parts: MenuParts
-  /** Begins with a separator, if it shows anything. */
+  /** Draw a separator above the entry, if the entry shows anything. */
   separated: boolean
-  /** Pushes or publishes, and asks for what that needs once the menu is closed. */
+  /** Pushes or publishes. It may open a dialog, which it does after the menu has closed. */
   onPush: () => void
 }
 
-/** What brings a worktree's branch and its remote together, in the worktree's menu. */
+/** The menu entries that pull and push a worktree's branch. */
 export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSyncEntryProps) {
   const t = useTranslation()
   const pull = usePull(path)

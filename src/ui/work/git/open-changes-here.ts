@@ -9,10 +9,10 @@ export interface OpenChangesRequest {
   origin: DiffViewState
 }
 
-/** Whoever asks may be about to lead to the page that answers. */
+/** Requests to show changes. They are kept for a moment, because the page that answers may only be opening. */
 const requests = createRequestChannel<OpenChangesRequest>({ retain: { ttlMs: 5000 } })
 
-/** Shows changes of a task, in the page that is on screen or comes next. */
+/** Asks the task's page to show changes, also when it is only opening. */
 export const requestChanges = (request: OpenChangesRequest): void => requests.request(request.taskId, request)
 
 export type ChangesPlace = 'overlay' | 'panel' | 'elsewhere'
@@ -20,26 +20,29 @@ export type ChangesPlace = 'overlay' | 'panel' | 'elsewhere'
 interface PlaceFacts {
   /** The person wants to commit. */
   commitMode: boolean
-  /** The overlay has room for its tree of files. */
+  /** The overlay is wide enough for its tree of files. */
   drawsTree: boolean
   hostsPanel: boolean
 }
 
-/** A commit is written in the panel, and so is what the overlay has no room for. */
+/**
+ * Decides whether changes open in the side panel or the overlay. Commits are written in the panel, and it also takes
+ * what the overlay has no room for.
+ */
 export function decideChangesPlace({ commitMode, drawsTree, hostsPanel }: PlaceFacts): ChangesPlace {
   if (hostsPanel && (commitMode || !drawsTree)) return 'panel'
   return drawsTree ? 'overlay' : 'elsewhere'
 }
 
 interface ChangesHost {
-  /** Undefined where there is no overlay of changes. */
+  /** Undefined where the page has no overlay for changes. */
   onOverlay: ((request: OpenChangesRequest) => void) | undefined
   panel: { taskId: string; show: (origin: DiffViewState) => void } | undefined
 }
 
 const roomForTree = matchMedia('(width >= 776px)')
 
-/** Whether an overlay of changes has room for its list beside the code. */
+/** Whether the window is wide enough for the overlay's list beside the code. */
 export const useRoomForTree = (): boolean =>
   useSyncExternalStore(
     (listener) => {
@@ -49,7 +52,7 @@ export const useRoomForTree = (): boolean =>
     () => roomForTree.matches,
   )
 
-/** Makes the page a place that shows changes when somebody asks for them. */
+/** Makes the calling page answer requests to show a task's changes. */
 export function useOpenChangesHere(host: ChangesHost): void {
   const latest = useLatest({ ...host, isCompact: useCompactLayout() })
   useEffect(

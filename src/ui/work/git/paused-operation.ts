@@ -14,13 +14,13 @@ const titleKeys = {
   am: ['dashboard.preview.worktree.opPausedPatches', 'dashboard.preview.worktree.opPausedConflictsPatches'],
 } as const satisfies Record<PausedOperationType, readonly [MessageKey, MessageKey]>
 
-/** Names a rebase, merge, cherry-pick or revert that has stopped, and what it waits for. */
+/** Names the rebase, merge, cherry-pick or revert that git has paused, and what it waits for. */
 export function pausedOperationTitle(t: Translator, { type, conflicts }: PausedOperation): string {
   const [plain, conflicting] = titleKeys[type]
   return conflicts > 0 ? t(conflicting, { count: conflicts }) : t(plain)
 }
 
-/** Why nothing can be brought into a branch now; undefined where it can. */
+/** Why the branch can't be updated now; undefined when it can. */
 export function findUpdateBlock(t: Translator, status: StatusAnswer): string | undefined {
   const { operation: type, conflicted, detached } = status
   if (type) return pausedOperationTitle(t, { type, conflicts: conflicted.length })

@@ -14,20 +14,20 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { RefItem, RefListItem } from './ref-rows.ts'
 import styles from './pickers.module.css'
 
-/** A repository may have thousands of branches, and nobody scrolls through them: the search reaches the others. */
+/** The most branches that are listed. A repository may have thousands, and the search finds the others. */
 const mostShown = 200
 
 export interface RefListProps {
   items: readonly RefListItem[]
-  /** The key of what is chosen now. */
+  /** The key of the current choice. */
   selected?: string | null | undefined
   searchLabel: string
   emptyLabel: string
   ariaLabel: string
   loading?: boolean
-  /** Why there are none. */
+  /** Why the branches couldn't be read. */
   error?: string | undefined
-  /** Beside the search field. */
+  /** Stands beside the search field. */
   searchAccessory?: ReactNode
   header?: ReactNode
   footer?: ReactNode

@@ -3,20 +3,20 @@ import type { BaseCandidate } from '#common/git/branch-sync.ts'
 import type { MergeTargetState } from '#common/git/merge-targets.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** A merge target that is chosen, or found by itself. */
+/** A merge target that exists, whether it was chosen or found by Orvane. */
 export type KnownMergeTarget = Extract<MergeTargetState, { kind: 'known' }>
 
 export interface RefRow {
   key: string
   ref: string
-  /** Said of it in a few words each. */
+  /** Short remarks beside the branch's name. */
   marks: string[]
   disabled: boolean
-  /** `missing`: it was chosen, and is gone. */
+  /** `missing`: the branch was chosen, and no longer exists. */
   group: 'missing' | 'remote' | 'local'
 }
 
-/** No ref has this name. */
+/** The key of the row for a chosen branch that no longer exists. No ref can have this name. */
 export const missingRowKey = '__missing'
 
 export function buildBaseCandidateRows(

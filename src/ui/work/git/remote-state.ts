@@ -4,15 +4,15 @@ import { publishedUpstreamOf } from './branch-summary.ts'
 
 export type RemoteAction = 'push' | 'pull' | 'publish' | 'force-push'
 
-/** How a branch stands to its own remote branch, and what comes next. */
+/** How a branch relates to its remote branch, and which action comes next. */
 export interface RemoteState {
-  /** Null while the branch isn't on a remote. */
+  /** The remote branch; null while the branch isn't published. */
   upstream: string | null
-  /** Where it was, when that is gone. */
+  /** The name of the remote branch, when that was deleted. */
   goneUpstream: string | null
   ahead: number
   behind: number
-  /** The remote has nothing but what the branch held before its commits were written anew. */
+  /** The remote branch holds only earlier versions of the branch's own commits, as after a rebase. */
   rebased: boolean
   next: RemoteAction | null
 }

@@ -4,13 +4,16 @@ import type { SeenFile, SeenFiles } from '#common/git/seen-files.ts'
 import type { CommitOptions, StatusAnswer } from '#common/git/status.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 
-/** What is on a screen of the working files: their list, or their lines. */
+/** The queries of working files that are on screen: the list of files, or their diffs. */
 const findShown = (queryClient: QueryClient, repoPath: string) =>
   [queryKeys.gitDiffWorking(repoPath), queryKeys.gitDiffBaseRoot(repoPath)].flatMap((queryKey) =>
     queryClient.getQueryCache().findAll({ queryKey, type: 'active' }),
   )
 
-/** What the page shows of the working files, for whoever agrees to something now. Undefined before git's status is read. */
+/**
+ * The versions of the working files that the page shows, sent along with whatever the person agrees to. Undefined
+ * before git's status is read.
+ */
 export function readSeenFiles(queryClient: QueryClient, repoPath: string): SeenFiles | undefined {
   const status = queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(repoPath))
   if (!status) return undefined
@@ -23,8 +26,8 @@ export function readSeenFiles(queryClient: QueryClient, repoPath: string): SeenF
 }
 
 /**
- * The staged files as they are shown. The list may know already that one was staged again, and its lines are still those of
- * before. `isEdited`: what is shown of it isn't what is staged.
+ * The staged files in the versions that are on screen. The list may know of a newer staged version while the page still
+ * shows the earlier diff. `isEdited` tells for which files the shown version isn't the staged one.
  */
 export function asShown(
   staged: readonly SeenFile[],
@@ -38,7 +41,10 @@ export function asShown(
   })
 }
 
-/** What a commit would have, as the page shows it. Undefined where that is on no screen, as beside the files of a commit. */
+/**
+ * The staged files as the page shows them, which a commit must match. Undefined when no view shows them, as while the
+ * files of an earlier commit are on screen.
+ */
 export function readReviewed(queryClient: QueryClient, repoPath: string): CommitOptions['expected'] {
   const queryKey = queryKeys.gitStatus(repoPath)
   const status = queryClient.getQueryCache().find<StatusAnswer>({ queryKey, type: 'active' })?.state.data

@@ -10,16 +10,16 @@ import type { WorktreePlace } from './worktree-reads.ts'
 type SyncClient = Pick<BackendClient, 'sync'>
 type Target = string | null | undefined
 
-/** How a branch stands to its target. */
+/** A branch compared with its target. */
 export interface BranchComparison extends SyncDetection {
-  /** Null when its work isn't there; absent until that is known. */
+  /** How the branch's work came to be on the target; null when it isn't there, absent until that is known. */
   landed?: BranchLanded | null
 }
 
-/** What only a change of the repository can make untrue: whoever looks next gets the same answer. */
+/** For answers that stay true until the repository changes, which is announced. */
 const untilChanged = { staleTime: Infinity }
 
-/** Most updates are rebases, and share their answers under a key without one. */
+/** The operation as part of a query key: a rebase is the default and has none, so that its answers are shared. */
 const keyedOperation = (operation: SyncOperation | undefined) => (operation === 'merge' ? operation : undefined)
 
 const detectQuery = (
@@ -35,7 +35,10 @@ const detectQuery = (
     ...untilChanged,
   })
 
-/** Finding copies of commits on the target takes long, so it is asked for only where there may be any. */
+/**
+ * Whether the branch's commits may be on the target already. Finding copies of them takes long, so it is asked for only
+ * then.
+ */
 const mayHaveLanded = (detection: SyncDetection | undefined): boolean =>
   Boolean(detection?.target) && (detection!.ahead > 0 || detection!.behind > 0)
 
@@ -59,11 +62,13 @@ const merge = (detection: SyncDetection, landed: BranchLanded | null | undefined
 })
 
 interface ForecastOptions extends ReadOptions {
-  /** The update whose conflicts are meant; a rebase by default. */
+  /** The update whose conflicts are predicted; a rebase by default. */
   operation?: SyncOperation
 }
 
-/** Loading and failure are those of the comparison itself; whether the branch has landed follows. */
+/**
+ * Compares a branch with its target. The query's state is that of the comparison; `landed` is added when it is known.
+ */
 export function useSyncDetect(
   repoPath: string | undefined,
   target?: Target,
@@ -77,10 +82,10 @@ export function useSyncDetect(
 }
 
 export interface SyncDetections {
-  /** By worktree. */
+  /** The comparisons by worktree id. */
   detects: ReadonlyMap<string, BranchComparison>
   failed: readonly string[]
-  /** Whether their branches have landed isn't known yet. */
+  /** The worktrees of which it isn't known yet whether their branch has landed. */
   landedPending: readonly string[]
 }
 
@@ -106,7 +111,7 @@ export function useSyncDetectMany(
   }
 }
 
-/** What came onto the target since the branch left it. */
+/** The commits that came onto the target since the branch left it. */
 export function useLandedOnTarget(repoPath: string | undefined, target: Target, { enabled = true }: ReadOptions = {}) {
   const { sync } = useBackendClient()
   return useQuery({
@@ -154,7 +159,7 @@ export function useSyncStatus(
   })
 }
 
-/** How the conflicts of a prepared update were decided, whoever had it made. */
+/** How the conflicts of a prepared update were resolved, whichever window requested it. */
 export function useSyncReview(repoPath: string, branch: string, resultSha: string | undefined) {
   const { sync } = useBackendClient()
   return useQuery({
@@ -165,7 +170,7 @@ export function useSyncReview(repoPath: string, branch: string, resultSha: strin
   })
 }
 
-/** Whether a language model answers. Its settings can change in another window. */
+/** Whether a language model is set up and answers. Read afresh, because its settings can change in another window. */
 export function useModelStatus() {
   const { app } = useBackendClient()
   return useQuery({

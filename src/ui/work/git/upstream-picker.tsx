@@ -16,7 +16,7 @@ import styles from './pickers.module.css'
 interface UpstreamPickerProps {
   repoPath: string
   branch: string
-  /** Lets the person publish the branch under a name of its own. */
+  /** Opens the dialog that publishes the branch under a new name. */
   onPublish: () => void
   onDone: () => void
 }
@@ -36,11 +36,11 @@ function useRemotes(repoPath: string) {
   })
 }
 
-/** Undefined until they are known. */
+/** The names of the repository's remotes; undefined until they are known. */
 export const useRemoteNames = (repoPath: string): readonly string[] | undefined =>
   useRemotes(repoPath).data?.map(({ name }) => name)
 
-/** The remote branch that a branch is pushed to and pulled from. */
+/** Lets the person choose the remote branch that a branch is pushed to and pulled from. */
 export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: UpstreamPickerProps) {
   const t = useTranslation()
   const { git } = useBackendClient()

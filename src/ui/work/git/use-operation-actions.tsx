@@ -12,12 +12,14 @@ import { operationNameKeys, usePausedOperation, type PausedOperation } from './w
 
 export interface OperationActions {
   onContinue: () => void
-  /** Asks first: what was resolved so far is lost. `restoreFocus` runs when the person has decided. */
+  /**
+   * Asks before it aborts, because resolved conflicts are lost. `restoreFocus` is called when the person has decided.
+   */
   onAbort: (restoreFocus: () => void) => void
   dialog: ReactNode
 }
 
-/** Git puts uncommitted changes aside while it works. They may conflict when it is over. `operation`: its name. */
+/** Warns that the uncommitted changes conflict, which git had stashed during the operation with this name. */
 export function warnOfOwnConflicts(t: Translator, operation: string): void {
   toast.warning({
     title: t('worktreePill.operationOverConflicts', { operation }),
@@ -26,8 +28,9 @@ export function warnOfOwnConflicts(t: Translator, operation: string): void {
 }
 
 /**
- * Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. `showsFiles`: the person
- * sees what is staged beside the button. A menu shows nothing of it, and goes on with what is staged when it is chosen.
+ * Continues or aborts a rebase, merge, cherry-pick or revert that git has paused. `showsFiles`: the view shows the
+ * staged files beside the button, and git continues only if they are still the same. A menu shows none, and takes what
+ * is staged when it is chosen.
  */
 export function useOperationActions(path: string, { showsFiles = false } = {}): OperationActions {
   const t = useTranslation()

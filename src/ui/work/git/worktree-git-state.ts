@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWorktreeWatchInterest } from './worktree-reads.ts'
 
-/** How a worktree stands to git, for places that show one fact of it. */
+/** Git's status of a worktree. */
 
 export function useWorktreeStatus(path: string): StatusAnswer | undefined {
   const { git } = useBackendClient()
@@ -32,7 +32,7 @@ export const operationNameKeys = {
   am: 'worktreePill.operation.patches',
 } as const satisfies Record<PausedOperationType, PlainMessageKey>
 
-/** The branch that the worktree's own one is to land on; nothing where there is none, and until it is known. */
+/** The merge target of the worktree's branch; undefined when there is none, and until it is known. */
 export function useMergeTarget(path: string): string | undefined {
   const { git } = useBackendClient()
   const status = useWorktreeStatus(path)

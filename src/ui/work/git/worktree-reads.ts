@@ -9,17 +9,17 @@ import { useManyReads, type ManyReads } from './many-reads.ts'
 
 export interface WorktreePlace {
   id: string
-  /** Empty while it isn't known. */
+  /** The worktree's folder; empty while it isn't known. */
   path: string
 }
 
 interface ManyReadOptions extends ReadOptions {
   staleTime?: number
-  /** Follows what others read, and reads nothing itself. */
+  /** Show what other views have read, and read nothing. */
   cacheOnly?: boolean
 }
 
-/** Has the back end watch these worktrees while they are on screen, so that every change of theirs shows at once. */
+/** Has the back end watch these worktrees while they are on screen, so that their changes show at once. */
 export function useWorktreeWatchInterest(paths: readonly string[], { enabled = true }: ReadOptions = {}): void {
   const client = useBackendClient()
   const names = enabled ? JSON.stringify(paths.filter(Boolean)) : '[]'
@@ -30,7 +30,7 @@ export function useWorktreeWatchInterest(paths: readonly string[], { enabled = t
   }, [client, names])
 }
 
-/** By worktree. */
+/** Git's status of each worktree, by the worktree's id. */
 export function useWorktreeStatuses(
   worktrees: readonly WorktreePlace[],
   options: ManyReadOptions = {},
@@ -46,7 +46,7 @@ export function useWorktreeStatuses(
   }))
 }
 
-/** The counts behind the pills of each worktree whose counts are known. @uncalled */
+/** The counts for each worktree's pills, as far as they are known. @uncalled */
 export function useWorktreeAnswerMap(
   worktrees: readonly WorktreePlace[],
   options: ReadOptions = {},

@@ -1,6 +1,9 @@
 const minuteMs = 60_000
 
-/** How long an answer of a provider counts as new. What changes is announced, so these only bound what was missed. */
+/**
+ * How long a git host's or tracker's answer counts as fresh. Changes are announced, so these times matter only for
+ * missed ones.
+ */
 export const staleTimes = {
   providers: minuteMs,
   issues: minuteMs,

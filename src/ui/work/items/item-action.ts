@@ -6,45 +6,45 @@ import { isPresetSelection, parseAgentSelection } from '#common/agents/selection
 import { defaultPresetId } from '#common/agents/selection/launch-options.ts'
 import type { DashboardItem } from './items.ts'
 
-/** A saved instruction that a person fires on a task, an issue or a pull request. */
+/** A saved prompt that can be run on a task, an issue or a pull request. */
 export type ItemAction = PromptPreset
 
-/** With which agent an action runs. */
+/** The agent, account and options with which an action runs. */
 export interface ItemAgentPick {
   adapterId: string
   accountId: string | null
   overrides?: LaunchOverrides
   preset?: SessionPreset
-  /** What the person's organisation doesn't allow of it. */
+  /** What the person's organisation doesn't allow of this pick. */
   blockedByOrg?: string
 }
 
 export interface StartedItem {
-  /** Of the task in which the agent works. */
+  /** The id of the task in which the agent works. */
   itemId: string
-  /** On what the action was fired. */
+  /** The id of the item on which the action was run. */
   originItemId: string
   sessionId?: string | undefined
   worktreeId?: string | undefined
 }
 
 /**
- * `unknown-repository`: nothing tells where the work on the item belongs. `folder-taken`: something else lies where its
- * repository would be cloned to.
+ * Why there is no place to work on an item. `unknown-repository`: nothing tells which repository it belongs to.
+ * `folder-taken`: the folder into which that would be cloned exists already.
  */
 export type MissingPlaceReason = 'unknown-repository' | 'folder-taken'
 
-/** An action as some place in the window fires it. */
+/** An action that a person runs somewhere in the window, and what happens next. */
 export interface ItemActionRun {
   request: { action: ItemAction; surface: string }
   onStarted: (started: StartedItem) => void
-  /** The person has to say in which repository the agent is to work. */
+  /** Called when the person has to choose the repository in which the agent works. */
   onNeedsResources: (item: DashboardItem, reason: MissingPlaceReason) => void
-  /** Leads to where agents are set up, for a person who has none; null in a build without that page. */
+  /** Opens the settings page for agents, for a person who has none; null where there is no such page. */
   openAgentSettings: (() => void) | null
 }
 
-/** An agent of its own, or a preset that isn't the default. */
+/** Whether the action names an agent of its own, or a preset other than the default. */
 export function pinsAgent({ agentConfig }: Pick<ItemAction, 'agentConfig'>): boolean {
   const selection = parseAgentSelection(agentConfig)
   if (isPresetSelection(selection)) return selection.adapterId !== null || selection.presetId !== defaultPresetId

@@ -36,7 +36,7 @@ export function resolveItemRepository(item: DashboardItem, state: LaunchRepoStat
   return url ? { kind: 'clone', url } : { kind: 'ask', reason: 'unknown-repository' }
 }
 
-/** On the branch of a pull request; for an issue on a new one. */
+/** Where to work on an item: on the branch of a pull request, and for an issue on a new branch. */
 export const placeOfItem = (item: DashboardItem, repo: { id: string; path: string }): RepoConfig =>
   item.kind === 'pr'
     ? buildPrRepoConfig(item.pr.pullRequest, item.pr.providerId, { strategy: 'pr-branch' }, repo)
@@ -44,7 +44,7 @@ export const placeOfItem = (item: DashboardItem, repo: { id: string; path: strin
 
 const longestName = 80
 
-/** What a task is launched with that begins with this item. */
+/** The launch data of a task that begins with this item. */
 export function launchFactsOf(
   item: DashboardItem,
 ): Pick<LaunchTaskInput, 'taskName' | 'trigger' | 'mode' | 'issueLink' | 'links'> {

@@ -10,20 +10,20 @@ import { shortReference } from '../rows/resource-label.ts'
 export type PullRequestRole = 'author' | 'reviewer' | 'unknown'
 
 interface ItemBase {
-  /** Two rows with one id are the same item. */
+  /** Rows with the same id are the same item. */
   id: string
-  /** What people call it. */
+  /** The short name, such as `#12`. */
   ref: string
   title: string
   repo: string | null
   provider: ProviderId
   statusToken: string
-  /** Of an issue's state: a tracker's states have free names. */
+  /** The category of an issue's state, because trackers name their states freely. */
   statusCategory: string | null
   assignee: string | null
   avatar: (ItemPerson & { role: 'author' | 'assignee' }) | null
   labels: readonly string[]
-  /** ISO times; empty when unknown. */
+  /** ISO 8601 times; empty when unknown. */
   createdAt: string
   updatedAt: string
   linkedTasks: readonly TaskSummary[]
@@ -36,11 +36,11 @@ export type DashboardItem =
       kind: 'issue'
       issue: ProviderIssueRow
       relationship?: IssueRelationship
-      /** The ids of the items that a tracker keeps in step with it, such as the issue of a git host. */
+      /** The ids of linked copies that a tracker keeps in sync with this issue, such as the one on a git host. */
       syncedCopies?: readonly string[]
     })
 
-/** What its provider tells of an item. */
+/** The provider's own record of an item. */
 export const itemRecord = (item: DashboardItem): ProviderPullRequestRow['pullRequest'] | ProviderIssueRow['issue'] =>
   item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
 

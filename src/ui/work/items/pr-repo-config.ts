@@ -6,13 +6,13 @@ import type { PlaceStrategy, RepoConfig } from '#common/tasks/repo-config.ts'
 export interface PrPlaceChoice {
   strategy: Exclude<PlaceStrategy, 'direct'>
   worktreeId?: string
-  /** With `replace-worktree`: the state of the worktree that the person agreed to replace. */
+  /** Only with `replace-worktree`: the state of the replaced worktree that the person agreed to lose. */
   snapshotId?: string
   branch?: string
   baseBranch?: string
 }
 
-/** The place in which an agent works on a pull request. Callers offer only choices whose values are known. */
+/** Writes the chosen place as a launch needs it. Offer only choices whose values are known. */
 export function buildPrRepoConfig(
   pullRequest: ProviderPullRequest,
   prProviderId: ProviderId,

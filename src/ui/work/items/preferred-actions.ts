@@ -1,13 +1,13 @@
 import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
 
-/** The settings that hold which action comes first for each kind of item. */
+/** The settings that name the preferred action for each kind of item. */
 export const preferredActionKeys: Record<ActionTarget, string> = {
   task: 'actions.preferred.task',
   issue: 'actions.preferred.issue',
   pr: 'actions.preferred.pr',
 }
 
-/** The setting that lets another action come first where an item plainly needs it. */
+/** The setting that lets another action come first when an item's state calls for it. */
 export const autoPickKey = 'actions.autoPick'
 
 const usualActions: Record<ActionTarget, string> = {
@@ -16,7 +16,7 @@ const usualActions: Record<ActionTarget, string> = {
   pr: 'default-review',
 }
 
-/** Puts the preferred action first. Without one that is offered for this kind of item, the usual one comes first. */
+/** Puts the preferred action first, or the default one when the preferred one isn't offered for this kind of item. */
 export function sortActions(
   actions: readonly PromptPreset[],
   kind: ActionTarget,

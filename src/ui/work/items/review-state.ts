@@ -7,7 +7,7 @@ export type PullRequestReviewState =
   | 'approved-with-comments'
   | 'ready-to-merge'
 
-/** What reviewers and the host say of a pull request. A review of earlier commits than its last one says nothing. */
+/** The review state of a pull request. Reviews from before its last commit don't count. */
 export function pullRequestReviewState(pullRequest: ProviderPullRequest): PullRequestReviewState | null {
   const { state, draft, reviewDecision, headSha, mergeability } = pullRequest
   const { changesRequestedCommitOids: requested, commentOnlyReviewCommitOids: commented = [] } = pullRequest

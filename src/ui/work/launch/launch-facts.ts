@@ -1,6 +1,6 @@
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
-/** What is known of a launch while it is under way, to tell the person how it goes. */
+/** What the page shows of a running launch. */
 export interface PendingLaunchInfo {
   agentName?: string | undefined
   sessionKind?: string | undefined
@@ -14,13 +14,13 @@ export interface PendingLaunchInfo {
   launchSessionId?: string | undefined
 }
 
-/** More launches are never under way at once. */
+/** The most launches that are remembered; never so many run at once. */
 const maxLaunches = 50
 
-/** By the launch's key, the one that was told of last at the end. */
+/** The running launches by their key, the last updated one at the end. */
 const launches = createPageValue<ReadonlyMap<string, PendingLaunchInfo>>(new Map())
 
-/** Adds to what is known; what is left out stays. */
+/** Adds facts to a launch. Those that are left out stay as they were. */
 export function rememberPendingLaunchInfo(key: string, facts: PendingLaunchInfo): void {
   const next = new Map(launches.read())
   const told = Object.entries(facts).filter(([, fact]) => fact !== undefined)
@@ -32,6 +32,6 @@ export function rememberPendingLaunchInfo(key: string, facts: PendingLaunchInfo)
 }
 
 export const readPendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => launches.read().get(key)
-/** By task. */
+/** The running launches by task id. */
 export const usePendingLaunchInfos = (): ReadonlyMap<string, PendingLaunchInfo> => usePageValue(launches)
 export const usePendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => usePageValue(launches).get(key)

@@ -16,15 +16,15 @@ import { rememberTrackerProjects } from './tracker-project.ts'
 import { lookForTask } from './look-for-task.ts'
 
 type AppClient = BackendClient['app']
-/** A page chooses the id, so that it can look for the task. */
+/** A launch request. The page chooses the task's id, so that it can look for the task when the answer is lost. */
 export type SentLaunch = LaunchTaskInput & { taskId: string }
 
 const retryDelaysMs = [500, 1_000, 2_000, 4_000, 8_000, 15_000]
 
 /**
- * Launches a task, once. When the answer is lost, nobody knows whether the back end has the launch: a second one would get a
- * worktree and an agent of its own, so it is sent again only when the task is known to be missing. Answers nothing for a
- * task that was found to be there.
+ * Launches a task exactly once. When the answer is lost, the task may exist all the same, and a second launch would
+ * make another worktree and agent. So the request is repeated only when the task is known to be missing. Answers
+ * undefined when the task was found.
  */
 export async function launchTaskWithRetry(
   { app, queryClient, sleep }: Pick<LaunchDeps, 'app' | 'queryClient' | 'sleep'>,
@@ -45,7 +45,7 @@ export async function launchTaskWithRetry(
   return askPatiently(send, retryDelaysMs, sleep)
 }
 
-/** One call, whose duration is logged. */
+/** Sends one launch request, and logs how long it took. */
 export async function launchTaskTimed(
   app: AppClient,
   queryClient: QueryClient,
@@ -81,7 +81,7 @@ export async function launchTaskTimed(
   return result
 }
 
-/** By which agent a launch starts, as people call it. */
+/** The names of the agent and account of a launch, for the page to show. */
 export function agentFacts(
   queryClient: QueryClient,
   { adapterId, strategy }: { adapterId?: string | undefined; strategy?: SessionStrategy | undefined },
@@ -90,6 +90,6 @@ export function agentFacts(
   return { agentName: agents?.find(({ id }) => id === adapterId)?.name, sessionKind: strategy }
 }
 
-/** `#12` for a number, and a tracker's key as it is. */
+/** An item's short name: `#12` for a number, and a tracker's key as it is. */
 export const itemRefOf = ({ identifier }: Pick<LaunchLink, 'identifier'>): string | undefined =>
   identifier ? identifier.replace(/^(?=\d+$)/, '#') : undefined

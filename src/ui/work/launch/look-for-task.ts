@@ -1,12 +1,12 @@
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** `unknown`: the back end can't be asked now. */
+/** `unknown`: the back end can't be reached. */
 export type TaskPresence = 'seeded' | 'missing' | 'unknown'
 
 const longestLookMs = 10_000
 
-/** Whether a launch whose answer was lost has reached the back end. */
+/** Finds out whether a launch whose answer was lost has made its task. */
 export async function lookForTask(app: BackendClient['app'], taskId: string): Promise<TaskPresence> {
   try {
     const signal = AbortSignal.timeout(longestLookMs)

@@ -10,7 +10,7 @@ import type { Paste, PasteTarget } from '../composer/paste-record.ts'
 
 export interface LaunchRepoState {
   repos: readonly (Pick<RepoRecord, 'id' | 'path'> & { remotes: readonly RepoRemote[] })[]
-  /** It can't be told yet whether a repository is on this machine. */
+  /** The list of repositories is still being read. */
   reposLoading: boolean
   hasCodeHostingProvider: boolean
 }
@@ -21,7 +21,7 @@ export type PastedRepoClass =
   | { kind: 'resolving'; name: string }
   | { kind: 'clone'; cloneUrl: string; name: string }
 
-/** A worktree of its own, on a new branch from the default one. */
+/** The default place: a new worktree, on a new branch from the default branch. */
 export const defaultBranchChoice: BranchChoice = {
   strategy: 'new-branch',
   branch: null,
@@ -53,7 +53,10 @@ export function classifyPastedRepo(paste: Paste, state: LaunchRepoState): Pasted
   return paste.kind === 'pr' ? { kind: 'resolving', name: repo.repoName } : { kind: 'none' }
 }
 
-/** The branch of a pull request, in the fork that it comes from. One of that name in the repository itself is other work. */
+/**
+ * The branch of a pull request, in the fork that it comes from. A branch of the same name in the target repository is
+ * other work.
+ */
 export function headChoiceOf(pullRequest: ProviderPullRequest): BranchChoice | undefined {
   const { headBranch, baseBranch, headRepo, headRepoUnknown } = pullRequest
   if (!headBranch || headRepoUnknown) return undefined
@@ -69,7 +72,7 @@ export function headChoiceOf(pullRequest: ProviderPullRequest): BranchChoice | u
   }
 }
 
-/** Where a task is to work for a link. `pullRequest` is what its provider said of a pull request's link. */
+/** Where a task works for a pasted link. `pullRequest` is the provider's record, for a link to a pull request. */
 export function resolvePastedLaunchTarget(
   paste: Paste,
   state: LaunchRepoState,

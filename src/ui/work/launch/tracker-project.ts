@@ -7,8 +7,8 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { findSettingText, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 
 /**
- * The setting that remembers where the issues of a tracker's project are worked on. Their keys begin with the project's, as in
- * `SHOP-12`; those of other trackers tell nothing.
+ * The setting that remembers in which repositories a tracker's project is worked on. The project is the first part of a
+ * key such as `SHOP-12`; undefined for trackers without such keys.
  */
 export function trackerProjectKey({ identifier, providerId, url }: LaunchLink): string | undefined {
   const project = /^([A-Z]\w*)-\d+$/i.exec(identifier ?? '')?.[1]
@@ -19,7 +19,7 @@ export function trackerProjectKey({ identifier, providerId, url }: LaunchLink): 
   return `${trackerProjectPrefix}${providerId}:${address.host}${workspace}:${project.toUpperCase()}`
 }
 
-/** After a launch: the next issue of the same project begins in the same repositories. */
+/** Remembers the repositories of a launched task for the next issue of the same project. */
 export function rememberTrackerProjects(
   app: BackendClient['app'],
   { issueLink, links = [], repos }: LaunchTaskInput,
@@ -31,7 +31,7 @@ export function rememberTrackerProjects(
   logFailure('remembering the repositories of a project', app.rememberTrackerProjectRepos(merges))
 }
 
-/** The one that was chosen last for the project of this issue, of those that are still there. */
+/** The repository that was last chosen for this issue's project, if it is still there. */
 export function findRememberedRepo<Repo extends { id: string }>(
   link: LaunchLink,
   settings: readonly StoredSetting[],

@@ -2,22 +2,22 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { noteHeadingText } from './note-heading.ts'
 
-/** What an `orvane:` link leads to, as far as it is known. */
+/** What an `orvane:` link leads to. */
 export type LinkTarget =
   | { kind: 'task'; task: Pick<TaskSummary, 'name' | 'status'> | undefined }
   | {
       kind: 'session'
       session: Pick<SessionRecord, 'label'> | undefined
-      /** It was put into the archive itself. */
+      /** The session itself was archived, not only its task. */
       archived?: boolean
       taskStatus: TaskSummary['status'] | undefined
     }
   | {
       kind: 'note'
       note: { title: string | null; content: string } | undefined
-      /** The name of a note without a title. */
+      /** The name to show for a note without a title. */
       untitled: string
-      /** The slug of a heading. */
+      /** The slug of the heading that the link leads to. */
       section?: string | undefined
     }
 

@@ -3,7 +3,7 @@ import { markHeadingSlugs } from '#ui/components/markdown/tree/heading-slugs.ts'
 import { parseMarkdown } from '#ui/components/markdown/tree/parse-markdown.ts'
 import { nodePlainText } from '#ui/components/markdown/tree/plain-text.ts'
 
-/** The text of the heading that a link to a section names. */
+/** The text of a note's heading, found by its slug. */
 export function noteHeadingText(content: string, slug: string): string | undefined {
   const tree = parseMarkdown(content)
   markHeadingSlugs(tree)

@@ -1,6 +1,6 @@
 /**
- * A link that wraps has one box for each line, and its bounding box spans them all: a tooltip would stand beside the text.
- * Until what this answers is called, the element names the line under the pointer as its box.
+ * Makes an element report the line under the pointer as its bounding box, until the answered function is called. A link
+ * that wraps has one box for each line; a tooltip at the box around all of them would stand beside the text.
  */
 export function trackPointerClientRect(element: HTMLElement): () => void {
   let line = 0

@@ -14,7 +14,7 @@ import { getRemoteBridge, remoteMember } from './remote-member.ts'
 const targetsFreshMs = 5_000
 const liveStatusIntervalMs = 10_000
 
-/** The machines that could be saved: hosts of the person's SSH configuration, or WSL distributions. */
+/** The machines that could be added: hosts of the person's SSH configuration, or WSL distributions. */
 export const useRemoteTargets = (kind: FoundMachine['type'] | undefined) =>
   useQuery({
     queryKey: remoteQueryKeys.targets(kind ?? ''),
@@ -33,7 +33,7 @@ export function useSavedConnections(enabled = true) {
   })
 }
 
-/** The machines that a window of another machine may switch to. It is told no more of them than that. */
+/** The machines to which this window can switch. Windows of another machine get only this short list. */
 export function useSwitchTargets(enabled = true) {
   const isEnabled = enabled && getRemoteBridge()?.listSwitchTargets !== undefined
   useFollowedConnections(isEnabled)
@@ -48,7 +48,7 @@ export function useSwitchTargets(enabled = true) {
 let followers = 0
 let stopFollowing: (() => void) | undefined
 
-/** One subscription for the whole page. */
+/** Follows the connections' states, with one subscription for the whole page. */
 function useFollowedConnections(isEnabled: boolean): void {
   const queryClient = useQueryClient()
   useEffect(() => {
@@ -74,13 +74,16 @@ export const refreshConnections = (queryClient: QueryClient): Promise<unknown> =
 
 const tagSalt = crypto.randomUUID()
 
-/** Keys stay in the cache and in its log, so they tell that the password changed, and not what it is. */
+/**
+ * The password as part of a query key. Keys stay in the cache and its log, so they hold a salted hash: enough to tell
+ * that it changed.
+ */
 const passwordParts = (password: string | undefined) =>
   password ? ['pw', contentHashKey(tagSalt + password).version] : ['no-pw', null]
 
 type HostQuestion = 'previewAuthorizedKeysCleanup' | 'probeDaemonUsage'
 
-/** Asks a host something that may need its password. The answer is never kept, and a new `nonce` asks again. */
+/** Makes a query that may need the host's password. Its answer isn't cached; a new `nonce` asks again. */
 const createHostQuestion =
   <Answer>(
     member: HostQuestion,
@@ -110,7 +113,7 @@ export const useDaemonUsageProbe = createHostQuestion('probeDaemonUsage', remote
   remoteMember('probeDaemonUsage')(...question),
 )
 
-/** Of a host that some window of this desktop is connected to; null for any other. */
+/** The live status of a host to which some window of this desktop is connected; null for any other host. */
 export const useHostLiveStatus = (connectionId: string | undefined, enabled: boolean) =>
   useQuery({
     queryKey: remoteQueryKeys.hostLiveStatus(connectionId ?? ''),
@@ -123,7 +126,7 @@ export const useHostLiveStatus = (connectionId: string | undefined, enabled: boo
 
 const hasRemoteBridge = () => getRemoteBridge() !== undefined
 
-/** Which programs of OpenSSH this computer has. The person may install them while the page is open. */
+/** The OpenSSH programs that this computer has. Read each time, because the person may install them meanwhile. */
 export const useSshToolchain = (enabled: boolean) =>
   useQuery({
     queryKey: remoteQueryKeys.toolchain(),
@@ -142,7 +145,10 @@ export const useLocalSshKeys = (enabled: boolean) =>
     refetchOnMount: 'always',
   })
 
-/** What this page may ask of its back end. Undefined while that isn't known; whoever can't find out is a `client`. */
+/**
+ * What this page may ask of its back end: everything as `owner`, or less as `client`. Undefined until that is known; a
+ * page that can't find out is a `client`.
+ */
 export function useConnectionRole({ enabled = true } = {}): ConnectionRole | undefined {
   const { app } = useBackendClient()
   const { data, error } = useQuery({

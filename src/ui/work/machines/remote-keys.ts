@@ -1,7 +1,7 @@
 import type { HostProfiles } from '#contract/desktop-channels/profiles.ts'
 import { keyFamily as family } from '#ui/foundation/cache/key-family.ts'
 
-/** The keys of what pages have read from the desktop about other machines. */
+/** The query keys for what the desktop knows of other machines. */
 export const remoteQueryKeys = {
   targets: family<[kind: string]>('remote', 'targets'),
   saved: family('remote', 'saved'),
@@ -17,7 +17,7 @@ export const remoteQueryKeys = {
   hostKeys: family<[host: string, port: number | undefined, alias: string | undefined]>('remote', 'hostKeys'),
 }
 
-/** Of mutations, by which other parts of the page find those that run. */
+/** Mutation keys, by which other parts of the page find running mutations. */
 export const connectWindowKey = ['remote', 'connect-window'] as const
 export const connectHereKey = ['remote', 'connect-here'] as const
 export const serverActionKey = ['remote', 'server-action'] as const

@@ -1,12 +1,15 @@
 import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** Of this window. Missing in a browser, and in a desktop that knows no other machines. */
+/** The desktop's functions for other machines; undefined in a browser, and in a desktop without them. */
 export const getRemoteBridge = (): HostRemote | undefined => getHostBridge()?.remote
 
 type Member<Name extends keyof HostRemote> = NonNullable<HostRemote[Name]>
 
-/** For what a person has asked for: its absence is a failure like any other. */
+/**
+ * A function of the desktop that the person's action needs. When the desktop lacks it, calling it fails like any other
+ * request.
+ */
 export function remoteMember<Name extends keyof HostRemote>(name: Name): Member<Name> {
   const member = getRemoteBridge()?.[name]
   if (!member) throw new Error('Remote bridge unavailable')

@@ -3,12 +3,14 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { TaskGroupTarget } from '../tasks/task-group-dialog.tsx'
 
-/** A form or question that an item of a menu opens. The menu, and the row from which it came, may be gone by then. */
+/**
+ * A form or question that a menu item opens. It is drawn elsewhere, because the menu and its row may be gone by then.
+ */
 export type MenuRequest =
   | {
       kind: 'group'
       target: TaskGroupTarget
-      /** The row or heading at which the form stands. */
+      /** Finds the row or heading beside which the form opens. */
       anchor: () => Element | null
     }
   | { kind: 'delete-group'; group: TaskGroup }

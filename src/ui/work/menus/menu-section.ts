@@ -4,13 +4,15 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 import type { AgentPick } from '../agents/adapter-capabilities.ts'
 import type { AccountRow } from '../agents/use-account-data.ts'
 
-/** A menu as data, so that a rail, a tab and a pane offer the same. A section without items is not drawn. */
+/**
+ * A part of a menu, as data, so that a rail, a tab and a pane can offer the same. A section without items isn't drawn.
+ */
 export interface MenuSection {
   id: string
   items: readonly MenuEntry[]
 }
 
-/** Its id is unique in the menu. */
+/** An entry of a menu. Its id is unique there. */
 export type MenuEntry = { id: string } & (PlainEntry | SubmenuEntry | DeferredEntry)
 
 type PlainEntry = ActionEntry | CopyEntry | RefreshLinkEntry
@@ -22,17 +24,17 @@ interface ActionEntry {
   disabled?: boolean
   variant?: 'destructive'
   onSelect: () => void
-  /** Of the hotkey catalogue, such as `copy` or `move-tab-left`. */
+  /** A name from the hotkey catalogue, such as `copy` or `move-tab-left`. */
   shortcut?: string
-  /** What the key copies, with the shortcut `copy`. */
+  /** The text to copy, for the shortcut `copy`. */
   copyText?: string
   /** Why the entry can't be chosen now. */
   lockReason?: string | undefined
-  /** It moves the focus, as a dialog does: the closing menu then doesn't take it back. */
+  /** The entry moves the focus itself, as a dialog does, so the closing menu doesn't take it back. */
   handsOffFocus?: boolean
 }
 
-/** Copies what it reads then, and says so in place of its label. */
+/** Reads a text when it is chosen, copies it, and confirms that in place of its label. */
 interface CopyEntry {
   type: 'copy'
   label: string
@@ -42,7 +44,7 @@ interface CopyEntry {
   shortcut?: string
 }
 
-/** Reads a link anew. The menu stays open meanwhile. */
+/** Reads a link's state from its host again. The menu stays open meanwhile. */
 export interface RefreshLinkEntry {
   type: 'refresh-link'
   onRefresh: () => Promise<unknown>
@@ -55,7 +57,7 @@ interface SubmenuEntry {
   content: { kind: 'items'; sections: readonly MenuSection[] } | DeferredContent
 }
 
-/** What is read, and whose code is loaded, when the submenu opens. */
+/** The content of submenus that read their data and load their code when they open. */
 export type DeferredContent =
   | { kind: 'agent'; onPick: (pick: AgentPick) => void }
   | { kind: 'continue-as'; session: SessionRecord; onPick: (row: AccountRow) => void }
@@ -65,14 +67,16 @@ export type DeferredContent =
       worktreePath: string
       onRun: (request: CommandRunRequest) => void
     }
-  /** The applications of this computer that open a folder. Only where the window reaches them. */
+  /** The applications that can open the folder. Offer it only where the page runs on the folder's computer. */
   | { kind: 'open-in'; path: string }
 
-/** Entries that read git's state first. Whether they show anything turns out when the menu is open. */
+/**
+ * Entries that depend on git's state. That is read when the menu opens, and may show that there is nothing to offer.
+ */
 export type DeferredEntry =
-  /** `onAbort` gets what puts the focus back where it was when the menu was opened. */
+  /** `onAbort` gets a function that returns the focus to where it was when the menu was opened. */
   | { type: 'worktree-operation'; path: string; onContinue: () => void; onAbort: (restoreFocus: () => void) => void }
-  /** Pulling and pushing its branch. `onPush` gets by with a menu that is gone. */
+  /** Pulls and pushes the worktree's branch. `onPush` may be called after the menu has closed. */
   | { type: 'worktree-sync'; path: string; onPush: () => void }
   | { type: 'target-new'; path: string; onSelect: () => void }
   | { type: 'target-compare'; path: string }
@@ -89,6 +93,6 @@ const deferredTypes: ReadonlySet<string> = new Set<DeferredEntry['type']>([
 export const isDeferredEntry = (entry: MenuEntry): entry is { id: string } & DeferredEntry =>
   deferredTypes.has(entry.type)
 
-/** Leaves out what the place around the menu can't do. */
+/** Makes a list of entries without the missing ones, for menus that offer some only in certain places. */
 export const entriesOf = (...entries: readonly (MenuEntry | false | '' | null | undefined)[]): MenuEntry[] =>
   entries.filter((entry) => typeof entry === 'object' && entry !== null)

@@ -12,18 +12,18 @@ export type ResourceTone =
   | 'url'
   | 'artifact'
 
-/** Something that a task holds, as rail, lists, switcher and tabs name it. */
+/** How a task's resource is shown in the rail, in lists, in the switcher and on tabs. */
 export interface ResourceRowModel {
   tone: ResourceTone
   icon: ReactNode
   name: string
-  /** It asks for attention. */
+  /** The resource asks for attention. */
   emphasis?: boolean
   meta: ReactNode
-  /** What `meta` says, where it is more than a text. */
+  /** The text of `meta`, when `meta` is an element. */
   metaText?: string
   tip?: { title: string; rows: readonly (ResourceTipRow | null | undefined | false)[] }
-  /** At the row's end. */
+  /** Shown at the end of the row. */
   dot?: ReactNode
 }
 

@@ -11,7 +11,7 @@ interface RunCommandRowProps extends Pick<RunCommands, 'setDefault' | 'unsetDefa
   cmd: RepoCommand
   onRun: () => void
   onEdit: () => void
-  /** It is the repository's default. */
+  /** The command is the repository's default. */
   isPinned: boolean
 }
 

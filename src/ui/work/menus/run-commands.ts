@@ -4,26 +4,26 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 
-/** In place of a command's id: the editor begins a new one. */
+/** Used in place of a command's id, to open the editor with a new command. */
 export const newCommand = 'new'
 
-/** Where the commands of a repository are edited. */
+/** The settings page on which a repository's commands are edited. */
 export const commandsPlace = (repoId: string, commandId?: string): string =>
   `/settings/repositories?${new URLSearchParams({ view: 'repo', id: repoId, ...(commandId && { command: commandId }) })}`
 
-/** The command lines that people keep with a repository. */
+/** The commands that are saved with a repository. */
 export const repoCommandsQuery = ({ app }: Pick<BackendClient, 'app'>, repoId: string) =>
   queryOptions({ queryKey: queryKeys.repoCommands(repoId), queryFn: () => app.listRepoCommands(repoId) })
 
 const none: readonly RepoCommand[] = []
 
 export interface RunCommands {
-  /** None while they are being read. */
+  /** Empty while the commands are being read. */
   commands: readonly RepoCommand[]
   isLoading: boolean
-  /** Why they could not be read. */
+  /** Why the commands could not be read. */
   error: Error | null
-  /** The one that runs when nobody names another. */
+  /** The repository's default command. */
   pinnedCommandId: string | null
   setDefault: (commandId: string) => void
   unsetDefault: () => void

@@ -14,10 +14,10 @@ import { taskContextQuery, taskNoteRevisionQuery } from '../tasks/notes.ts'
 
 export type Note = Extract<TaskContextItemRecord, { type: 'markdown' }>
 
-/** What a person has written into a note, until the back end has it. */
+/** A person's changes to a note that the back end doesn't have yet. */
 export interface NoteEdit {
   taskId: string
-  /** The version that it was written over. */
+  /** The version of the note on which the changes are based. */
   version: number
   text: string
 }
@@ -25,16 +25,16 @@ export interface NoteEdit {
 type Edits = Readonly<Record<string, NoteEdit>>
 
 export type SaveProblem =
-  /** Somebody else has changed the note since. */
+  /** Somebody else has changed the note since that version. */
   | { kind: 'conflict' }
   /** Somebody else has deleted the note since. */
   | { kind: 'gone' }
   | { kind: 'failed'; message: string }
 
-/** By the note's id. The browser keeps them, so no end of the page loses what was typed. */
+/** Unsaved changes, by the note's id. The browser stores them, so that they survive the page. */
 export const noteEdits = createStoredValue<Edits>('note-edits', parseEdits)
 
-/** By the note's id. */
+/** Why a note's changes couldn't be saved, by the note's id. */
 export const saveProblems = createPageValue<ReadonlyMap<string, SaveProblem>>(new Map())
 
 function parseEdits(stored: unknown): Edits {
@@ -55,7 +55,7 @@ function setProblem(noteId: string, problem: SaveProblem | undefined): void {
   saveProblems.set(next)
 }
 
-/** Takes in what the note says with the person's last key. */
+/** Stores the text of a note after each key. */
 export function writeNoteText(taskId: string, note: Note, text: string): void {
   noteEdits.update(({ [note.id]: edit, ...others }) => {
     // Whoever takes back all that they typed has nothing to save, unless it is just being written into the note.
@@ -70,7 +70,7 @@ export function dropNoteEdit(noteId: string): void {
   setProblem(noteId, undefined)
 }
 
-/** The person lets go of what they typed, and can take it back. */
+/** Drops the unsaved changes, and offers to undo that. */
 export function discardNoteEdit(t: Translator, noteId: string): void {
   const edit = noteEdits.read()[noteId]
   const problem = saveProblems.read().get(noteId)
@@ -98,10 +98,10 @@ interface SaveParts {
   queryClient: QueryClient
 }
 
-/** The last save of each note: a later one waits, since it is made over the version that this one writes. */
+/** The last save of each note. The next one waits for it, because it is based on the version that this one writes. */
 const saves = new Map<string, Promise<SaveProblem | undefined>>()
 
-/** Answers why the person's text is still only theirs; nothing once the note says it. */
+/** Saves a note's changes. Answers why they couldn't be saved, or undefined when they are. */
 export function saveNoteEdit(parts: SaveParts, noteId: string): Promise<SaveProblem | undefined> {
   const save = (saves.get(noteId) ?? Promise.resolve()).then(() => writeEdit(parts, noteId))
   saves.set(noteId, save)
@@ -110,7 +110,7 @@ export function saveNoteEdit(parts: SaveParts, noteId: string): Promise<SaveProb
   })
 }
 
-/** By the note's id, texts whose saves got no answer. The note may say one of them all the same. */
+/** Texts whose save got no answer, by the note's id. One of them may have been saved all the same. */
 const unanswered = new Map<string, Set<string>>()
 
 async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Promise<SaveProblem | undefined> {
@@ -150,7 +150,7 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
 
 const lockOf = (noteId: string) => `orvane-note:${noteId}`
 
-/** While somebody writes in a note, other pages leave its text alone. Answers the function that ends it. */
+/** Keeps other pages from saving this note while somebody writes in it here. The answered function ends that. */
 export function holdNoteEdit(noteId: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
   // Browsers have no locks for pages of an unsafe connection.
@@ -158,17 +158,17 @@ export function holdNoteEdit(noteId: string): () => void {
   return resolve
 }
 
-/** Saves what pages had not when they ended: agents and other devices would go on with the note as it was before. */
+/** Saves changes that earlier pages left unsaved. Otherwise agents and other devices would go on with the old text. */
 export async function saveLeftEdits(parts: SaveParts): Promise<void> {
   const save = (noteId: string) =>
     navigator.locks?.request(lockOf(noteId), { ifAvailable: true }, (lock) => lock && saveNoteEdit(parts, noteId))
   await Promise.all(Object.keys(noteEdits.read()).map(save))
 }
 
-/** Notes that are saved again as soon as the back end is back. */
+/** Notes that are saved again when the connection is back. */
 const waiting = new Set<string>()
 
-/** Whoever wrote in a tunnel has put the phone away by the time the line is back, and reads the note elsewhere. */
+/** Saves a note when the connection is back. Nobody may look at it here by then, as when a phone was put away. */
 function saveOnReconnect(parts: SaveParts, noteId: string): void {
   if (waiting.has(noteId)) return
   waiting.add(noteId)
@@ -185,7 +185,7 @@ function problemOf(err: unknown): SaveProblem {
   return code === 'task_context_item_not_found' ? { kind: 'gone' } : { kind: 'failed', message: errorMessage(err) }
 }
 
-/** The note says `saved` now. What was typed meanwhile stays, over the new version. */
+/** The back end has saved this text. What was typed since stays unsaved, now based on the new version. */
 function settleEdit(noteId: string, saved: string, version: number): void {
   setProblem(noteId, undefined)
   unanswered.delete(noteId)
@@ -194,7 +194,7 @@ function settleEdit(noteId: string, saved: string, version: number): void {
   )
 }
 
-/** A note that was deleted at one version is back as the other. What was written over its last text still is. */
+/** A deleted note was restored under a new version. Unsaved changes to its last text are now based on that version. */
 export function keepEditOfRestored(noteId: string, deletedAt: number, restored: number): void {
   setProblem(noteId, undefined)
   noteEdits.update((edits) => {
@@ -203,7 +203,7 @@ export function keepEditOfRestored(noteId: string, deletedAt: number, restored: 
   })
 }
 
-/** What the person has typed takes the place of that version. */
+/** Bases the unsaved changes on another version, so that saving them replaces that one. */
 function moveEdit(noteId: string, version: number): void {
   noteEdits.update((edits) => {
     const edit = edits[noteId]
@@ -211,7 +211,7 @@ function moveEdit(noteId: string, version: number): void {
   })
 }
 
-/** The person has seen what the note says now, and wants their own text in its place. */
+/** Replaces the note's current text by the unsaved changes, after the person has seen both. */
 export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem | undefined> {
   moveEdit(note.id, note.version)
   return saveNoteEdit(parts, note.id)
@@ -230,7 +230,7 @@ export function putCachedNote(queryClient: QueryClient, taskId: string, note: Ta
   )
 }
 
-/** What the note says now. */
+/** Reads the note afresh. */
 export async function readNote(
   { client, queryClient }: SaveParts,
   taskId: string,

@@ -1,13 +1,13 @@
 import type { RefObject } from 'react'
 import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 
-/** The note may still have to be read. */
+/** Requests to show a note's heading. They are kept for a while, because the note may still have to be read. */
 const sectionRequests = createRequestChannel<string>({ retain: { ttlMs: 30_000 } })
 
-/** Leads the person to a heading of a note, by its slug. */
+/** Scrolls the note's view to the heading with this slug. */
 export const requestNoteSection = (noteId: string, slug: string): void => sectionRequests.request(noteId, slug)
 
-/** For what draws a note: scrolls to the heading that somebody asks for. */
+/** For views of a note: scrolls to the heading that is requested. */
 export function useShownSection(noteId: string, body: RefObject<HTMLElement | null>): void {
   useAnswer(
     sectionRequests,
@@ -23,14 +23,17 @@ export function useShownSection(noteId: string, body: RefObject<HTMLElement | nu
   )
 }
 
-/** The task's comments may still have to be read. */
+/** Requests to show a comment. They are kept for a while, because the task's comments may still have to be read. */
 const commentRequests = createRequestChannel<string>({ retain: { ttlMs: 30_000 } })
 
-/** Leads the person to a comment on a note. */
+/** Scrolls the note's view to a comment. */
 export const requestNoteComment = (noteId: string, commentId: string): void =>
   commentRequests.request(noteId, commentId)
 
-/** For what draws a note's comments. `show` answers false while the comment isn't there, and is asked again with each drawing. */
+/**
+ * For views of a note's comments. `show` answers false while the comment isn't drawn yet, and is called again after
+ * each drawing.
+ */
 export function useShownNoteComment(noteId: string, show: (commentId: string) => boolean): void {
   useAnswer(commentRequests, (key, commentId) => key === noteId && show(commentId), [noteId, show])
 }

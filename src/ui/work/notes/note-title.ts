@@ -1,5 +1,5 @@
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** The task's prompt goes by that name, whatever title it has. */
+/** The title of a note. The note that holds the task's prompt is always called that. */
 export const noteTitleText = (t: Translator, { origin, title }: { origin: string; title: string | null }): string =>
   origin === 'prompt' ? t('taskDetail.resource.prompt') : title?.trim() || t('taskDetail.note.untitled')

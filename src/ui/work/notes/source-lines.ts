@@ -3,7 +3,7 @@ export interface SourceRange {
   end: number
 }
 
-/** Which lines of a note's source a place of the drawn note shows; null for what isn't of the note. */
+/** The source lines that a node of the drawn note shows; null for a node that isn't part of the note's text. */
 export function sourceLinesOfNode(node: Node, container: Element): SourceRange | null {
   const element = node instanceof Element ? node : node.parentElement
   if (!element || !container.contains(element) || element.closest('[data-note-comment-slot]')) return null
@@ -14,13 +14,16 @@ export function sourceLinesOfNode(node: Node, container: Element): SourceRange |
   return Number.isNaN(start) || Number.isNaN(end) ? null : { start, end }
 }
 
-/** The blocks of a drawn note. What its comments say is drawn in blocks, too, whose lines are their own. */
+/**
+ * The top-level blocks of a drawn note. Comments in it contain such blocks too, which count lines of their own, so
+ * these are left out.
+ */
 export const sourceBlocksOf = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>('[data-source-start]')].filter(
     (block) => !block.closest('[data-note-comment-slot]'),
   )
 
-/** The line of the source at which the visible part of a drawn note begins. */
+/** The source line at the top of the visible part of a drawn note. */
 export function firstVisibleLine(container: Element, scroller: Element): number | undefined {
   const { top } = scroller.getBoundingClientRect()
   const visible = sourceBlocksOf(container).find((block) => block.getBoundingClientRect().bottom > top)

@@ -20,7 +20,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import type { ResourceTone } from '../menus/resource-row-model.ts'
 import styles from './rows.module.css'
 
-/** By the kind of a link that a task will get. */
+/** The icon for each kind of link. */
 export const linkIcons = { issue: CircleDot, pr: GitPullRequest, url: Link, artifact: Link } as const
 
 export type ResourceIconKind = Exclude<ResourceTone, 'session' | 'terminal'>
@@ -43,15 +43,15 @@ const pullRequestIcons: Record<PullRequestStatus, LucideIcon> = {
 
 interface ResourceKindIconProps {
   kind: ResourceIconKind
-  /** The state of a pull request or issue; without one it has no colour. */
+  /** The state of a pull request or issue, which gives the icon its colour. */
   token?: string | null | undefined
-  /** Of an issue's state: a tracker's states have free names. */
+  /** The category of an issue's state, because trackers name their states freely. */
   category?: string | null | undefined
   size?: number
   className?: string
 }
 
-/** Only the state of a pull request or issue has a colour. */
+/** The icon of a resource's kind. Only pull requests and issues with a state have a colour. */
 export function ResourceKindIcon({ kind, token, category, size = 16, className }: ResourceKindIconProps) {
   const { Icon, state } = lookOf(kind, token, category)
   return <Icon aria-hidden size={size} data-state={state} className={mergeClassNames(styles.kindIcon, className)} />
@@ -73,7 +73,7 @@ function lookOf(kind: ResourceIconKind, token: string | null | undefined, catego
 export const toneOfResource = (resource: TaskResourceRecord): ResourceIconKind =>
   resource.kind === 'link' ? resource.linkKind : resource.kind
 
-/** The icon that says what a resource is, and how the item stands that a link leads to. */
+/** The icon of a task's resource. For a link it also shows the state of its pull request or issue. */
 export function ResourceIcon({
   resource,
   ...look

@@ -2,7 +2,7 @@ import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resour
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** The short name of something that a task holds. */
+/** The short name of a task's resource. */
 export function resourceLabel(t: Translator, resource: TaskResourceRecord): string {
   switch (resource.kind) {
     case 'worktree':
@@ -18,12 +18,12 @@ export function resourceLabel(t: Translator, resource: TaskResourceRecord): stri
   }
 }
 
-/** A person's own name for it comes first. */
+/** The name of a link: the person's own label comes first. */
 export function linkLabel({ label, linkKind, title, url }: Pick<LinkResource, 'label' | 'linkKind' | 'title' | 'url'>) {
   return label?.trim() || title?.trim() || (linkKind === 'artifact' && lastPartOf(url)) || url
 }
 
-/** Agents publish their pages under names that say what is in them. */
+/** The last part of an address, as a name for pages that agents publish: it says what they hold. */
 function lastPartOf(url: string): string | undefined {
   const part = URL.canParse(url) ? new URL(url).pathname.split('/').findLast(Boolean) : undefined
   if (part === undefined) return undefined
@@ -34,5 +34,5 @@ function lastPartOf(url: string): string | undefined {
   }
 }
 
-/** What people call an item: `#12` on git hosts, and a tracker's own key. */
+/** An item's short name: `#12` on git hosts, and a tracker's own key. */
 export const shortReference = (identifier: string): string => (/^\d+$/.test(identifier) ? `#${identifier}` : identifier)

@@ -10,16 +10,16 @@ import styles from './rows.module.css'
 
 interface RowContext {
   t: Translator
-  /** By the id of a repository. */
+  /** The repositories' names by id. */
   repoNames: ReadonlyMap<string, string>
-  /** The branch that is checked out in a worktree now. */
+  /** The branch that a worktree has checked out now. */
   branchOf?: ((worktree: WorktreeResource) => string | null | undefined) | undefined
 }
 
 const iconSize = 15
 const joined = (...parts: readonly (string | null | undefined | false)[]) => parts.filter(Boolean).join(' · ')
 
-/** Something that a task holds, as a row. */
+/** The row of a task's resource. */
 export function resourceRowModel(resource: TaskResourceRecord, context: RowContext): ResourceRowModel {
   const { t } = context
   const name = resourceLabel(t, resource)
@@ -97,7 +97,10 @@ export function linkStateText(t: Translator, { draft, linkKind, merged, status }
   return told && t(`taskDetail.pr.${told}`)
 }
 
-/** Says where a link leads, with its state if that doesn't stand beside it. Empty for an address that was never read. */
+/**
+ * Says where a link leads, and its `state` when that isn't shown beside it. Empty for an address whose page was never
+ * read.
+ */
 export function linkReferenceText({ identifier, provider }: LinkResource, state?: string): string {
   const host = isProviderId(provider) ? providerNames[provider] : undefined
   return joined(identifier && shortReference(identifier), state, host)
@@ -124,7 +127,7 @@ function linkRow(t: Translator, link: LinkResource, name: string): Pick<Resource
 export type FoundPullRequest = Pick<ProviderPullRequestRow, 'providerId'> &
   Pick<ProviderPullRequest, 'url' | 'title' | 'number' | 'state' | 'draft' | 'merged' | 'headBranch'>
 
-/** A pull request that belongs to the task by a branch of it, and is not linked. */
+/** The row of a pull request that was found by a branch of the task, and isn't linked to it. */
 export function foundByBranchRowModel(pullRequest: FoundPullRequest, t: Translator): ResourceRowModel {
   const { headBranch: branch, number, title, url } = pullRequest
   const status = pullRequestStatus(pullRequest)

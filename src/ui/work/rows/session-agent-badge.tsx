@@ -6,12 +6,12 @@ import styles from './rows.module.css'
 
 interface SessionAgentBadgeProps extends ComponentProps<'span'> {
   identity: SessionAgentLabel
-  /** In pixels. */
+  /** The badge's size in pixels. */
   size?: number
   iconClassName?: string
 }
 
-/** Which agent a session runs, in the colour of its account. An account without a name of its own has a number. */
+/** The icon of a session's agent, in the colour of its account. An account without a name shows its number. */
 export function SessionAgentBadge(props: SessionAgentBadgeProps) {
   const { identity, size = 16, iconClassName, className, style, ...rest } = props
   const { accountColor, accountLabel, accountOrdinal, provider } = identity

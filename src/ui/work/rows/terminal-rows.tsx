@@ -24,7 +24,7 @@ import { homeKindOf } from './session-home.ts'
 export interface TerminalStatus {
   Icon: LucideIcon
   className: string | undefined
-  /** Nothing for one that simply runs. */
+  /** Undefined for a terminal whose program simply runs. */
   text: string | undefined
 }
 
@@ -38,7 +38,7 @@ const programLooks: Record<ProgramState, Pick<TerminalStatus, 'Icon' | 'classNam
 
 const isAgentTerminal = ({ agentSessionId }: ListedTerminal) => agentSessionId !== undefined
 
-/** How a terminal's program does, or how it ended. */
+/** The state of a terminal's program, or how it ended. */
 export function terminalExitStatus(terminal: ListedTerminal, t: Translator): TerminalStatus {
   const { exitCode, exitSignal, exited, kind, programStatus, stopped } = terminal
   if (!exited) {
@@ -59,7 +59,7 @@ interface TerminalStatusIconProps {
   record: ListedTerminal
   size?: number
   className?: string
-  /** What it says stands beside it already. */
+  /** The status stands beside the icon as text, so screen readers skip the icon. */
   decorative?: boolean
 }
 
@@ -100,18 +100,18 @@ export function terminalRowModel(terminal: ListedTerminal, t: Translator): Resou
 
 export interface FolderPlacementStatus {
   folder?: { leftWorktree: boolean; label: string }
-  /** Nobody hears what the agent does. */
+  /** The agent doesn't report its activity. */
   silent: boolean
 }
 
 interface FolderPlacementOptions {
-  /** The agent's folder is known from its own reports. */
+  /** The agent's program reports its folder. */
   folderReported: boolean
-  /** Its program tells of itself in another way. */
+  /** The program reports its activity by itself, so silent hooks don't matter. */
   programReporting: boolean
 }
 
-/** Where an agent in a terminal works now, when that isn't the folder that it was started in. */
+/** The folder in which an agent in a terminal works, when it isn't the one that it was started in. */
 export function terminalFolderPlacement(
   session: SessionRecord,
   t: Translator,

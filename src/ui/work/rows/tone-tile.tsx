@@ -6,12 +6,12 @@ import styles from './rows.module.css'
 interface ToneTileProps {
   tone: ResourceTone
   children: ReactNode
-  /** It is no longer there, or set aside. */
+  /** The resource is archived, or no longer exists. */
   dim?: boolean
   className?: string
 }
 
-/** The square behind an icon. */
+/** The coloured square behind an icon. */
 export const ToneTile = ({ tone, children, dim = false, className }: ToneTileProps) => (
   <span data-tone={tone} data-dim={dim || undefined} className={mergeClassNames(styles.tile, className)}>
     {children}

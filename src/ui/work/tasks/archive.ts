@@ -14,10 +14,10 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
 import { useTasks } from './tasks.ts'
 
-/** Whoever looks into the archive often looks there again. */
+/** How long archived tasks stay in the cache after the archive was closed: people often open it again. */
 const archiveKeptMs = 60_000
 
-/** The tasks of the list, and those of the archive that this page shows or has just shown. */
+/** All tasks that the page knows: the listed ones, and archived ones that it shows or has just shown. */
 export function useKnownTasks() {
   const { data: tasks } = useTasks()
   const { data: archive } = useQuery({ ...readArchiveQuery, enabled: false })
@@ -31,7 +31,7 @@ export function useKnownTasks() {
   }
 }
 
-/** Keeps what was read of the archive while somebody wants it, and forgets it after that. */
+/** Keeps archived tasks in the cache while `isWanted`, and drops them a while later. */
 function useKeptArchive(isWanted: boolean): void {
   const queryClient = useQueryClient()
   useQuery({ ...readArchiveQuery, enabled: isWanted })
@@ -57,11 +57,11 @@ export interface ArchiveFindings extends Pick<ArchivePage, 'total' | 'hidden'> {
 
 interface ArchiveSearchOptions {
   isWanted: boolean
-  /** The person is still typing: what the last search found stays. */
+  /** The person is still typing, so the last result stays and no new search starts. */
   isTyping?: boolean
 }
 
-/** What a search finds in the archive, as far as somebody has scrolled. The tasks themselves are among the known ones. */
+/** Searches the archive, page by page. The answer holds the tasks' ids; `useKnownTasks` has the tasks. */
 export function useArchiveSearch(
   { search, order }: Pick<ArchiveRequest, 'search' | 'order'>,
   { isWanted, isTyping = false }: ArchiveSearchOptions,
@@ -95,7 +95,7 @@ export function useArchiveSearch(
   }, [data])
   return {
     findings: isWanted ? findings : undefined,
-    /** What is there is nothing yet, or that of another search. */
+    /** The findings are missing, or belong to the previous search. */
     isPending: isWanted && (isTyping || isPlaceholderData || (isFetching && !data)),
     isFailed: isWanted && query.isError,
     isReadingMore: query.isFetchingNextPage,
@@ -108,7 +108,7 @@ export function useArchiveSearch(
 
 const nothingRanked: RankedArchive = { tasks: [], stages: [], sessionIds: {}, more: 0 }
 
-/** The archived tasks that fit a text best; until they are known, those of the text before. */
+/** The archived tasks that match a text best. While they are read, those of the previous text stay. */
 export function useRankedArchive(request: ArchiveRankRequest): { ranked: RankedArchive; isPending: boolean } {
   const { app } = useBackendClient()
   const queryClient = useQueryClient()

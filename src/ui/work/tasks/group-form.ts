@@ -7,7 +7,7 @@ export interface GroupForm {
 
 export type NameRefusal = 'empty' | 'taken'
 
-/** People read "Release" and "release" as one group. */
+/** Whether two names are the same group: people don't tell "Release" from "release". */
 export const taskGroupNamesEqual = (one: string, other: string): boolean =>
   one.trim().toLocaleLowerCase() === other.trim().toLocaleLowerCase()
 
@@ -22,13 +22,13 @@ export function nameRefusal(
   return groups.some((group) => group.id !== edited?.id && taskGroupNamesEqual(group.name, name)) ? 'taken' : undefined
 }
 
-/** What has changed; nothing when nothing has. */
+/** The changed fields of a group; undefined when nothing has changed. */
 export function groupPatch(group: GroupForm, name: string, color: string | null): Partial<GroupForm> | undefined {
   const patch = { ...(name !== group.name && { name }), ...(color !== group.color && { color }) }
   return Object.keys(patch).length > 0 ? patch : undefined
 }
 
-/** Forms that were left unfinished, for as long as the page lives. */
+/** What was typed in forms that were closed without saving; kept until the page closes. */
 const groupFormDrafts = new Map<string, GroupForm>()
 
 export const createDraftKey = (taskIds: readonly string[]): string => `create:${taskIds.toSorted().join()}`

@@ -6,7 +6,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** By address, the tasks that are or were linked to it. */
+/** The tasks that are or were linked to an issue or pull request, by its address. */
 export type LinkedTaskHistory = Readonly<Record<string, readonly TaskSummary[]>>
 type HistoryKind = 'issue' | 'pr'
 
@@ -14,13 +14,13 @@ const addressesPerRequest = 200
 
 export interface IssueRedirects {
   rows: { providerId: string; url: string; redirectedFrom: string }[]
-  /** By a row's address, the ids under which the issue was read. */
+  /** The ids under which the issue was read, by the address of its row. */
   members: ReadonlyMap<string, readonly string[]>
-  /** Differs with the rows. */
+  /** A text that is different whenever the rows are, for query keys. */
   key: string
 }
 
-/** The issues whose host answered from another place than the one that was asked for. */
+/** The issues that have moved: their host answered from another address than the requested one. */
 export function issueRedirects(issues: readonly ProviderIssueRow[]): IssueRedirects {
   const rows = issues
     .flatMap(({ providerId, issue: { url, redirectedFrom } }) =>
@@ -41,11 +41,11 @@ export function issueRedirects(issues: readonly ProviderIssueRow[]): IssueRedire
   return { rows, members: new Map(members), key: rows.length > 0 ? JSON.stringify(rows) : '' }
 }
 
-/** What has been read of issues and decides which tasks count as linked to them. */
+/** What the hosts have told about issues: it decides which tasks count as linked to them. */
 interface HistoryEvidence {
   claims: { url: string; syncedWith: unknown }[]
   redirects: IssueRedirects['rows']
-  /** Differs with all of it; empty without any. */
+  /** A text that is different whenever the evidence is, for query keys; empty without any evidence. */
   key: string
 }
 
@@ -76,7 +76,7 @@ async function linkedTaskHistoryRequest(
   return Object.fromEntries(Object.entries(answer).filter(([url]) => asked.has(url)))
 }
 
-/** The tasks that belong to many issues or pull requests, by address. */
+/** The tasks that are or were linked to each of these issues or pull requests, by address. */
 export function useLinkedTaskHistories(
   kind: HistoryKind,
   addresses: readonly string[],
@@ -110,8 +110,8 @@ interface HistoryPanel {
 }
 
 /**
- * The tasks that belong to what one panel shows. The cached answer carries the question, `asked`, as a name of its own: a
- * panel whose question has changed never takes the answer to an earlier one for its own.
+ * The linked tasks for everything that one panel shows. The answer also holds the request, as `asked`, so that a panel
+ * whose items have changed doesn't use the cached answer to an earlier request.
  */
 export function panelLinkedTaskHistoryQuery(client: BackendClient, { kind, panelId, urls, issues }: HistoryPanel) {
   const addresses = distinctSorted(urls)

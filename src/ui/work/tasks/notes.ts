@@ -20,7 +20,7 @@ export const useTaskNote = (taskId: string | undefined, noteId: string) =>
     select: ({ items }) => items.find(({ id }) => id === noteId) ?? null,
   })
 
-/** The task that holds a note. */
+/** The id of the task that a note belongs to. */
 export const noteTaskQuery = ({ app }: Pick<BackendClient, 'app'>, noteId: string) =>
   queryOptions({
     queryKey: queryKeys.noteTask(noteId),
@@ -33,7 +33,7 @@ interface NoteOfTask {
   noteId: string
 }
 
-/** A note's revisions, newest or not, without their text. An edit of the note makes them stale with the note itself. */
+/** A note's revisions, without their text. They are read again when the note changes. */
 export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask) => {
   const { app } = useBackendClient()
   return useQuery({
@@ -42,7 +42,7 @@ export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask) => {
   })
 }
 
-/** The deleted notes of a task, the one that went last first. */
+/** The deleted notes of a task, the last deleted one first. */
 export const useDeletedTaskNotes = (taskId: string) => {
   const { app } = useBackendClient()
   return useQuery({
@@ -53,7 +53,7 @@ export const useDeletedTaskNotes = (taskId: string) => {
   })
 }
 
-/** A revision never changes. */
+/** The text of one revision. It never changes, so it is read once. */
 export const taskNoteRevisionQuery = (
   { app }: Pick<BackendClient, 'app'>,
   { taskId, noteId }: NoteOfTask,
@@ -70,7 +70,10 @@ export const useAddTaskNote = taskAction(
   ({ app }, { taskId, note }: { taskId: string; note: NewNote }) => app.addTaskContextItem(taskId, note),
 )
 
-/** Every edit names the version that it was made from: one that somebody else has changed since is refused. */
+/**
+ * Changes a note. Each change names the version on which it is based, and is refused when that is no longer the current
+ * one.
+ */
 export const useUpdateTaskNote = taskAction(
   'taskAction.failed.saveNote',
   ({ app }, { taskId, noteId, ...patch }: NoteOfTask & TaskContextItemPatch & { expectedVersion: number }) =>

@@ -17,7 +17,7 @@ export const reposQuery = ({ app }: AppClient) =>
 export const useRepos = ({ enabled = true }: { enabled?: boolean } = {}) =>
   useQuery({ ...reposQuery(useBackendClient()), enabled })
 
-/** The folders and files of the catalogue, with those that belong to tasks. */
+/** All folders and files that Orvane knows, also those that belong to tasks. */
 export const fsResourcesQuery = ({ app }: AppClient) =>
   queryOptions({
     queryKey: queryKeys.fsResources(),
@@ -27,7 +27,7 @@ export const fsResourcesQuery = ({ app }: AppClient) =>
 
 export const useFsResources = () => useQuery(fsResourcesQuery(useBackendClient()))
 
-/** A repository's worktrees, its own folder among them. */
+/** The worktrees of a repository, with its main folder. */
 export const repoWorktreesQuery = (
   { git }: Pick<BackendClient, 'git'>,
   { id, path }: Pick<RepoRecord, 'id' | 'path'>,

@@ -1,12 +1,12 @@
 import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { parseSelectionKey } from './selection.ts'
 
-/** What a tab shows that is no live session of the task yet. */
+/** What a tab shows when it isn't a live session of the task. */
 export type PreviewTarget =
-  /** A new session's composer. Without a `draftId` it is the task's own draft. */
+  /** The composer of a new session. Without a `draftId` it is the task's default draft. */
   | { kind: 'draft'; taskId: string; draftId?: string }
   | { kind: 'archived'; sessionId: string }
-  /** A conversation that another program holds or has stored, by its `sessionIdentityKey`. */
+  /** A conversation of another program, running or stored, by its `sessionIdentityKey`. */
   | { kind: 'external'; conversationKey: string }
 
 export function previewIdOf(target: PreviewTarget): string {
@@ -20,7 +20,7 @@ export function previewIdOf(target: PreviewTarget): string {
   }
 }
 
-/** Nothing for a text that is no preview id: it may come from an address. */
+/** Parses a preview id; undefined for any other text, since ids may come from an address. */
 export function parsePreviewId(previewId: string): PreviewTarget | undefined {
   const [kind, id, draftId, ...rest] = splitParts(previewId)
   if (!id || rest.length > 0) return undefined
@@ -40,7 +40,7 @@ function splitParts(text: string): string[] {
   }
 }
 
-/** The draft whose composer a tab shows; nothing for any other tab. */
+/** The draft whose composer a tab shows; undefined for any other tab. */
 export function draftOfTab(tabKey: string): DraftRef | undefined {
   const selection = parseSelectionKey(tabKey)
   const target = selection?.kind === 'session-preview' ? parsePreviewId(selection.previewId) : undefined

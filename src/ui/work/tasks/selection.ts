@@ -1,7 +1,7 @@
 /** What a tab of a task shows. Two selections are the same tab when their keys are equal. */
 export type TaskSelection =
   | { kind: 'session'; sessionId: string }
-  /** A draft, an archived session or a conversation that was found on the disk. */
+  /** A draft, an archived session, or a conversation of another program. */
   | { kind: 'session-preview'; previewId: string }
   | { kind: 'resource'; resourceId: string }
   | { kind: 'terminal'; terminalId: string }
@@ -11,7 +11,7 @@ export type TaskSelection =
 export const taskSlots = ['chat', 'worktree', 'terminal', 'resource'] as const
 export type TaskSlot = (typeof taskSlots)[number]
 
-/** `preview` takes the place of the tab that the last preview opened. */
+/** How a tab opens. `preview` replaces the tab that the last preview opened. */
 export type OpenMode = 'preview' | 'permanent' | 'split'
 
 export function selectionKey(selection: TaskSelection): string {
@@ -29,7 +29,7 @@ export function selectionKey(selection: TaskSelection): string {
   }
 }
 
-/** Nothing for a text that is no key: stored tabs may come from another version. */
+/** Parses a tab's key; undefined for any other text, since stored tabs may come from another version. */
 export function parseSelectionKey(key: string): TaskSelection | undefined {
   const colon = key.indexOf(':')
   const id = key.slice(colon + 1)

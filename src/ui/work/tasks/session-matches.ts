@@ -6,10 +6,10 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
-/** What was found is worth keeping while somebody steps through it. */
+/** How long search results stay in the cache, while somebody steps through them. */
 const keepMatchesMs = 60_000
 
-/** Pushed events keep it current. */
+/** Whether the back end's search index is ready. Events keep it current. */
 export function useTranscriptSearchStatus(enabled: boolean): TranscriptSearchStatus | undefined {
   const { agent } = useBackendClient()
   const { data } = useQuery({
@@ -21,7 +21,10 @@ export function useTranscriptSearchStatus(enabled: boolean): TranscriptSearchSta
   return data
 }
 
-/** For whatever a person searches conversations with: the back end indexes none before somebody has opened a search. */
+/**
+ * For views that search conversations: tells the back end to build its search index, which it doesn't before somebody
+ * searches.
+ */
 export function useTranscriptSearchOpened(isSearching = true): void {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
@@ -34,7 +37,7 @@ export function useTranscriptSearchOpened(isSearching = true): void {
   }, [agent, queryClient, isSearching])
 }
 
-/** Where a text stands in the whole conversation, loaded or not; nothing while the index can't tell. */
+/** Finds a text in a whole conversation, also in messages that aren't loaded. Undefined while the index isn't ready. */
 export function useSessionTranscriptSearch(
   sessionId: string,
   query: string,

@@ -3,7 +3,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** The task that a session belongs to; also of one that no list of this page has. */
+/** The id of the task that a session belongs to. It is read when no list of this page has the session. */
 export function useSessionTask(sessionId: string | undefined): { taskId: string | undefined; pending: boolean } {
   const { app } = useBackendClient()
   const { data, isPending } = useQuery({

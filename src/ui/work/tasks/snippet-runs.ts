@@ -3,7 +3,9 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** The commands that were run out of a session's conversation, the oldest first. Pushed runs keep the list current. */
+/**
+ * The commands from a session's conversation that the person has run, the oldest first. Events keep the list current.
+ */
 export const useSessionSnippetRuns = (sessionId: string | undefined, enabled = true) => {
   const { agent } = useBackendClient()
   return useQuery({

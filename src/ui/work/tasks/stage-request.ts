@@ -4,20 +4,20 @@ import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { WakeCondition } from '#common/tasks/wake.ts'
 
-/** One change of how far a task is. */
+/** A change of a task's stage. */
 export interface StageRequest {
   taskId: string
-  /** Null: the task follows its work again. */
+  /** Null removes the chosen stage, so that the task's work decides again. */
   stage: TaskStage | null
-  /** What the work showed when the change was made. */
+  /** The stage that the task's work showed at that moment. */
   evidenceStage?: TaskStage
-  /** With `on-hold`: what ends it. Null keeps the task on hold until somebody takes it up. */
+  /** Only with `on-hold`: what ends the hold. Null holds the task until somebody takes it up. */
   wake?: WakeCondition | null
 }
 
 export interface StageState {
   task: TaskSummary
-  /** Below any hold. */
+  /** The stage that the task would have without its hold. */
   effective: TaskStage
   source: 'explicit' | 'evidence'
   evidence: TaskStage | null
@@ -29,7 +29,7 @@ export function stageStateOf(task: TaskSummary, record: StoredTaskStage | undefi
   return { task, effective: stage ?? 'exploration', source, evidence }
 }
 
-/** Nothing when it would change nothing. */
+/** Makes the request for a stage; undefined when it would change nothing. */
 export function stageRequestFor(
   { task: { id: taskId, hold }, effective, source, evidence }: StageState,
   wanted: TaskStage | null,

@@ -11,20 +11,20 @@ export interface TaskActionContext {
 }
 
 interface TaskActionOptions<Variables, Answer> {
-  /** Finds the action's running calls in the cache of mutations. */
+  /** The mutation key, by which views find running calls of the action. */
   key?: readonly string[]
-  /** Calls of one scope run one after another. */
+  /** Calls with the same scope run one after another. */
   scope?: string
-  /** Whoever waits for the action waits for what this answers, too. */
+  /** Called after a success. The mutation ends only when the answered promise resolves. */
   succeeded?: (answer: Answer, variables: Variables, context: TaskActionContext) => unknown
 }
 
 interface FailureNotice {
-  /** The title of the notice, in place of the action's own; null for callers that tell of a failure themselves. */
+  /** Replaces the title of the failure notice; null for callers that tell of the failure themselves. */
   failed?: PlainMessageKey | null
 }
 
-/** Makes the hook for one change of a task. A failure is told in one notice that bears the title `failedTitle`. */
+/** Makes the mutation hook for one change of a task. A failure is shown in a notice with the title `failedTitle`. */
 export const taskAction = <Variables, Answer>(
   failedTitle: PlainMessageKey,
   request: (client: BackendClient, variables: Variables) => Promise<Answer>,
@@ -42,7 +42,7 @@ export const taskAction = <Variables, Answer>(
     })
   }
 
-/** The one notice of a failed action. What a person has ended themselves is no failure. */
+/** Shows the notice for a failed action. What the person has cancelled is no failure. */
 export function reportTaskFailure(title: PlainMessageKey, error: Error): void {
   if (isQuiet(error)) return
   toast.error({ title: translate(title), cause: error })

@@ -28,7 +28,7 @@ import {
 } from './group-form.ts'
 import styles from './dialogs.module.css'
 
-/** The group that is changed, or the tasks that a new one is for. */
+/** The group to change, or the tasks for which a new group is made. */
 export type TaskGroupTarget = { group: TaskGroup } | { taskIds: readonly string[] }
 
 export interface TaskGroupDialogProps {
@@ -36,7 +36,7 @@ export interface TaskGroupDialogProps {
   onClose: () => void
 }
 
-/** Makes a group, or renames and recolours one. What was typed is still there when the dialog opens again. */
+/** Creates a group, or changes its name and colour. Unsaved input is kept until the dialog opens again. */
 export function TaskGroupDialog({ target, onClose }: TaskGroupDialogProps) {
   const t = useTranslation()
   return (
@@ -55,11 +55,11 @@ export function TaskGroupDialog({ target, onClose }: TaskGroupDialogProps) {
 }
 
 interface TaskGroupFormProps extends TaskGroupDialogProps {
-  /** Above the fields. */
+  /** Shown above the fields. */
   children?: ReactNode
 }
 
-/** The same without a dialog around it. */
+/** The form of the dialog, for places that have no dialog around it. */
 export function TaskGroupForm({ target, onClose, children }: TaskGroupFormProps) {
   const t = useTranslation()
   const form = useTaskGroupForm(target, onClose)

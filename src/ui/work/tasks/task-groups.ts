@@ -31,7 +31,7 @@ export const useDeleteTaskGroup = taskAction('taskAction.failed.group', ({ app }
   app.deleteTaskGroup(groupId),
 )
 
-/** Null takes the tasks out of their group. */
+/** Moves tasks into a group; null takes them out of theirs. */
 export const useSetTaskGroup = taskAction(
   'taskAction.failed.group',
   ({ app }, { taskIds, groupId }: { taskIds: string[]; groupId: string | null }) => app.setTaskGroup(taskIds, groupId),

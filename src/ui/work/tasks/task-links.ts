@@ -7,13 +7,13 @@ interface BindingOfTask {
   bindingId: string
 }
 
-/** Ties an address to the task. */
+/** Links an address to the task. */
 export const useTaskLinkMutation = taskAction(
   'taskAction.failed.add',
   ({ app }, { taskId, input }: { taskId: string; input: LinkAttachment }) => app.addTaskLink(taskId, input),
 )
 
-/** Keeps an item that was found for the task from being found again. */
+/** Sets a link aside, so that Orvane doesn't find it for the task again. */
 export const useSetAsideTaskLink = taskAction(
   'taskAction.failed.remove',
   ({ app }, { taskId, input }: { taskId: string; input: LinkAttachment }) => app.setAsideTaskLink(taskId, input),
@@ -25,7 +25,7 @@ export const useRemoveTaskLinks = taskAction(
     app.removeTaskLinks(taskId, bindingIds),
 )
 
-/** Null gives the link its own title back. */
+/** Sets a link's label; null restores its own title. */
 export const useSetTaskLinkLabel = taskAction(
   'taskAction.failed.rename',
   ({ app }, { taskId, bindingId, label }: BindingOfTask & { label: string | null }) =>
@@ -35,14 +35,14 @@ export const useSetTaskLinkLabel = taskAction(
 interface LinksToRefresh {
   taskId: string
   linkKind?: 'pr' | 'issue'
-  /** Also what was read a moment ago. */
+  /** Read again also what was read a moment ago. */
   force?: boolean
   bindingId?: string
 }
 
 const hostIsSilent = () => new Error(translate('taskDetail.action.refreshLinkNoAnswer'))
 
-/** Fails where no host answers. */
+/** Reads links from their hosts again. Fails when no host answers. */
 export const useRefreshTaskLinks = taskAction(
   'taskAction.failed.refreshLinks',
   async ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) => {
@@ -52,7 +52,10 @@ export const useRefreshTaskLinks = taskAction(
   },
 )
 
-/** Also looks for new pull requests of the task's branches. Hosts that limit requests are part of the answer. */
+/**
+ * Reads links again, and looks for new pull requests of the task's branches. The answer names hosts that limit
+ * requests.
+ */
 export const useRefreshTaskProviderData = taskAction(
   'taskAction.failed.refreshLinks',
   async ({ app }, { taskId }: { taskId: string }) => {

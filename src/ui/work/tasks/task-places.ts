@@ -25,7 +25,7 @@ function placeOf(resource: TaskResourceRecord): TaskPlace | undefined {
   return undefined
 }
 
-/** Each place once: of two resources at one path, the first. */
+/** Lists each folder once. When two resources have the same path, the first one counts. */
 export function distinctTaskPlaces(resources: readonly TaskResourceRecord[]): TaskPlace[] {
   const places: TaskPlace[] = []
   for (const place of resources.map(placeOf)) {

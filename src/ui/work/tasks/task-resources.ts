@@ -14,14 +14,14 @@ interface TaskResourcesOptions {
   refetchOnWindowFocus?: boolean
 }
 
-/** Everything that a task is bound to. */
+/** Everything that belongs to a task: worktrees, folders, files, notes and links. */
 export const taskResourcesQuery = ({ app }: Pick<BackendClient, 'app'>, taskId: string) =>
   queryOptions({
     queryKey: queryKeys.taskResources(taskId),
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).listTaskResources(taskId),
   })
 
-/** Nothing is read without a task. */
+/** The resources of a task. Without a task id, nothing is read. */
 export const useTaskResources = (
   taskId: string | undefined,
   { enabled = true, ...options }: TaskResourcesOptions = {},
@@ -37,13 +37,16 @@ interface ResourceOfTask {
   resourceId: string
 }
 
-/** Binds a folder or file of the catalogue to the task. */
+/** Adds a known folder or file to the task. */
 export const useBindTaskFsResource = taskAction(
   'taskAction.failed.add',
   ({ app }, { taskId, resourceId }: ResourceOfTask) => app.bindTaskFsResource(taskId, resourceId),
 )
 
-/** Takes a folder or file out of the task. Only with `deleteOwned` a copy that was saved for it goes from the disk. */
+/**
+ * Removes a folder or file from the task. With `deleteOwned`, a copy that was stored for the task is deleted from the
+ * disk.
+ */
 export const useRemoveFsResource = taskAction(
   'taskAction.failed.remove',
   ({ app }, { taskId, resourceId, deleteOwned }: ResourceOfTask & { deleteOwned?: boolean }) =>
@@ -64,18 +67,18 @@ export const useUpdateFsResource = taskAction(
 
 interface HeldResources {
   taskId: string
-  /** Of the task's resource list. */
+  /** Ids from the task's list of resources. */
   ids: string[]
 }
 
-/** Answers which resources changed, and why others did not. */
+/** Archives or restores resources. Answers which ones were changed, and why others were not. */
 export const useSetTaskResourceState = taskAction(
   'taskAction.failed.resources',
   ({ app }, { taskId, ids, state }: HeldResources & { state: ResourceStateChange }) =>
     app.setTaskResourceState(taskId, ids, state),
 )
 
-/** Holds removals back for longer, so that they can still be undone. */
+/** Delays removals further, so that they can still be undone. */
 export const useRenewTaskResourceHolds = taskAction(
   'taskAction.failed.resources',
   ({ app }, { taskId, ids }: HeldResources) => app.renewTaskResourceHolds(taskId, ids),
@@ -91,11 +94,11 @@ interface WorktreeToRecreate {
   repoPath: string
   repoId: string
   worktreeId: string
-  /** `restore`: also brings back what was not committed when the worktree was cleaned up. */
+  /** `restore`: also restore the uncommitted changes that were stored when the worktree was cleaned up. */
   options?: { restore?: boolean }
 }
 
-/** Makes a worktree again whose folder is gone, on its branch or a new one. */
+/** Makes a worktree again whose folder is gone, on its old branch or a new one. */
 export const useRecreateWorktree = taskAction(
   'taskDetail.worktree.recreateFailed',
   ({ git }, { repoPath, repoId, worktreeId, options }: WorktreeToRecreate) =>

@@ -9,7 +9,7 @@ import { taskAction } from './task-action.ts'
 
 export type TaskStageUpdate = Pick<StoredTaskStage, 'taskId'> & Partial<Omit<StoredTaskStage, 'taskId'>>
 
-/** How far each task is. Tasks without any evidence have no row. */
+/** The stage of each task. Tasks whose work shows none have no row. */
 export const taskStagesQuery = ({ app }: Pick<BackendClient, 'app'>) =>
   queryOptions({
     queryKey: queryKeys.taskStages(),
@@ -19,7 +19,10 @@ export const taskStagesQuery = ({ app }: Pick<BackendClient, 'app'>) =>
 
 export const useTaskStages = () => useQuery(taskStagesQuery(useBackendClient()))
 
-/** Merges changed stages into the cached list. A stage of null keeps the one that is known, `explicit: null` takes it back. */
+/**
+ * Merges changed stages into the cached list. `stage: null` keeps the known stage; `explicit: null` removes the chosen
+ * one.
+ */
 export function applyTaskStageUpdates(queryClient: QueryClient, updates: readonly TaskStageUpdate[]): void {
   const stages = queryClient.getQueryData<readonly StoredTaskStage[]>(queryKeys.taskStages())
   if (!stages || updates.length === 0) return
@@ -46,10 +49,10 @@ export function applyTaskStageUpdates(queryClient: QueryClient, updates: readonl
 
 interface StageRequest {
   taskId: string
-  /** Null: the evidence decides again. */
+  /** Null removes the chosen stage, so that the task's work decides again. */
   stage: TaskStage | null
   evidenceStage?: TaskStage | null
-  /** With `on-hold`: what ends the hold. */
+  /** Only with `on-hold`: what ends the hold. */
   wake?: WakeCondition | null
 }
 

@@ -8,10 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { taskAction } from './task-action.ts'
 import { taskResourcesQuery } from './task-resources.ts'
 
-/**
- * What deleting the task's worktrees would lose. It is asked for whenever somebody looks, and kept for nobody else.
- * @uncalled
- */
+/** What would be lost if the task's worktrees were deleted. Read afresh for each question. @uncalled */
 export const useTaskWorktreeGuards = (taskId: string | undefined, enabled = true) => {
   const { app } = useBackendClient()
   return useQuery({
@@ -35,7 +32,7 @@ export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = tru
   })
 }
 
-/** What runs in terminals and would end with these places. */
+/** The terminals in these folders whose programs still run, and would be ended. */
 export const useBusyTerminals = (places: TerminalPlaces, enabled = true) => {
   const { terminal } = useBackendClient()
   return useQuery({
@@ -51,11 +48,11 @@ export interface WorktreeToInspect {
   repoPath: string
   repoId: string
   worktreePath: string
-  /** The task that asks: what it has in the worktree itself is no reason to keep it. */
+  /** The task that wants to delete the worktree: what it has there itself is no reason to keep it. */
   excludeTaskId: string | undefined
 }
 
-/** What deleting each of these worktrees would lose; nothing for a place in the list without a worktree. */
+/** What would be lost if these worktrees were deleted. An undefined entry of the list gets no answer. */
 export function useWorktreeDeletionGuards(worktrees: readonly (WorktreeToInspect | undefined)[]) {
   const { git } = useBackendClient()
   const answers = useQueries({
@@ -93,7 +90,7 @@ interface WorktreeCreation {
 
 const creationKey = ['create-task-worktree']
 
-/** Adds a place in a repository to the task. It stands among the task's resources when this is done. */
+/** Adds a worktree to the task. Resolves once the task's resources include it. */
 export const useCreateTaskWorktree = taskAction(
   'taskAction.failed.addWorktree',
   ({ app }, { taskId, repoConfig }: WorktreeCreation) => app.createTaskWorktree(taskId, repoConfig),
@@ -112,7 +109,7 @@ export interface PendingTaskWorktree {
 
 const nonePending: readonly PendingTaskWorktree[] = []
 
-/** The worktrees that are being made for the task now. */
+/** The worktrees that are being created for the task. */
 export function usePendingTaskWorktrees(taskId: string | undefined): readonly PendingTaskWorktree[] {
   const pending = useMutationState({
     filters: { mutationKey: creationKey, exact: true, status: 'pending' },
@@ -124,14 +121,14 @@ export function usePendingTaskWorktrees(taskId: string | undefined): readonly Pe
   }, [pending, taskId])
 }
 
-/** Takes a worktree out of the task. It stays on the disk. */
+/** Removes a worktree from the task. The folder stays on the disk. */
 export const useRemoveTaskWorktree = taskAction(
   'taskAction.failed.remove',
   ({ app }, { taskId, worktreeId }: { taskId: string; worktreeId: string }) =>
     app.removeTaskWorktree(taskId, worktreeId),
 )
 
-/** Binds the worktree or folder at a path to the task, and adds it to the catalogue first where that lacks it. */
+/** Adds the worktree or folder at a path to the task. A folder that Orvane doesn't know yet is registered first. */
 export const useAttachFolderToTask = taskAction(
   'taskAction.failed.add',
   ({ app }, input: { taskId: string; cwd: string }) => app.attachFolderToTask(input),

@@ -12,7 +12,7 @@ import { taskAction, type TaskActionContext } from './task-action.ts'
 export const useTasks = ({ enabled = true }: { enabled?: boolean } = {}) =>
   useQuery({ ...tasksQuery(useBackendClient()), enabled })
 
-/** One task, wherever it is: `data` is null once it is known that there is none. */
+/** One task, listed or archived. `data` is null when there is no such task. */
 export function useTask(taskId: string | undefined) {
   const client = useBackendClient()
   const listed = useQuery({
@@ -25,7 +25,10 @@ export function useTask(taskId: string | undefined) {
   return isUnlisted ? found : listed
 }
 
-/** Of these tasks, what the list of tasks lacks: null for one that is gone, undefined until that is known. */
+/**
+ * Reads those of the given tasks that the list of tasks lacks: null for a task that is gone, undefined until that is
+ * known.
+ */
 export function useUnlistedTasks(taskIds: readonly string[]): ReadonlyMap<string, TaskSummary | null | undefined> {
   const client = useBackendClient()
   const { data: tasks } = useTasks()
@@ -41,7 +44,7 @@ export function useUnlistedTasks(taskIds: readonly string[]): ReadonlyMap<string
 
 const dataOf = (results: readonly UseQueryResult<TaskSummary | null>[]) => results.map(({ data }) => data)
 
-/** How many tasks repositories or groups have, archived ones too. */
+/** How many tasks each repository or group has, including archived ones. */
 export function useTaskCounts(ids: readonly string[]) {
   const { app } = useBackendClient()
   return useQuery({
@@ -51,7 +54,7 @@ export function useTaskCounts(ids: readonly string[]) {
   })
 }
 
-/** Puts a task that a request answered into the cached list, unless the list has a newer row of it or was never read. */
+/** Puts an answered task into the cached list, unless the list has a newer version of it or was never read. */
 export function putCachedTask(queryClient: QueryClient, task: TaskSummary): void {
   const tasks = cachedTasks(queryClient)
   const known = tasks?.find(({ id }) => id === task.id)
@@ -60,7 +63,7 @@ export function putCachedTask(queryClient: QueryClient, task: TaskSummary): void
   queryClient.setQueryData(queryKeys.tasks(), [...others, task].toSorted(compareTasks))
 }
 
-/** The starts of the task that left no session behind, and can be tried again. */
+/** The task's failed starts that can be tried again: those that left no session behind. */
 export const useTaskStartFailuresQuery = (taskId: string | undefined) => {
   const { app } = useBackendClient()
   return useQuery({
@@ -70,7 +73,7 @@ export const useTaskStartFailuresQuery = (taskId: string | undefined) => {
   })
 }
 
-/** The agent of the session that created the task. It is read afresh for each view. */
+/** The agent of the session that created the task, read afresh for each view. */
 export const useTaskCreatorAgent = (taskId: string | undefined, enabled = true) => {
   const { app } = useBackendClient()
   return useQuery({
@@ -103,7 +106,7 @@ export const useUnarchiveTask = taskAction(
   { succeeded: rememberTask },
 )
 
-/** Tries a start that failed once more. The new session carries the launch key. */
+/** Tries a failed start again. The new session can be found by the same launch key. */
 export const useRetryTaskLaunch = taskAction(
   'taskDetail.startFailed.retryError',
   ({ app }, { taskId, failureId, launchKey }: { taskId: string; failureId: string; launchKey: string }) =>
@@ -112,7 +115,7 @@ export const useRetryTaskLaunch = taskAction(
 
 type ExpandTaskInput = Parameters<BackendClient['app']['expandTask']>[0]
 
-/** Adds a place and a session to a task. @uncalled */
+/** Adds a worktree and a session to a task. @uncalled */
 export const useExpandTask = taskAction('taskAction.failed.startSession', ({ app }, input: ExpandTaskInput) => {
   const { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset } = input
   const sent = { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset }
@@ -130,14 +133,14 @@ function rememberAdopted({ task }: SessionTask, _input: unknown, { queryClient }
   }
 }
 
-/** Makes a task of a conversation that an agent program has stored. */
+/** Makes a task from a conversation that an agent program has stored. */
 export const useOrvanizeStoredSession = taskAction(
   'taskAction.failed.adopt',
   ({ app }, input: StoredSessionInput) => app.orvaneizeStoredSession(input),
   { succeeded: rememberAdopted },
 )
 
-/** Makes a task of a conversation that an agent program holds now. */
+/** Makes a task from a conversation that is open in an agent program now. */
 export const useOrvanizeExternalSession = taskAction(
   'taskAction.failed.adopt',
   ({ app }, input: ExternalSessionInput) => app.orvaneizeExternalSession(input),

@@ -1,4 +1,4 @@
-/** Words that say nothing of which model is meant, however many there are. */
+/** Words of a label that don't tell which model is meant. */
 const genericTokens = new Set(['model', 'models', 'all', 'latest', 'default', 'preview'])
 const genericScore = 1
 
@@ -6,7 +6,7 @@ const tokensOf = (text: string): string[] => text.toLowerCase().match(/[a-z]+|\d
 const maker = 'claude'
 const withoutMaker = (tokens: readonly string[]) => (tokens[0] === maker ? tokens.slice(1) : tokens)
 
-/** All words of the label stand in the model's name, in their order. */
+/** Whether all words of the label stand in the model's name, in their order. */
 function isNamedBy(tokens: readonly string[], model: readonly string[]): boolean {
   let place = -1
   return tokens.every((token) => (place = model.indexOf(token, place + 1)) !== -1)

@@ -5,7 +5,7 @@ import { agentUsageQuery, type UsagePair } from '../usage/use-agent-usage.ts'
 
 type Usage = UseQueryResult<UsageResult> | null
 
-/** What is known of several accounts; null for one that wasn't asked for. */
+/** The usage of several accounts; null for an account that wasn't asked for. */
 export function useAgentUsageByAccount(
   pairs: readonly UsagePair[],
   enabled: boolean,
@@ -21,7 +21,7 @@ export function useAgentUsageByAccount(
     answers[pairs.findIndex((pair) => pair.adapterId === adapterId && pair.accountId === accountId)] ?? null
 }
 
-/** The same for the accounts of one agent. */
+/** The usage of several accounts of one agent. */
 export function useAgentUsageForAccounts(
   adapterId: string,
   accountIds: readonly (string | null)[],

@@ -6,18 +6,20 @@ export interface AttendedGateOptions {
   subscribeAttended: (listener: () => void) => () => void
   setTimer: (callback: () => void, ms: number) => unknown
   clearTimer: (timer: never) => void
-  /** So long, a window may be left before it counts as unattended. */
+  /** How long after the person has left a window it still counts as attended. */
   graceMs: number
 }
 
 export interface AttendedGate {
   isActive: () => boolean
-  /** Null while it is not. @uncalled */
+  /** When the window began to be attended; null while it isn't. @uncalled */
   activeSince: () => number | null
   subscribe: (listener: () => void) => () => void
 }
 
-/** Tells whether the person looks at the window, or has only just left it. It holds nothing while nobody listens. */
+/**
+ * Tells whether the person looks at the window, or has left it only a moment ago. Without listeners it keeps no timer.
+ */
 export function createAttendedGate(options: AttendedGateOptions): AttendedGate {
   const { now = Date.now, isAttended, subscribeAttended, setTimer, clearTimer, graceMs } = options
   const listeners = new ListenerSet<void>()

@@ -5,10 +5,10 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { usageFreshness } from './freshness.ts'
 import { isUsageRefreshing, useAgentUsage, useUsageRefresh, type UsagePair } from './use-agent-usage.ts'
 
-/** So long after a failure, the agent's maker isn't asked again by itself. */
+/** After a failure, how long the agent's maker isn't asked again without the person's doing. */
 const restAfterFailureMs = 5 * 60_000
 
-/** What is known is missing, old, or about a span of time that is over. */
+/** Whether the known usage is missing, too old, or about a window that has been reset since. */
 function needsRefresh(queryClient: QueryClient, pair: UsagePair, snapshot: UsageSnapshot | null, now: number): boolean {
   if (isUsageRefreshing(queryClient, pair)) return false
   const error = queryClient.getQueryData<UsageResult>(queryKeys.agentUsage(pair.adapterId, pair.accountId))?.error
@@ -17,7 +17,7 @@ function needsRefresh(queryClient: QueryClient, pair: UsagePair, snapshot: Usage
   return usageFreshness(snapshot, now) !== 'fresh' || snapshot!.windows.some(hasEnded)
 }
 
-/** For lists that somebody has just opened: what is known of an account, which is asked for once if that is too old. */
+/** An account's usage, for lists that somebody has just opened. It is read once more when the known one is too old. */
 export function useAgentUsageAutoRefresh(
   adapterId: string,
   accountId: string | null,

@@ -5,12 +5,15 @@ import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from '#com
 const hourMs = 60 * minuteMs
 const mostBuckets = 1000
 
-/** The keys of a chart's axis. Measures come with the time zone that their own keys are counted in. */
+/** The keys of a chart's time axis. Measures name the time zone in which their own keys are counted. */
 export function listUsageBuckets({ from, to }: TimeRange, unit: TimeDimension, timeZone = ownTimeZone()): string[] {
   const wallClockOf = (time: number) => new Date(time + timeZoneOffsetMinutes(timeZone, time) * minuteMs)
   const last = wallClockKey(unit, wallClockOf(to - 1))
   const start = wallClockOf(from)
-  /** Hours are counted as they pass, and days on the calendar. */
+  /**
+   * The start of the bucket with this index. Hours are counted in elapsed time, so that a clock change neither skips
+   * nor repeats one; days on the calendar.
+   */
   const stepAt = (index: number): Date => {
     if (unit === 'hour') return wallClockOf(from + index * hourMs)
     if (unit === 'month') return new Date(Date.UTC(start.getUTCFullYear(), start.getUTCMonth() + index))
@@ -27,14 +30,14 @@ export function listUsageBuckets({ from, to }: TimeRange, unit: TimeDimension, t
 
 interface BucketMask {
   unit: TimeDimension
-  /** Milliseconds: before it nothing was measured. */
+  /** When measuring began, in milliseconds. */
   dataStart: number | null
-  /** Milliseconds: the first bucket is incomplete when it begins before. */
+  /** A first bucket that begins before this time, in milliseconds, is incomplete. */
   floor?: number
   timeZone?: string
 }
 
-/** Takes out the rows of which nothing can be said, so that a chart has a gap there and no zero. @uncalled */
+/** Replaces rows for which nothing was measured by null, so that a chart shows a gap instead of zero. @uncalled */
 export function maskBucketRows<Row>(
   rows: readonly Row[],
   keys: readonly string[],

@@ -5,7 +5,7 @@ import { createAttendedGate } from './attended-gate.ts'
 
 const graceMs = 60_000
 
-/** Usage is read anew only while somebody looks at it: each reading costs a request to the agent's maker. */
+/** Stops the readings when nobody looks at the window: each one costs a request to the agent's maker. */
 const gate = createAttendedGate({
   isAttended: pageAttention.isAttended,
   subscribeAttended: pageAttention.subscribe,
@@ -38,7 +38,7 @@ function startJob(client: BackendClient, adapterId: string, accountId: string | 
   let isStopped = false
   let isSubscribed = false
   let last: Promise<unknown> = Promise.resolve()
-  /** One request after another: the last one has the say. */
+  /** Subscribes or unsubscribes, one request after another, so that the last wish decides. */
   const update = () => {
     last = last.then(async () => {
       const isWanted = !isStopped && gate.isActive()

@@ -1,21 +1,24 @@
 import { normalizeUsedPercentage, type UsageWindow } from '#common/agents/usage.ts'
 
 export interface UsagePace {
-  /** How much of the window had passed when it was read. */
+  /** How much of the window's time had passed when it was read, in per cent. */
   elapsedPct: number
-  /** By how many percentage points use is ahead of time. */
+  /** By how many percentage points the used share is ahead of the passed time. */
   lead: number
   state: 'under' | 'on-pace' | 'ahead'
-  /** Milliseconds: when nothing will be left if it goes on like that. Null when that is after the reset. */
+  /** When the plan is used up if use goes on at this pace, in milliseconds; null when that is after the reset. */
   runoutAt: number | null
   resetAt: number
 }
 
 const onPaceBand = 5
-/** With less used, a forecast would be a guess. */
+/** The used share from which on a forecast is made; below it, that would be a guess. */
 const minForecastPct = 5
 
-/** Null where nothing can be said. `fallbackReadAt` is for windows that don't tell when they were read. */
+/**
+ * Compares a window's use with its passed time; null when its data doesn't allow that. `fallbackReadAt` is for windows
+ * that don't tell when they were read.
+ */
 export function assessUsagePace(window: UsageWindow, fallbackReadAt: number, now: number): UsagePace | null {
   const { durationMs, resetAt, readAt = fallbackReadAt } = window
   if (!durationMs || !(durationMs > 0) || !Number.isFinite(durationMs)) return null

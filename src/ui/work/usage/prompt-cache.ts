@@ -1,18 +1,18 @@
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** When the model's provider forgets the conversation so far; times are milliseconds. */
+/** When the model's provider drops the conversation from its cache. Times are in milliseconds. */
 export type PromptCacheExpiry =
   | { kind: 'may-have-expired' }
   | { kind: 'expires-in' | 'likely-expires-in' | 'expired'; at: number }
 
-/** What a session's usage says of its prompt cache. */
+/** What is shown of a session's prompt cache. */
 export interface PromptCacheDisplay {
   expiry?: PromptCacheExpiry | undefined
-  /** Percent of the last prompt that came from the cache. */
+  /** How many per cent of the last prompt came from the cache. */
   lastPromptShare?: number | undefined
-  /** Of all prompts; `partial` when some of them were not counted. */
+  /** How many per cent of all prompts came from the cache; `partial` when some prompts weren't counted. */
   sessionShare?: { share: number; partial: boolean } | undefined
-  /** The next prompt will read most of the context anew. */
+  /** The cache has expired, so the next prompt is charged for most of the context again. */
   nextPromptMisses?: boolean | undefined
 }
 
@@ -22,7 +22,7 @@ const dayMs = 24 * hourMs
 
 type DurationStyle = 'short' | 'long'
 
-/** In the two largest units that say something: 40 seconds, 4 minutes, 1 hour 20 minutes. */
+/** Writes a duration in its two largest units: 40 seconds, 4 minutes, 1 hour 20 minutes. */
 export function durationText(t: Translator, ms: number, style: DurationStyle = 'short'): string {
   const length = Math.abs(ms)
   const suffix = style === 'short' ? 'Short' : 'Long'

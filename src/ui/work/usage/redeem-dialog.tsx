@@ -25,7 +25,7 @@ interface UsageResetWindowsProps {
   now: number
 }
 
-/** What a credit would set back, as far as it is used. */
+/** The used-up windows that a credit would reset. */
 export function UsageResetWindows({ snapshot, credit, now }: UsageResetWindowsProps) {
   const t = useTranslation()
   const windows = windowsOfCredit(snapshot, credit, now)
@@ -53,7 +53,7 @@ interface RedeemUsageResetDialogProps {
   snapshot: UsageSnapshot
   accountId: string | null
   accountName: string
-  /** What the person has chosen to spend. */
+  /** The credit that the person wants to spend. */
   credit: ResetCredit
   onClose: () => void
 }
@@ -65,7 +65,7 @@ const outcomeTexts = {
   no_credit: 'chat.usage.redeem.noCredit',
 } as const satisfies Record<UsageResetOutcome['code'], string>
 
-/** Spends a credit for good, so it asks twice, and stops when the offer is another one by then. */
+/** Spends a credit. That can't be undone, so it asks twice, and stops when the offered credit has changed meanwhile. */
 export function RedeemUsageResetDialog({
   snapshot,
   accountId,

@@ -10,11 +10,11 @@ import { agentUsageQuery, type UsagePair } from './use-agent-usage.ts'
 
 interface Redemption extends UsagePair {
   creditId: string
-  /** The service counts requests with one id as one. */
+  /** The service counts requests with the same id as one. */
   requestId: string
 }
 
-/** Spends a credit that sets used-up windows back. What is left is read anew, whatever the answer is. */
+/** Spends a credit that resets used-up windows. The usage is read again afterwards, whatever the answer is. */
 export const useRedeemUsageReset = (client: BackendClient, queryClient: QueryClient) =>
   useMutation({
     mutationKey: ['agent', 'usage-reset'],
@@ -41,7 +41,7 @@ export const useRedeemUsageReset = (client: BackendClient, queryClient: QueryCli
     },
   })
 
-/** By credit: the id of a redemption whose outcome isn't known. */
+/** The request ids of redemptions whose outcome isn't known, by credit. */
 const openRequests = createStoredValue<Record<string, string>>('usageResets', (stored) =>
   isRecord(stored)
     ? (Object.fromEntries(Object.entries(stored).filter(([, id]) => isText(id))) as Record<string, string>)
@@ -50,7 +50,10 @@ const openRequests = createStoredValue<Record<string, string>>('usageResets', (s
 const keyOf = ({ accountId, adapterId }: UsagePair, creditId: string) =>
   JSON.stringify([adapterId, accountId, creditId])
 
-/** The same until the redemption has an answer: whoever tries again, also later, spends no second credit. */
+/**
+ * The request id for redeeming a credit. It stays the same until there is an answer, so that another attempt spends no
+ * second credit.
+ */
 export function requestIdOf(pair: UsagePair, creditId: string): string {
   const key = keyOf(pair, creditId)
   openRequests.update((open) => ({ ...open, [key]: open[key] ?? crypto.randomUUID() }))
@@ -61,13 +64,15 @@ function closeRequest(pair: UsagePair, creditId: string): void {
   openRequests.update(({ [keyOf(pair, creditId)]: _closed, ...open }) => open)
 }
 
-/** The credit that would be spent now. */
+/** The credit that is spent next. */
 export const offeredCredit = (snapshot: UsageSnapshot | null | undefined): ResetCredit | undefined =>
   snapshot?.resetCredits?.credits.find(({ redeemableNow }) => redeemableNow !== false)
 
 const kindOfWindow: Readonly<Record<string, string>> = { five_hour: '5h', seven_day: '7d' }
 
-/** The windows that a credit sets back; without a word on that, all of the plan. Those that are over don't count. */
+/**
+ * The windows that a credit resets. When the credit names none, all of the plan's. Windows that have ended don't count.
+ */
 export function windowsOfCredit(
   { windows }: Pick<UsageSnapshot, 'windows'>,
   { refills }: Pick<ResetCredit, 'refills'>,

@@ -32,12 +32,14 @@ import styles from './usage.module.css'
 interface AccountUsageMeterProps {
   adapterId: string
   accountId: string | null
-  /** As the person knows it. */
+  /** The account's name for the person. */
   accountName: string
   onSignIn?: (() => void) | undefined
 }
 
-/** How much of an account's plan is used, kept current while it is shown. Nothing for agents that don't tell. */
+/**
+ * How much of an account's plan is used, kept current while it is shown. Draws nothing for agents that don't report it.
+ */
 export function AccountUsageMeter(props: AccountUsageMeterProps) {
   const { accountId, accountName } = props
   const [spent, spend] = useState<SpentCredit | null>(null)
@@ -113,7 +115,7 @@ function UsageMeter({ adapterId, accountId, accountName, onSignIn, onSpend }: Us
   )
 }
 
-/** Whose plan the account's sign-in has now; undefined for agents that don't tell. */
+/** Whose plan the account uses now; undefined for agents that don't report it. */
 function useUsageOwner(adapterId: string, accountId: string | null, enabled: boolean): string | null | undefined {
   const { data: usage } = useAgentUsage(adapterId, accountId, enabled, 'cached')
   const isTold = usage?.usageOwner !== undefined
@@ -124,11 +126,14 @@ function useUsageOwner(adapterId: string, accountId: string | null, enabled: boo
   return isTold ? status?.usageOwner : undefined
 }
 
-/** Whatever has begun anew since the reading says nothing any more. */
+/** The windows that haven't been reset since they were read. */
 const shownWindows = ({ windows }: UsageSnapshot, now: number) =>
   windows.filter(({ resetAt }) => resetAt === null || resetAt > now)
 
-/** What holds for the whole account, where the agent tells that: a used-up model leaves the others. */
+/**
+ * The windows that count for the whole plan, if the agent reports any: a window of one model says nothing of the
+ * others.
+ */
 function planWindows(snapshot: UsageSnapshot, now: number): UsageWindow[] {
   const windows = shownWindows(snapshot, now)
   const ofPlan = windows.filter(isPlanWindow)
@@ -165,13 +170,13 @@ function UsageDetails({ result, now }: { result: UsageResult & { snapshot: Usage
 interface UsageCellProps {
   adapterId: string
   accountId: string | null
-  /** The agent tells how much is used. */
+  /** Whether the agent reports usage. */
   shown: boolean
-  /** Usage is read at all. */
+  /** Whether the person lets Orvane read usage. */
   usageEnabled: boolean
 }
 
-/** How much an account of a list has used, in one glance. Nothing where that isn't read. */
+/** The usage of an account as small bars, for lists of accounts. Draws nothing where usage isn't read. */
 export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: UsageCellProps) {
   const t = useTranslation()
   const now = useNow()

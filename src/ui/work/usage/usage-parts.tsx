@@ -17,7 +17,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { formatIncluded, formatPercent, formatPlanBalance } from './usage-text.ts'
 import styles from './usage.module.css'
 
-/** What was used beyond the plan. */
+/** What was used beyond the plan, and its cost. */
 export function ExtraUsageBlock({ extraUsage }: { extraUsage: NonNullable<UsageSnapshot['extraUsage']> }) {
   const t = useTranslation()
   const { usedCredits, monthlyLimit } = extraUsage
@@ -132,7 +132,10 @@ export function useTurnOnUsageChecks(): () => void {
   return () => mutate({ key: settings['agents.token-usage'].key, value: 'true' })
 }
 
-/** Stands once below a menu's accounts, and leaves the menu open: their usage then shows in it. */
+/**
+ * Turns on the reading of usage. It stands once below a menu's accounts, and leaves the menu open, which then shows
+ * their usage.
+ */
 export function TurnOnUsageChecksButton({ Item }: { Item: ComponentType<MenuItemProps> }) {
   const t = useTranslation()
   const turnOn = useTurnOnUsageChecks()

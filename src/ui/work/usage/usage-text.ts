@@ -9,7 +9,7 @@ export const formatPercent = (t: Translator, percent: number): string =>
 const hourMs = 3_600_000
 const dayMs = 24 * hourMs
 
-/** In its largest unit alone. */
+/** Writes a time in its largest unit alone. */
 function shortTime(t: Translator, ms: number): string {
   const unit = ms >= dayMs ? dayMs : ms >= hourMs ? hourMs : 1
   return durationText(t, Math.floor(ms / unit) * unit)
@@ -22,7 +22,10 @@ interface WindowValue {
   now: number
 }
 
-/** How much of a window is used, when it begins anew, and whether it will last. Nothing for one that is over. */
+/**
+ * Says how much of a window is used, when it is reset, and whether the rest will last. Undefined for a window that has
+ * ended.
+ */
 export function formatPaceValue(t: Translator, { usedPct, resetAt, pace, now }: WindowValue): string | undefined {
   if (resetAt === null || resetAt <= now) return undefined
   const values = { percent: formatPercent(t, usedPct), resets: durationText(t, resetAt - now) }
@@ -59,7 +62,7 @@ export const formatIncluded = (t: Translator, { includedPerCycle, unit }: UsageB
     ? undefined
     : t('chat.usage.planIncluded', { amount: formatAmount(t, includedPerCycle, unit) })
 
-/** The window's length, and the model that it counts for. */
+/** Names a window by its length, and by the model that it counts for. */
 export function windowLabel(t: Translator, { kind, label }: Pick<UsageWindow, 'kind' | 'label'>): string {
   const name =
     kind === '5h' ? t('chat.usage.window.fiveHours') : kind === '7d' ? t('chat.usage.window.week') : (label ?? kind)
@@ -81,7 +84,7 @@ const namedTexts = {
   'host-unsupported': 'chat.usage.error.hostUnsupported',
 } as const
 
-/** Nothing for a code that this version doesn't know. */
+/** The message for a failed reading; undefined for a code that this version doesn't know. */
 export function usageErrorMessage(t: Translator, error: UsageError, agent: string): string | undefined {
   const { code, adapterId, credentialSource, message } = error
   if (code === 'unauthenticated' && adapterId === 'copilot') return t('chat.usage.error.copilotUnauthenticated')

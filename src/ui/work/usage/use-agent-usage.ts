@@ -15,7 +15,7 @@ import { newerUsage } from './newer-usage.ts'
 
 type AccountId = string | null
 
-/** The back end announces each new reading, so an old one is no reason to ask. */
+/** The usage of an account. It never goes stale, because the back end announces each new reading. */
 export const agentUsageQuery = ({ agent }: Pick<BackendClient, 'agent'>, adapterId: string, accountId: AccountId) =>
   queryOptions({
     queryKey: queryKeys.agentUsage(adapterId, accountId),
@@ -23,15 +23,15 @@ export const agentUsageQuery = ({ agent }: Pick<BackendClient, 'agent'>, adapter
     staleTime: Infinity,
   })
 
-/** Without what was read for somebody else, whose plan the account had before. */
+/** Removes a snapshot that was read for another owner of the account's plan. */
 const ofOwner = (result: UsageResult, owner: string | null): UsageResult =>
   result.usageOwner === undefined || result.usageOwner === owner || !result.snapshot
     ? result
     : { ...result, snapshot: null }
 
 /**
- * How much of an account's plan is used. `cached` shows what is known, and doesn't keep it current. With an `owner`, as the
- * account's sign-in names it, nobody else's usage is shown.
+ * How much of an account's plan is used. `cached` shows what is known, without keeping it current. With an `owner`, as
+ * the account's sign-in names it, usage that was read for somebody else isn't shown.
  */
 export function useAgentUsage(
   adapterId: string | null,
@@ -80,11 +80,11 @@ export const isUsageRefreshing = (queryClient: QueryClient, pair: UsagePair): bo
 
 interface RefreshCallbacks {
   onSuccess?: () => void
-  /** What the agent's maker refuses is part of the result; this is for a request that didn't arrive. */
+  /** Called when the request fails. A refusal of the agent's maker isn't a failure, but part of the result. */
   onError?: (error: Error) => void
 }
 
-/** Asks the agent's maker now. One request runs for an account, however many places ask. */
+/** Asks the agent's maker for the usage now. All callers share one request for each account. */
 export function useUsageRefresh(
   adapterId: string,
   accountId: AccountId,
@@ -112,7 +112,7 @@ export function useUsageRefresh(
   return { refresh, refreshing }
 }
 
-/** Which agents tell how much of a plan is used, and whether they are asked. */
+/** Which of these agents report usage, and whether the person lets Orvane read it. */
 export function useUsageSupport(adapterIds: readonly string[]) {
   const client = useBackendClient()
   const { data: agents } = useQuery({ ...agentsQuery(client), enabled: adapterIds.length > 0 })
@@ -121,7 +121,7 @@ export function useUsageSupport(adapterIds: readonly string[]) {
   return {
     supportsUsage: (adapterId: string) => adapterIds.includes(adapterId) && supporting.has(adapterId),
     usageEnabled: loaded && value !== false,
-    /** The person has turned the checks off, and some of these agents would tell. */
+    /** Whether turning the reading on would show something: it is off, and some of these agents report usage. */
     canTurnOn: loaded && value === false && adapterIds.some((id) => supporting.has(id)),
   }
 }

@@ -4,7 +4,10 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { copyTextAtTarget, findAttachedCopyAction } from './copy-targets.ts'
 
-/** Copies the path of a row, or whatever its menu names, while the row has the focus. */
+/**
+ * Handles the copy shortcut for rows: it copies the row's path, or whatever its menu names, while the row has the
+ * focus.
+ */
 function CopyShortcut() {
   const t = useTranslation()
   useEffect(() => {

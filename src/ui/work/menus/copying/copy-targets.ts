@@ -2,7 +2,7 @@ import type { CopyAction } from './find-copy-action.ts'
 
 const actions = new WeakMap<Element, CopyAction>()
 
-/** Says what the copy shortcut copies while an element has the focus. Answers how to take that back. */
+/** Sets what the copy shortcut copies while an element has the focus. The answered function removes that. */
 export function attachCopyShortcut(element: Element, action: CopyAction): () => void {
   actions.set(element, action)
   return () => {
@@ -12,13 +12,15 @@ export function attachCopyShortcut(element: Element, action: CopyAction): () => 
 
 export const findAttachedCopyAction = (element: Element): CopyAction | undefined => actions.get(element)
 
-/** An element's own text for the copy shortcut, where no menu names one. */
+/** The attribute with an element's text for the copy shortcut, used when no menu provides one. */
 const ownTextAttribute = 'data-copy-text'
 
-/** What the platform copies by itself: the text of a field, or of a page inside this one. */
+/** Elements in which the browser's own copy must work: text fields, and pages inside this one. */
 const platformTargets = 'input, textarea, select, iframe, [contenteditable]:not([contenteditable="false"])'
 
-/** What the copy shortcut copies when the person has selected nothing. Empty and missing texts leave it to the platform. */
+/**
+ * The text that the copy shortcut copies when nothing is selected. Without a text, the shortcut is left to the browser.
+ */
 export function copyTextAtTarget(
   target: EventTarget | null,
   selection: Selection | null,

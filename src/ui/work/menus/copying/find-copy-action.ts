@@ -3,7 +3,7 @@ import type { MenuEntry, MenuSection } from '../menu-section.ts'
 /** Answers the text that the copy shortcut copies. */
 export type CopyAction = () => string | undefined
 
-/** What the copy shortcut does, of everything that a menu offers; nothing where no entry has it. */
+/** Finds the menu entry that the copy shortcut runs; undefined when none has the shortcut. */
 export function findCopyShortcutAction(sections: readonly MenuSection[]): CopyAction | undefined {
   for (const { items } of sections) {
     for (const entry of items) {

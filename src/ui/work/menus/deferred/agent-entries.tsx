@@ -18,7 +18,7 @@ interface AgentPickEntriesProps {
   item: ComponentType<MenuItemProps>
   onPick: (pick: AgentPick) => void
   disabled?: boolean
-  /** The person leaves for the settings. */
+  /** Called when the person goes to the settings, to close the menu. */
   onNavigate: () => void
 }
 
@@ -50,7 +50,7 @@ export function AgentPickEntries({ item: Item, onPick, disabled = false, onNavig
   )
 }
 
-/** Undefined stands for the agent itself. */
+/** The accounts of an agent. Undefined stands for the agent without a chosen account. */
 function listAccountPlaces(
   { id }: AgentListEntry,
   accounts: readonly ListedAgentAccount[],

@@ -7,14 +7,14 @@ import type { DeferredContent as Content, DeferredEntry } from '../menu-section.
 const WorktreeMenuEntry = trackLazyResidency(() => import('./worktree-entries.tsx'), 'WorktreeMenuEntry')
 const DeferredSubmenuContent = trackLazyResidency(() => import('./submenu-content.tsx'), 'DeferredSubmenuContent')
 
-/** A menu shows its other entries meanwhile, and goes without the entry when its code can't be had. */
+/** Loads an entry's code when the menu opens. Meanwhile, and when that fails, the menu shows only its other entries. */
 const Deferred = ({ children }: { children: ReactNode }) => (
   <CrashBoundary fallback={() => null}>
     <Suspense fallback={null}>{children}</Suspense>
   </CrashBoundary>
 )
 
-/** `separated`: what the entry shows begins with a separator. */
+/** `separated`: draw a separator above the entry, if it shows anything. */
 export const renderWorktreeMenuEntry = (
   entry: { id: string } & DeferredEntry,
   parts: MenuParts,

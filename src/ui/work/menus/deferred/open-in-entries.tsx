@@ -51,7 +51,7 @@ interface EditorItemProps {
   onSelect: () => void
 }
 
-/** Its pin makes the editor the one in which files open by themselves. */
+/** An editor to open the folder in. Its pin makes it the default editor for files. */
 function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
   const t = useTranslation()
   const { key } = settings['general.default-editor']

@@ -18,7 +18,7 @@ interface RunCommandEntriesProps {
   separator?: ComponentType
 }
 
-/** What can be run in a worktree, of the commands that people keep with its repository. */
+/** The commands saved with the repository that can be run in this worktree. */
 export function RunCommandEntries(props: RunCommandEntriesProps) {
   const { repoId, worktreePath, onRun } = props
   const { item: Item = DropdownMenuItem, separator: Separator = DropdownMenuSeparator } = props

@@ -11,7 +11,7 @@ interface DeferredSubmenuContentProps {
   closeMenu: () => void
 }
 
-/** The body of a submenu that reads its entries first. */
+/** The content of a submenu whose entries are read when it opens. */
 export function DeferredSubmenuContent({ content, parts, closeMenu }: DeferredSubmenuContentProps) {
   switch (content.kind) {
     case 'agent':

@@ -26,7 +26,7 @@ interface EntryProps {
 }
 
 interface SeparableProps extends EntryProps {
-  /** Begins with a separator, if it shows anything. */
+  /** Draw a separator above the entry, if it shows anything. */
   separated: boolean
 }
 
@@ -108,7 +108,7 @@ interface TargetUpdateEntryProps extends SeparableProps {
   onSelect: () => void
 }
 
-/** Brings the worktree's branch up to date with the branch that it is to land on. */
+/** Updates the worktree's branch from its merge target. */
 export function TargetUpdateEntry({ path, mode, parts, separated, onSelect }: TargetUpdateEntryProps) {
   const t = useTranslation()
   const target = useMergeTarget(path)
@@ -135,7 +135,7 @@ export function TargetUpdateEntry({ path, mode, parts, separated, onSelect }: Ta
   )
 }
 
-/** This entry and the next are a pair that ends in one separator, whichever of them shows. */
+/** Shows what is new on the merge target. This entry and the next share one separator, whichever of them shows. */
 export function SeeNewOnTargetEntry({ path, parts, onSelect }: EntryProps & { onSelect: () => void }) {
   const t = useTranslation()
   const comparison = useTargetRemote(path)

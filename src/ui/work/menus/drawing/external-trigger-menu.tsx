@@ -7,7 +7,7 @@ import { useReportedOpen, type MenuOpenCallbacks } from './reported-open.ts'
 
 interface ExternalTriggerContextMenuProps extends MenuOpenCallbacks {
   sections: readonly MenuSection[]
-  /** With a `ContextMenuTrigger` in it. */
+  /** The element that holds the menu's `ContextMenuTrigger`. */
   children: ReactNode
 }
 

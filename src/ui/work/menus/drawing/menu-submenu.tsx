@@ -8,7 +8,7 @@ import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 interface MenuSubmenuProps {
   label: string
   icon?: IconComponent | undefined
-  /** Stands at the end of the trigger, such as what is chosen now. */
+  /** Stands at the end of the item, such as the current choice. */
   hint?: ReactNode
   parts: MenuParts
   children: ReactNode
@@ -16,7 +16,7 @@ interface MenuSubmenuProps {
 
 const widestCover = `calc(100vw - ${2 * layerCollisionPadding}px)`
 
-/** Where there is no room beside the menu, as on a phone, the submenu covers it and leads back. */
+/** A submenu that covers its parent menu where there is no room beside that, as on a phone. An item then leads back. */
 export function MenuSubmenu({ label, icon: Icon, hint, parts, children }: MenuSubmenuProps) {
   const { sub, trigger, content, close } = useDeferredMenuOpen()
   const [coversMenu, setCoversMenu] = useState(false)
@@ -54,7 +54,7 @@ interface SubmenuRoomProbeProps {
   onNoRoom: () => void
 }
 
-/** Stands in an open submenu, and tells when that fits on neither side of its trigger. */
+/** Measures an open submenu, and calls `onNoRoom` when it fits on neither side of its trigger. */
 export function SubmenuRoomProbe({ triggerRef, onNoRoom }: SubmenuRoomProbeProps) {
   const probe = useRef<HTMLSpanElement>(null)
   const reportNoRoom = useEffectEvent(onNoRoom)
@@ -74,7 +74,7 @@ export function SubmenuRoomProbe({ triggerRef, onNoRoom }: SubmenuRoomProbeProps
   return <span ref={probe} hidden />
 }
 
-/** The toolkit has squeezed it into the room that there is. */
+/** The width that a panel would have if the menu library hadn't squeezed it into the available room. */
 function naturalWidthOf(panel: HTMLElement): number {
   const { maxWidth } = panel.style
   panel.style.maxWidth = 'none'

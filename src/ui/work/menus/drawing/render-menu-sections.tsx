@@ -11,11 +11,11 @@ import { MenuSubmenu } from './menu-submenu.tsx'
 export interface MenuBodyProps {
   sections: readonly MenuSection[]
   parts: MenuParts
-  /** Of the menu that holds the body. */
+  /** Closes the menu that holds these entries. */
   closeMenu: () => void
 }
 
-/** The body of a menu. */
+/** Draws the sections of a menu. */
 export function renderMenuSections({ sections, parts, closeMenu }: MenuBodyProps): ReactNode {
   return sections
     .filter(({ items }) => items.length > 0)
@@ -37,7 +37,7 @@ export function renderMenuSections({ sections, parts, closeMenu }: MenuBodyProps
     })
 }
 
-/** Its entries are made when the menu opens: a page has hundreds of menus. */
+/** The same as a component, so that the entries are made only when the menu opens: a page has hundreds of menus. */
 export const MenuBody = (props: MenuBodyProps) => renderMenuSections(props)
 
 interface PlainMenuEntryProps extends Omit<MenuBodyProps, 'sections'> {

@@ -5,7 +5,10 @@ export interface MenuOpenCallbacks {
   onCloseAutoFocus?: ((event: Event) => void) | undefined
 }
 
-/** The menu's own state, unless an owner gives it; who listens hears of each change. */
+/**
+ * Whether a menu is open: as its owner says, or else by its own state. `onOpenChange` hears of each change in both
+ * cases.
+ */
 export function useReportedOpen(given: boolean | undefined, onOpenChange: MenuOpenCallbacks['onOpenChange']) {
   const [own, setOwn] = useState(false)
   const setOpen = (isOpen: boolean) => {

@@ -15,16 +15,13 @@ const hasEntries = (sections: Sections) => sections.some(({ items }) => items.le
 
 interface SectionedContextMenuProps {
   sections: Sections
-  /** Answers what gets the focus when the menu closes; gets the element on which it was opened. */
+  /** Answers which element gets the focus when the menu closes, given the element on which it was opened. */
   focusReturn?: (openedOn: HTMLElement) => HTMLElement | null | undefined
-  /** The element that the menu belongs to; gets whether the menu is open. */
+  /** Draws the element that the menu belongs to. */
   children: (isOpen: boolean) => ReactElement
 }
 
-/**
- * A menu that opens over an element with a secondary click. While the element has the focus, the copy shortcut copies
- * what the menu names for it.
- */
+/** A context menu. While its element has the focus, the copy shortcut runs the menu's entry with that shortcut. */
 export function SectionedContextMenu({ sections, focusReturn, children }: SectionedContextMenuProps) {
   const [isOpen, setOpen] = useState(false)
   const openedOn = useRef<HTMLElement>(null)
@@ -60,14 +57,14 @@ export function SectionedContextMenu({ sections, focusReturn, children }: Sectio
   )
 }
 
-/** Whoever clicked into another place meanwhile stays there. */
+/** Whether the closing menu may move the focus: not when the person has clicked into another place. */
 const mayTakeFocus = () => isFocusLost() || document.activeElement?.closest('[role="menu"]') != null
 
 interface SectionedDropdownMenuProps extends MenuOpenCallbacks {
   sections: Sections
   trigger: ReactElement
   align?: 'start' | 'center' | 'end'
-  /** The caller's word on whether the menu is open; the menu keeps its own without one. */
+  /** Whether the menu is open, when the caller decides that. Without it, the menu keeps its own state. */
   open?: boolean | undefined
 }
 

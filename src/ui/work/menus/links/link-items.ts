@@ -16,7 +16,7 @@ export interface PullRequestReviewSummary {
   decision: ProviderPullRequest['reviewDecision'] | null
   checks: ProviderPullRequest['checks'] | null
   mergeability: ProviderPullRequest['mergeability'] | null
-  /** How many reviewers have answered, and how many there are. Null without any. */
+  /** How many reviewers have answered, and how many there are; null without reviewers. */
   submitted: number | null
   requested: number | null
   updatedAt: string | null
@@ -27,17 +27,17 @@ export interface PullRequestReviewSummary {
   baseBranch: string | null
 }
 
-/** A pull request or an issue of a task, whatever host it came from. */
+/** A pull request or issue of a task, in the same form for all hosts. */
 export interface LinkItem {
   id: string
   kind: 'pr' | 'issue'
   url: string
-  /** What people call it. */
+  /** The short name, such as `#12`. */
   ref: string
   identifier: string
-  /** The addresses under which the task links it. */
+  /** The addresses under which the task links the item. */
   linkUrls: string[]
-  /** The task's own link, where it has one. */
+  /** The task's own link to the item, if it has one. */
   link: LinkResource | null
   title: string
   status: string
@@ -50,12 +50,12 @@ export interface LinkItem {
   author: { username: string | null; avatarUrl: string | null } | null
   headBranch: string | null
   baseBranch: string | null
-  /** The worktree that has its branch. */
+  /** The worktree that has the pull request's branch checked out. */
   checkout: PullRequestCheckout | null
   resolving: false
   pr: ProviderPullRequestRow | null
   issue: ProviderIssueRow | null
-  /** It was found by a branch that the task had before. */
+  /** The name of an earlier branch of the task by which the item was found. */
   earlierBranch?: string
   githubIssueNodeId?: string
   foundByBranch?: true
@@ -63,10 +63,10 @@ export interface LinkItem {
 
 export interface LinkItemContext {
   task: Pick<TaskSummary, 'issueLinks'>
-  /** The task's links, as its resources have them. */
+  /** The links among the task's resources. */
   links: readonly LinkResource[]
   checkouts: readonly LinkCheckout[]
-  /** By `linkUrlKey`. */
+  /** The pull requests that were found by a branch, as `linkUrlKey`s. */
   foundByBranch: ReadonlySet<string>
 }
 
@@ -88,7 +88,7 @@ export function prReviewSummary(pullRequest: ProviderPullRequest): PullRequestRe
   }
 }
 
-/** The reviewer was asked, and has not answered. */
+/** Whether the reviewer was asked and hasn't answered. */
 const isOpenRequest = (state: string | undefined) => !state || state === 'requested' || state === 'pending'
 
 const personOf = (author: ItemPerson | undefined | null) =>
@@ -172,7 +172,7 @@ export function issueLinkItem(entry: ProviderIssueRow, context: LinkItemContext)
   }
 }
 
-/** An issue that moved, or that is linked under two addresses, stays one item. */
+/** One key for an issue that has moved or that is linked under two addresses, so that it stays one item. */
 function issueKeyOf({ issue }: ProviderIssueRow, { task }: LinkItemContext): string {
   const { githubIssueNodeId, id, url } = issue
   const linked = task.issueLinks.find(

@@ -5,9 +5,9 @@ import { copyPathEntry } from './path-entries.ts'
 
 interface ArchivedSessionCallbacks {
   onRestore: () => void
-  /** Where the session worked. */
+  /** The folder in which the session worked. */
   path?: string | null | undefined
-  /** The session's own address. */
+  /** The `orvane:` link to the session. */
   link?: string | undefined
   onRemove?: (() => void) | undefined
 }

@@ -8,7 +8,7 @@ import { resourceRemovalTexts } from './removal-texts.ts'
 
 type LinkFacts = Pick<LinkResource, 'url' | 'linkKind' | 'title' | 'identifier' | 'headBranch' | 'provider'>
 
-/** `unbound`: found for the task, and not linked to it. */
+/** `unbound`: found for the task, but not linked to it. */
 export type LinkTarget = { kind: 'bound'; link: LinkResource } | ({ kind: 'unbound' } & LinkFacts)
 
 export interface LinkCallbacks {
@@ -17,9 +17,9 @@ export interface LinkCallbacks {
   /** Shows the worktree that has the pull request's branch. */
   onGoToWorktree?: (() => void) | undefined
   onDetach?: (() => void) | undefined
-  /** It is being taken out of the task. */
+  /** The link is being removed from the task. */
   detachPending?: boolean
-  /** For links that are gone with it. */
+  /** Deletes a link of which the task has the only copy. */
   onDeleteLink?: (() => void) | undefined
 }
 
@@ -105,7 +105,7 @@ function removeEntry(t: Translator, link: LinkResource, callbacks: LinkCallbacks
   )
 }
 
-/** The menu of a link that no task holds. */
+/** The menu of a link that belongs to no task. */
 export function linkActionSections(
   t: Translator,
   target: LinkTarget,

@@ -5,7 +5,7 @@ import { entriesOf, type MenuEntry } from '../menu-section.ts'
 
 interface NoteCallbacks {
   onSaveNote?: ((note: NoteResource, content: string) => void) | undefined
-  /** Missing while it is being read. */
+  /** The note's text; missing while it is being read. */
   content: string | undefined
   link: string
 }

@@ -4,12 +4,12 @@ import { entriesOf, type MenuEntry } from '../menu-section.ts'
 
 interface OpenCallbacks {
   onOpen: (mode: 'preview' | 'split') => void
-  /** There is room for a second pane. */
+  /** The page has room for a second pane. */
   canSplit: boolean
   onOpenBeside?: (() => void) | undefined
 }
 
-/** Where something of a task can be opened. */
+/** The entries that open a task's resource, here or in a second pane. */
 export const openEntries = (t: Translator, { onOpen, canSplit, onOpenBeside }: OpenCallbacks): MenuEntry[] =>
   entriesOf(
     {

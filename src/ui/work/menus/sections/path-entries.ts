@@ -14,9 +14,9 @@ interface FileCallbacks<File extends MenuFile> {
 }
 
 interface FileMenuOptions {
-  /** The copy shortcut copies the file's path. */
+  /** Give this entry the copy shortcut. */
   copyShortcut?: boolean
-  /** Saving means downloading, as in a browser. */
+  /** The entry is called Download, because the page runs in a browser. */
   download?: boolean
 }
 
@@ -69,7 +69,7 @@ export function fileMenuEntries<File extends MenuFile>(
 }
 
 interface FolderCallbacks {
-  /** The window reaches the applications of the computer that has the folder. */
+  /** The page runs on the folder's computer, and can open its applications. */
   opensOutside: boolean
 }
 

@@ -2,7 +2,7 @@ import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resour
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** What is said before something is taken out of its task, and by the menu entry that leads there. */
+/** The texts for removing something from its task: of the menu entry, and of the question that it opens. */
 export interface RemovalConfirmation {
   title: string
   description: string
@@ -62,7 +62,7 @@ const plainLink: Omit<RemovalKeys, 'description'> = {
   menuLabel: 'taskDetail.action.deleteLinkMenu',
   destructive: true,
 }
-/** An item of a host stays there; of any other link, the task has the only copy. */
+/** Pull requests and issues stay on their host; of any other link, the task has the only copy. */
 const links: Record<LinkResource['linkKind'], Omit<RemovalKeys, 'description'>> = {
   pr: {
     title: 'taskDetail.detach.pr.title',
@@ -96,7 +96,7 @@ function keysOf(resource: TaskResourceRecord, archives: boolean): RemovalKeys {
   }
 }
 
-/** `archives`: the link is set aside, so that it is not found for the task again. */
+/** `archives`: the link is set aside rather than deleted, so that Orvane doesn't find it for the task again. */
 export function resourceRemovalTexts(
   t: Translator,
   resource: TaskResourceRecord,

@@ -7,11 +7,11 @@ export interface TabMoves<Tab> {
   onMoveTabRight?: ((tab: Tab) => void) | undefined
   canMoveTabLeft?: ((tab: Tab) => boolean) | undefined
   canMoveTabRight?: ((tab: Tab) => boolean) | undefined
-  /** Only its keys move it. */
+  /** Shortcuts are shown only on the active tab, because they move no other one. */
   isActiveTab: boolean
 }
 
-/** Nothing for a tab that has nowhere to go. */
+/** The entries that move a tab; undefined for a tab that can't be moved. */
 export function tabMoveSection<Tab>(t: Translator, tab: Tab, moves: TabMoves<Tab>): MenuSection | undefined {
   const { onMoveTabLeft, onMoveTabRight, canMoveTabLeft, canMoveTabRight, isActiveTab } = moves
   const items = entriesOf(

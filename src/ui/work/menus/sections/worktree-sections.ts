@@ -22,32 +22,34 @@ export interface WorktreeActions {
   onDelete?: ((worktree: WorktreeResource) => void) | undefined
   onOpenTerminal?: ((worktree: WorktreeResource) => void) | undefined
   onRunCommand?: ((worktree: WorktreeResource, request: CommandRunRequest) => void) | undefined
-  /** Of a rebase, merge, cherry-pick or revert that has stopped. Both or none. */
+  /** Continues or aborts a rebase, merge, cherry-pick or revert that git has paused. Give both or none. */
   onContinueOperation?: ((worktree: WorktreeResource) => void) | undefined
   onAbortOperation?: ((worktree: WorktreeResource, restoreFocus: () => void) => void) | undefined
-  /** Pushes the branch, or publishes it. */
+  /** Pushes or publishes the branch. */
   onPush?: ((worktree: WorktreeResource) => void) | undefined
   onSeeNewOnTarget?: ((worktree: WorktreeResource) => void) | undefined
-  /** Brings the branch up to date with its merge target. */
+  /** Updates the branch from its merge target. */
   onUpdate?: ((worktree: WorktreeResource, mode: 'rebase' | 'merge') => void) | undefined
-  /** The window reaches the applications of the computer that has the worktree. */
+  /** The page runs on the worktree's computer, and can open its applications. */
   opensOutside: boolean
 }
 
 export interface WorktreeMenuContext {
-  /** Nothing where a worktree can only be opened. */
+  /** Missing where a worktree can only be opened. */
   worktreeActions?: WorktreeActions | undefined
-  /** The sessions that run in the worktree: this task's, and all. */
+  /** How many sessions run in the worktree: those of this task, and all of them. */
   rootedSessionOwnCount: number
   rootedSessionCount: number
   currentWorktreeBranch?: string | null | undefined
-  /** Starts a session there. */
+  /** Starts a session in the worktree. */
   onWorktreeStart?: ((worktree: WorktreeResource) => void) | undefined
   onOpenPullRequest?: (() => void) | undefined
   copyShortcut?: boolean
 }
 
-/** `lead` is what the place around the menu adds, such as where to open the worktree. */
+/**
+ * The menu of a worktree. `lead` holds the entries that the surrounding view adds at the top, such as where to open it.
+ */
 export function worktreeMenuSections(
   t: Translator,
   worktree: WorktreeResource,
@@ -80,7 +82,7 @@ interface GoneWorktreeOptions {
   onRecreate: ((worktree: WorktreeResource) => void) | undefined
 }
 
-/** For a worktree whose folder is no longer there. */
+/** The menu of a worktree whose folder no longer exists. */
 export function goneWorktreeSections(
   t: Translator,
   worktree: WorktreeResource,
