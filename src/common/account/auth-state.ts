@@ -33,5 +33,5 @@ export interface AccessTokenClear {
   reason?: 'sign-out' | (string & {})
 }
 
-/** In place of a redirect address of `getLoginUrl`: the back end listens for the code itself, on its own computer. */
+/** Given to `getLoginUrl` in place of a redirect address: the back end listens for the code itself, on its own computer. */
 export const loopbackRedirect = 'loopback'
