@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { SshSignInEndedError } from '#backend/remote/ssh/ssh-errors.ts'
-import type { PendingReconnect, ReconnectCause } from '#contract/desktop-channels/host-bridge.ts'
+import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
@@ -13,22 +13,13 @@ import type { DesktopContext } from '../../desktop-context.ts'
 import type { RemoteBinding } from '../../windows/first-load.ts'
 import { defaultWindowRecord } from '../../windows/placement.ts'
 import type { ConnectProgress } from '../../windows/remote/connect-progress.ts'
-import { logRecoveryDiagnostic } from '../../windows/remote/recovery-log.ts'
 import type { SplashWindows } from '../../windows/remote/splash-windows.ts'
 import { localConnection, rootRoute } from '../../windows/window-record.ts'
 import type { ConnectionManager, OpenedConnection } from '../manager/connection-manager.ts'
-import { daemonOf, type LandingReason, type WaitEntry } from './connection-record.ts'
+import { daemonOf } from './connection-record.ts'
 import type { BeginSignIn } from './follow-coordinator.ts'
+import { createRecoveryLandings } from './recovery-landings.ts'
 import type { WindowPages } from './window-pages.ts'
-
-/** Where a window waits for the person to connect it again. */
-interface RecoveryLanding {
-  configId: string
-  route: string
-  error: string | undefined
-  /** Under this one, the host's page is still there: it has unsaved work. */
-  keptPage?: RemoteBinding | undefined
-}
 
 export interface RemoteWindowPorts extends Pick<
   DesktopContext,
@@ -71,13 +62,11 @@ type CommitBinding = (bind: () => void) => Promise<void>
 export function createRemoteWindows(ports: RemoteWindowPorts) {
   const { shell, windows, tracker, pages, progress, splashes } = ports
   const log = ports.logger.child('remote-windows')
-  const landings = tracker.byWindowId<RecoveryLanding>()
-  /** Windows that have lost their host, and whose page stays until its unsaved work is dealt with. */
-  const keeping = tracker.windowIds()
   /** Windows whose connection ends because the person, or something done to the server, wants it so. */
   const leaving = tracker.windowIds()
   const watched = tracker.windowIds()
   const find = (windowId: number) => shell.windows().find(({ id, destroyed }) => id === windowId && !destroyed)
+  const landings = createRecoveryLandings({ ...ports, find, log })
 
   /** A state as the window's own page may see it. */
   function pageView(state: WindowConnectionState, window: ShellWindow): WindowConnectionState {
@@ -105,79 +94,16 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     // A connect that was given up has left the window where it was.
     if (outcome === 'untouched' && !landings.has(windowId)) windows.setConnection(window, localConnection)
     else if (outcome === 'recovery' && config)
-      void land(window, { configId: config.id, route: pages.routeOf(window), error: undefined })
+      void landings.land(window, { configId: config.id, route: pages.routeOf(window), error: undefined })
     else if (outcome === 'local')
       pages.showLocal(window).catch((err: unknown) => log.warn('the local page did not load', { windowId, err }))
-  }
-
-  async function showRecovery(window: ShellWindow, pending: PendingReconnect): Promise<void> {
-    const { configId, postConnectRoute: route, detail: error } = pending
-    landings.set(window.id, { configId, route, error })
-    const diagnose = (outcome: string, err?: unknown) =>
-      logRecoveryDiagnostic({ windowId: window.id, stage: 'landing', outcome, error: err }, log)
-    await pages.showRecovery(window, pending).then(
-      () => diagnose('landed'),
-      (err: unknown) => {
-        log.warn('reconnect landing: loading the local page failed', { err })
-        diagnose('navigation-failed', err)
-      },
-    )
-  }
-  async function land(window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause): Promise<void> {
-    landings.set(window.id, landing)
-    if (keeping.has(window.id)) return
-    const replaceable = ports.unsavedPages.untilReplaceable(window)
-    if (!replaceable) return showRecovery(window, pendingOf(landing, cause))
-    keeping.add(window.id)
-    await replaceable
-    keeping.delete(window.id)
-    // The window may have its host back by now, or show something else.
-    const current = landings.get(window.id)
-    if (current) await showRecovery(window, pendingOf(current, cause))
-  }
-
-  function pendingOf({ configId, route, error }: RecoveryLanding, cause?: ReconnectCause): PendingReconnect {
-    const name = ports.manager().findSaved(configId)?.name
-    return {
-      configId,
-      postConnectRoute: route,
-      ...(cause && { cause }),
-      ...(error !== undefined && { detail: error.slice(0, maxDetailLength) }),
-      ...(name && { name }),
-    }
-  }
-
-  /** Replaces a window that can't follow its connection. Answers the one that took its place. */
-  function landWindowSafely(
-    windowId: number,
-    configId: string,
-    entry: WaitEntry,
-    { error, cause }: LandingReason,
-  ): number | undefined {
-    if (entry.surface === 'splash') return splashes.land(windowId, error)?.id
-    const window = find(windowId)
-    if (!window) return undefined
-    progress.clear(windowId)
-    const known = landings.get(windowId)
-    if (entry.surface === 'recovery' && known?.configId === configId && pages.showsLocalPage(window)) {
-      if (error !== undefined || cause !== undefined) {
-        landings.set(windowId, { ...known, error })
-        pages.updateRecovery(window, pendingOf({ ...known, error }, cause))
-      }
-      return undefined
-    }
-    const [route, keptPage] =
-      entry.surface === 'remote' ? [pages.routeOf(window), entry.previous] : [entry.postConnectRoute]
-    void land(window, { configId, route, error, keptPage }, cause)
-    void ports.manager().disconnect(windowId)
-    return undefined
   }
 
   function bindRemoteWindow(window: ShellWindow, connection: OpenedConnection): void {
     const { id } = window
     const { binding, cleanup, controlPath } = connection
     const manager = ports.manager()
-    landings.delete(id)
+    landings.end(id)
     leaving.delete(id)
     splashes.converted(id)
     const release = async () => {
@@ -196,7 +122,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     manager.bindWindow(id, binding, release, controlPath)
     ports.presenceMayHaveChanged()
     void ports.checkServerVersion(id, binding)
-    followLandings(binding.config.id)
+    landings.follow(binding.config.id)
     if (watched.has(id)) return
     watched.add(id)
     window.on('closed', () => {
@@ -217,19 +143,6 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         (other) => other !== binding && (other.baseUrl === binding.baseUrl || daemonOf(other) === daemonOf(binding)),
       )
     if (!isShared) await ports.releaseSignIn(binding)
-  }
-
-  /** Windows that lost the same host come along when one of them has it again. */
-  function followLandings(configId: string): void {
-    const { records } = ports.manager()
-    for (const [windowId, { keptPage: previous, ...landing }] of landings) {
-      const isWanted = landing.error !== undefined || previous !== undefined
-      if (landing.configId !== configId || !isWanted || records.waitingOn(windowId)) continue
-      const entry = previous
-        ? ({ surface: 'remote', previous } as const)
-        : ({ surface: 'recovery', postConnectRoute: landing.route } as const)
-      records.wait(windowId, configId, entry)
-    }
   }
 
   async function disconnectWindow(window: ShellWindow): Promise<void> {
@@ -334,12 +247,9 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       const isGivenUp = isCancellation(err) || err instanceof SshSignInEndedError
       if (!recoverInNewWindow || isGivenUp) throw err
       const landing = { configId: config.id, route: initialRoute, error: errorMessage(err) }
-      const window = windows.open({
-        restoreFrom: newRecord(config.id, initialRoute),
-        pendingReconnect: pendingOf(landing, 'new-window'),
-      })
-      landings.set(window.id, landing)
-      return window
+      return landings.begin(landing, 'new-window', (pendingReconnect) =>
+        windows.open({ restoreFrom: newRecord(config.id, initialRoute), pendingReconnect }),
+      )
     }
   }
 
@@ -357,12 +267,6 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     return true
   }
 
-  /** What the page belonged to that the window has kept of this host. */
-  function keptPageOf({ id }: ShellWindow, configId: string): RemoteBinding | undefined {
-    const landing = landings.get(id)
-    return landing?.configId === configId ? landing.keptPage : undefined
-  }
-
   /** Takes a window back to this computer. */
   async function leave(window: ShellWindow, job: () => Promise<void> = async () => {}): Promise<void> {
     leaving.add(window.id)
@@ -371,7 +275,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     } finally {
       const wasBound = ports.manager().getBinding(window.id) !== undefined
       await disconnectWindow(window)
-      landings.delete(window.id)
+      landings.end(window.id)
       leaving.delete(window.id)
       if (!wasBound && !window.destroyed) {
         if (pages.showsLocalPage(window)) pages.endRecovery(window)
@@ -398,19 +302,19 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
 
   return {
     find,
-    keptPageOf,
+    keptPageOf: landings.keptPageOf,
     leave,
     leaveHost,
     newRecord,
     openWindow,
     openWindowLike,
     onStateChanged,
-    landWindowSafely,
+    landWindowSafely: landings.landWindowSafely,
     bindRemoteWindow,
     disconnectWindow,
     pageView,
-    showRecovery: (window: ShellWindow, pending: PendingReconnect) => void showRecovery(window, pending),
-    isRecovering: (windowId: number) => landings.has(windowId),
+    showRecovery: (window: ShellWindow, pending: PendingReconnect) => void landings.showRecovery(window, pending),
+    isRecovering: landings.has,
 
     /** The window itself leaves what it shows for the host. */
     async openHere(
@@ -418,8 +322,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       config: ConnectionConfig,
       options: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'initialRoute'>,
     ): Promise<void> {
-      const { initialRoute = landings.get(window.id)?.route ?? rootRoute } = options
-      const keptPage = keptPageOf(window, config.id)
+      const { initialRoute = landings.routeOf(window.id) ?? rootRoute } = options
+      const keptPage = landings.keptPageOf(window, config.id)
       await connect(config, window, true, options, async (connection, commit) => {
         const { binding } = connection
         await commit(() => {
@@ -436,6 +340,3 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
 }
 
 export type RemoteWindows = ReturnType<typeof createRemoteWindows>
-
-/** The longest detail that the page's bridge takes. */
-const maxDetailLength = 2000
