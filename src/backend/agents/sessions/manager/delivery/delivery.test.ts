@@ -271,7 +271,8 @@ describe('an answer to a permission request', () => {
     await manager.answerPermission(id, record().pendingRequests![0]!.requestId, answer)
     await settled(id, 'unread')
     expect(record().currentModeId).toBe('edit')
-    // The bridge between would else go on to tell the mode before.
+    // The bridge between would else go on to tell the mode before. Nothing waits until it has been told.
+    await waitUntil(() => setModes().length > 1, { what: 'the bridge to be told' })
     expect(setModes()).toEqual(['plan', 'edit'])
     expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: kept })
     // Whoever picks another mode is asked again, so nothing else may allow it.
