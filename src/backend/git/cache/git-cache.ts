@@ -271,7 +271,10 @@ export class GitCache extends CacheCore {
     }
   }
 
-  /** Of the repository's other linked worktrees; with `withoutAdminIdOnly`, of those that no admin id can name. */
+  /**
+   * Drops what is known of the current branches of the repository's other linked worktrees; with `withoutAdminIdOnly`,
+   * of those that no admin id can name.
+   */
   dropLinkedCurrentBranches(path: string, withoutAdminIdOnly = false): void {
     const commonPath = this.getCommonPath(path)
     const registered = this.getWorktreePaths(commonPath).filter(

@@ -3,7 +3,7 @@ import type { RepositoryChange } from './changes.ts'
 
 type Changes = readonly RepositoryChange[]
 
-/** By the name that a path is, or lies below. */
+/** What a change of a path means, by the name that the path is, or lies below. */
 const changesByLeadingName: readonly [string, Changes][] = [
   ['config', ['config', 'remotes']],
   ['config.worktree', ['config', 'remotes']],

@@ -5,7 +5,7 @@ import { adminIdOf, type GitDir } from '../process/git-dir-files.ts'
 export const commonPathOf = (path: string, { commonUri }: GitDir): string =>
   commonUri ? normalizePath(commonUri).replace(/\/\.git$/, '') : path
 
-/** Which paths are worktrees of one repository. All paths are normalized. */
+/** Knows which paths are worktrees of one repository. All paths are normalized. */
 export class RepoRegistry {
   readonly #registered = new Map<string, { commonPath: string; adminId: string | undefined }>()
   readonly #worktreesByCommonPath = new Map<string, Set<string>>()

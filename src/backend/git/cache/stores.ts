@@ -87,7 +87,7 @@ export class KeyedStore<V> implements Store {
 
 /** Repository path to one shared result. */
 export class PathStore<V> implements Store {
-  /** The same results, each under the empty key. */
+  /** The store's results, each under the empty key. */
   readonly keyed: KeyedStore<V>
 
   constructor(beforeRead: BeforeRead, lifetime?: EntryLifetime) {

@@ -20,7 +20,7 @@ export function parseConfigListing(output: string): Map<string, string[]> {
   return listing
 }
 
-/** Of several values, the last counts. */
+/** Takes the value that counts for each key: the last of several. */
 export const lastValues = (listing: ReadonlyMap<string, string[]>): Map<string, string> =>
   new Map(Array.from(listing, ([key, values]) => [key, values.at(-1)!]))
 

@@ -24,14 +24,17 @@ const signingKeys = {
   sshProgram: 'gpg.ssh.program',
   allowedSignersFile: 'gpg.ssh.allowedSignersFile',
 } as const
-/** Of `git config --unset` for a key that is not there. */
+/** The exit code of `git config --unset` for a key that is not there. */
 const noSuchKeyExitCode = 5
 
 /** Exit code 1 says that no key matched. */
 export const isConfigAnswer = ({ exitCode }: GitResult): boolean => exitCode === 0 || exitCode === 1
 
 export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitConfig {
-  /** By listing and pattern. Every branch asks, and there may be thousands, each with keys of its own. */
+  /**
+   * The matches of each pattern in each listing. Every branch asks, and there may be thousands, each with keys of its
+   * own.
+   */
   const matches = new WeakMap<ReadonlyMap<string, string[]>, Map<string, ReadonlyMap<string, string[]>>>()
 
   const scopeOf = (path: string | undefined, { file, global }: { file?: string; global?: boolean }) =>

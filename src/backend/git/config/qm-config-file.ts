@@ -35,7 +35,7 @@ const isLockTaken = (err: unknown) =>
 /** The qm config file on disk: where it lies, reading it whole, its one writer at a time, and moving old keys into it. */
 export function createQmConfigFile({ git, cache }: SubProviderContext, config: GitConfig & GitDirReader) {
   const queue = createKeyedQueue()
-  /** By common path; a migration that must be tried again leaves. */
+  /** The migrations by common path; one that must be tried again leaves. */
   const migrations = new Map<string, Promise<void>>()
 
   /** One write at a time, also beside those of another back end. `job` fails with git's error. */

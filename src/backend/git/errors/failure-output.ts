@@ -14,14 +14,16 @@ export function failureOutput(failure: unknown): { stdout: string; stderr: strin
   }
 }
 
-/** Of git itself, which ends with 128 where it can't go on. After a hook that refuses, it ends with 1. */
+/** Whether git itself failed: it ends with 128 where it can't go on. After a hook that refuses, it ends with 1. */
 export function isFatal(failure: unknown): boolean {
   if (!isRecord(failure)) return true
   const { exitCode, original } = failure
   return typeof exitCode === 'number' ? exitCode === fatalExitCode : original === undefined || isFatal(original)
 }
 
-/** Both outputs, since git reports conflicts on the one and most failures on the other; else the message. */
+/**
+ * The text of both outputs, since git reports conflicts on the one and most failures on the other; else the message.
+ */
 export function failureText(failure: unknown): string {
   const { stdout, stderr } = failureOutput(failure)
   return stdout || stderr ? `${stderr}\n${stdout}` : errorMessage(failure)

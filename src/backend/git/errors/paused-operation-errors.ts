@@ -2,7 +2,7 @@ import type { PausedOperationType } from '#common/git/status.ts'
 import { GitOperationError, textFor, type GitOperationDetails, type ReasonOf } from './git-operation-error.ts'
 import type { MessageFormatter } from './messages.ts'
 
-/** As it stands in sentences. */
+/** The operation's name as it stands in sentences. */
 export const pausedOperationName = (type: PausedOperationType): string => (type === 'am' ? 'patch series' : type)
 
 /** `{0}` is the operation, `{1}` the cause. */

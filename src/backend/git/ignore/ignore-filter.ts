@@ -25,7 +25,9 @@ export interface IgnoreSources {
 const maxRulesBytes = 1024 * 1024
 
 export function createIgnoreFilter(repoPath: string, sources: IgnoreSources): IgnoreFilter {
-  /** By folder, with a trailing slash; each is read when a path below it is first asked. */
+  /**
+   * The rules of each folder, which is named with a trailing slash. They are read when a path below it is first asked.
+   */
   const gitignores = new LruCache<string, Ignore | null>({ maxEntries: 20_000 })
   let ignoreCase = false
   /** `info/exclude`, then the global file. */

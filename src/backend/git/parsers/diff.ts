@@ -16,7 +16,10 @@ export interface ParsedDiffHunk {
   content: string
   current: HunkRange
   previous: HunkRange
-  /** By row. Removed lines that outnumber the added ones after them lose their rows: `content` holds them all. */
+  /**
+   * The changed lines by row. Removed lines that outnumber the added ones after them lose their rows: `content` holds
+   * them all.
+   */
   readonly lines: Map<number, ParsedDiffLine>
 }
 

@@ -1,6 +1,9 @@
 import { startStopwatch } from '#backend/foundation/logging/stopwatch.ts'
 
-/** Both separators begin with NUL, which no commit message, name or path can hold, so none can forge one. */
+/**
+ * What stands between records and fields. Both begin with NUL, which no commit message, name or path can hold, so none
+ * can forge one.
+ */
 export const separators = { record: '\0\x1e', field: '\0\x1d' } as const
 
 /** A slice points into its whole text. Records of a longer text are copied, so that a few don't keep it all alive. */

@@ -44,7 +44,10 @@ function parseVersion1(entries: ArrayIterator<string>, isRaw: boolean, repoPath:
   return status
 }
 
-/** By an entry's first character: how many fields stand before its path, and which hold a submodule's two commits. */
+/**
+ * How many fields stand before an entry's path, and which hold a submodule's two commits, by the entry's first
+ * character.
+ */
 const version2Layouts: Record<string, { fields: number; previousOid: number; oid: number }> = {
   1: { fields: 8, previousOid: 6, oid: 7 },
   2: { fields: 9, previousOid: 6, oid: 7 },

@@ -17,7 +17,7 @@ export function timedParse<T>(
   return result
 }
 
-/** The same for a parser of a list; `noun` names its items in the log. */
+/** Logs how long the parser of a list takes; `noun` names its items in the log. */
 export function timedListParse<T>(
   label: string,
   noun: string,

@@ -2,7 +2,7 @@ import { StringDelimiterIterator } from '#common/collections/iterators.ts'
 import { conflictStates, type GitConflictStatus } from '#backend/git/records/file-change.ts'
 import { timedListParse } from './timed-parse.ts'
 
-/** By stage number. */
+/** What each stage of the index is, by its number. */
 const indexVersions = ['normal', 'base', 'current', 'incoming'] as const
 
 export interface GitIndexEntry {

@@ -67,7 +67,7 @@ const defaultChanges = new Map<string, Changes>([
   ['worktree', worktreeAddChanges],
 ])
 
-/** They write, but nothing that a cache holds. */
+/** Commands that write, but nothing that a cache holds. */
 const ignoredVerbs = words(`
   clone commit-graph commit-tree credential gc hash-object maintenance merge-file mktag mktree multi-pack-index
   pack-objects pack-refs prune prune-packed repack write-tree`)

@@ -62,7 +62,7 @@ export interface CompletedCommand {
   /** With the wait in the queue. */
   totalMs: number
   runMs: number
-  /** It never left the queue. */
+  /** The command never left the queue. */
   waiting: boolean
   eventLoopDelayMs: number
   correlationKey: string | undefined

@@ -17,7 +17,7 @@ export const gitErrorPatterns = {
   pathspecRefused: /is beyond a symbolic link|is in submodule|is outside repository|not a valid pathspec/i,
   vanishedWorktree: /failed to read '?[^\n]*[\\/]worktrees[\\/][^\n]*: no such file/i,
   indexLocked: /unable to create '[^\n]*index\.lock': file exists/i,
-  /** Of a commit or tree that is missing or damaged. */
+  /** Git's words for a commit or tree that is missing or damaged. */
   unreadObject: /^error: Could not read [0-9a-f]{40}/m,
   /** A checkout names no cause when its disk is full. What a server says of its own disk begins with `remote:`. */
   diskFull: /^(?!remote:).*(?:No space left on device|Out of diskspace|Disk quota exceeded|unable to write file )/im,

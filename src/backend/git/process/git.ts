@@ -64,7 +64,10 @@ const readTimeoutMs = 120_000
 const slowQueueMs = 2000
 const vanishedWorktreeRetries = 5
 const indexLockRetryDelaysMs = [50, 100, 200, 400, 800]
-/** They take the index lock before they change anything. A rebase or a stash may fail halfway and can't just run again. */
+/**
+ * Commands that take the index lock before they change anything. A rebase or a stash may fail halfway and can't just
+ * run again.
+ */
 const repeatableVerbs = words(
   'add apply checkout checkout-index commit mv read-tree reset restore rm switch update-index',
 )
@@ -223,7 +226,7 @@ export class Git {
     return queryWorkTreeOfGitDir(this, gitDir)
   }
 
-  /** Its steps belong together: once one has written, a shutdown waits for the others too. */
+  /** Runs steps that belong together: once one has written, a shutdown waits for the others too. */
   async asOne<Result>(work: () => Promise<Result>): Promise<Result> {
     if (this.#operation.getStore()) return work()
     const { promise, resolve } = Promise.withResolvers<void>()

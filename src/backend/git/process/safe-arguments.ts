@@ -16,8 +16,8 @@ export function refuseOptionLike(...values: (string | null | undefined)[]): void
 }
 
 /**
- * So git's output reads where a name is no UTF-8. No file can be opened by it, and git doesn't know it again. Somebody's
- * file may really be called that, too.
+ * Whether a name that git printed is no UTF-8. No file can be opened by such a name, and git doesn't know it again.
+ * Somebody's file may really be called that, too.
  */
 export const isUnreadableName = (path: string): boolean => path.includes('\uFFFD')
 

@@ -33,6 +33,9 @@ export interface SubProviderContext {
   cache: GitCache
   indexRefresher: IndexRefresher
   hooks: ProviderHooks
-  /** Its sub-providers are there once all factories have run: use them in operations, not while building. */
+  /**
+   * The provider that is being built. Its sub-providers are there once all factories have run: use them in operations,
+   * not while building.
+   */
   provider: CliGitProvider
 }

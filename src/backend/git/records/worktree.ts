@@ -16,6 +16,6 @@ export interface GitWorktree {
   /** All zeros on an unborn branch, absent in a bare repository. */
   sha?: string
   branch?: _GitBranch
-  /** Also known for an unborn branch, which the list of branches lacks. */
+  /** The branch that is checked out. It is known also for an unborn branch, which the list of branches lacks. */
   branchName?: string
 }

@@ -28,7 +28,7 @@ async function readRemotesFromFiles(repoPath: string): Promise<RepoRemote[]> {
 
 /** The remotes of every repository of the catalog; `catalog-remotes-changed` tells when to list them again. */
 export function createCatalogRemotes({ db, git, events }: Pick<CatalogParts, 'db' | 'git' | 'events'>) {
-  /** By repository path. `remotes` outlives a failed listing. */
+  /** The remotes of each repository, by its path. `remotes` outlives a failed listing. */
   const listed = new Map<string, { fingerprint: string; remotes: RepoRemote[] | undefined }>()
   const pending = new Set<string>()
   const repoAt = createRepoFinder(db)

@@ -15,7 +15,7 @@ import { canonicalKey } from '../worktrees/worktree-entry.ts'
 export interface Checkout {
   /** The real path of the worktree's root. */
   root: string
-  /** Of the main worktree; the same as `root` where the repository has none. */
+  /** The root of the main worktree; the same as `root` where the repository has none. */
   repoRoot: string
   gitDir: string
   commonGitDir: string
@@ -68,7 +68,7 @@ export async function isUnfinishedClone({ commonGitDir }: Checkout): Promise<boo
   return isCutOff && (await readGitFile(commonGitDir, 'packed-refs')) === ''
 }
 
-/** By the name of the remote, in the order of the repository's own configuration file. */
+/** Reads the address of each remote, in the order of the repository's own configuration file. */
 export async function readRemoteUrls({ commonGitDir }: Checkout): Promise<Map<string, string>> {
   const urls = new Map<string, string>()
   for (const section of (await readGitFile(commonGitDir, 'config')).split(/^\s*(?=\[)/m)) {

@@ -11,7 +11,7 @@ export interface DiscoveryOptions {
   onlyBelow?: boolean
 }
 
-/** They hold other people's repositories, or very many files. */
+/** Folders that hold other people's repositories, or very many files. */
 const excludedNames = new Set([
   'node_modules',
   'bower_components',

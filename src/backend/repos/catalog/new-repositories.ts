@@ -24,7 +24,7 @@ export function cloneFolderName(url: string): string {
   return url.includes('%') ? name : decodeURIComponent(name)
 }
 
-/** The same for the web and the SSH address of one repository. */
+/** Names a repository by its address, alike for the web and the SSH. */
 function addressKey(url: string): string {
   const { domain, path } = parseGitUrl(url)
   return domain ? `${domain}/${path}`.toLowerCase() : locationKey(path)

@@ -186,8 +186,8 @@ export function createRepoRegistry(parts: CatalogParts) {
   }
 
   /**
-   * Its agents, their conversations and the tasks' bindings go with it. No file on the disk changes. A repository stays as
-   * long as one of its agents can't be ended.
+   * Takes a repository out of the catalog, with its agents, their conversations and the tasks' bindings. No file on the
+   * disk changes. It stays as long as one of its agents can't be ended.
    */
   async function endRepo(repo: RepoRecord, cutOffRemoval?: BegunRemoval): Promise<void> {
     const { id, name, path, trusted } = repo
@@ -242,7 +242,7 @@ export function createRepoRegistry(parts: CatalogParts) {
 
     removeRepo: (repoId: string): Promise<void> => removeRepo(repoId),
 
-    /** Of removals that a quit or a crash has cut off, with the repository left untrusted. */
+    /** Finishes removals that a quit or a crash has cut off, with the repository left untrusted. */
     async resumeRemovals(): Promise<void> {
       for (const begun of cutOff.splice(0)) {
         await removeRepo(begun.repoId, begun).catch((err: unknown) =>

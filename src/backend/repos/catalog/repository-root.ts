@@ -14,7 +14,10 @@ export async function resolveWorktreeRoot(lib: GitLibrary, path: string): Promis
   return top ? normalizeLocation(top) : undefined
 }
 
-/** The same, but a linked worktree is taken back to its main worktree, where the repository has one. */
+/**
+ * Finds the root of a path's repository. A linked worktree is taken back to its main worktree, where the repository has
+ * one.
+ */
 export async function resolveRepositoryRoot(lib: GitLibrary, path: string): Promise<string | undefined> {
   const { git } = lib.provider
   const top = await resolveWorktreeRoot(lib, path)

@@ -178,10 +178,10 @@ const draftConfigs = [
 
 interface Prepared {
   steps: FileStep[]
-  /** Of the next index, in bytes. */
+  /** The size of the next index, in bytes. */
   size: number
   followsIndex: boolean
-  /** They have edits, so that the index knows nothing of them. */
+  /** Files with edits, so that the index knows nothing of them. */
   edited: string[]
 }
 
@@ -197,7 +197,7 @@ export function createCheckoutWriter({
   const lateWords = createLateWords({ thread, logger })
   /** The folders of changes that are under way here. */
   const active = new Set<string>()
-  /** By git folder. */
+  /** The next tries, by git folder. */
   const retries = new Map<string, NodeJS.Timeout>()
   const renewal = setInterval(() => {
     const now = new Date()
@@ -320,7 +320,7 @@ export function createCheckoutWriter({
     return { steps, size, followsIndex, edited: [...edited, ...besides.map(({ path }) => path)] }
   }
 
-  /** Those that are not what the index says, also where git was told to overlook that. */
+  /** Finds the doubtful files that are not what the index says, also where git was told to overlook that. */
   async function findEdited({ root }: Place, folder: string, doubtful: readonly string[]): Promise<Set<string>> {
     await writeFile(lookMarkOf(folder), '')
     if (doubtful.length === 0) return new Set()

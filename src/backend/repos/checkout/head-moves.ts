@@ -73,7 +73,7 @@ export async function fastForward(lib: GitLibrary, repo: RepositoryHandle, to: s
   return moveHead(lib, repo, { to, reason: `${how}: Fast-forward`, hook: 'post-merge' })
 }
 
-/** The same where nobody watches: it fails rather than put local changes aside. */
+/** Brings a checkout to a revision where nobody watches: it fails rather than put local changes aside. */
 export async function catchUpTo(lib: GitLibrary, repo: RepositoryHandle, revision: string): Promise<void> {
   const [to] = await repo.refs.resolveCommits([revision])
   if (to && (await fastForward(lib, repo, to, 'catch up'))) return

@@ -10,7 +10,7 @@ export interface IndexEntry {
   mode: number
   /** 0 unless the path is in conflict. */
   stage: number
-  /** It has no file: a sparse checkout leaves it out, or somebody said so. */
+  /** The entry has no file: a sparse checkout leaves it out, or somebody said so. */
   isSkipped: boolean
 }
 
@@ -25,7 +25,7 @@ export interface IndexFile {
   readEntry: (number: number) => IndexEntry
   /** Some paths have several entries. */
   hasConflicts: boolean
-  /** By `git add --intent-to-add`: paths that have no content yet. */
+  /** Some paths were announced by `git add --intent-to-add`, and have no content yet. */
   hasAnnounced: boolean
   /** An entry has only what its path hasn't in common with the one before. */
   hasSharedPaths: boolean
@@ -238,7 +238,7 @@ export function findPlace({ starts, readEntry }: IndexFile, path: string): numbe
 
 export interface PlacedFile {
   stats: BigIntStats
-  /** Its size and time in nanoseconds when git wrote it. */
+  /** The index's size, and its time in nanoseconds, when git wrote it. */
   written: { size: bigint; time: bigint }
 }
 

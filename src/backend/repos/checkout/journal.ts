@@ -42,7 +42,7 @@ export type Journal = z.infer<typeof journalSchema>
 export const changeFolderPrefix = 'orvane-change-'
 const folderName = new RegExp(String.raw`^\.?${changeFolderPrefix}\d+-`)
 
-/** Of changes that are under way, or were cut off. */
+/** Lists the folders of changes that are under way, or were cut off. */
 export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | 'gitDir'>): Promise<string[]> {
   const lists = [gitDir, root].map(async (parent) => {
     const names = (await unlessMissing(readdir(parent))) ?? []
@@ -162,7 +162,10 @@ export async function removeChangeFolder(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true })
 }
 
-/** It has what somebody wrote and could not be merged. No later change may fail because of it. */
+/**
+ * Keeps the folder of a change that has what somebody wrote and could not be merged. No later change may fail because
+ * of it.
+ */
 export async function keepChangeFolder(folder: string): Promise<string> {
   await rm(journalOf(folder), { force: true })
   const kept = folder.replace(changeFolderPrefix, 'orvane-kept-')

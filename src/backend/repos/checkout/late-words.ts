@@ -21,7 +21,7 @@ export interface DoneChange {
   place: Place
   swap: Swap
   moves: readonly RefMove[]
-  /** Else the old files were edited, and are in no commit. */
+  /** The files are as the index has them. Else the old files were edited, and are in no commit. */
   followsIndex: boolean
   git: (env?: NodeJS.ProcessEnv) => RunGit
 }
@@ -38,7 +38,7 @@ interface Merged {
   now: Buffer | undefined
   base: Buffer | undefined
   theirs: Buffer
-  /** Of the file that holds both. */
+  /** The facts of the file that holds both. */
   facts: string
 }
 

@@ -23,7 +23,7 @@ const operationFiles = [
   'sequencer',
 ]
 
-/** Those of them that are refs, which are no files where the repository keeps its refs in tables. */
+/** The refs among an operation's files, which are no files where the repository keeps its refs in tables. */
 const operationRefs = ['AUTO_MERGE', 'MERGE_AUTOSTASH', '*_HEAD', 'refs/rewritten']
 /** Has such refs in a folder that is no git folder. */
 const refList = 'operation-refs'

@@ -48,8 +48,8 @@ const findHooks = async (git: RunGit, root: string) =>
   resolvePath(root, (await git(['rev-parse', '--git-path', 'hooks'])).replace(/\r?\n$/, ''))
 
 /**
- * The same for hooks, whose tools may lie among the files that git doesn't track. Those that only tell of what was done run
- * once that has come into the checkout.
+ * Lets the person's hooks run, whose tools may lie among the files that git doesn't track. Those that only tell of what
+ * was done run once that has come into the checkout.
  */
 export async function writeHooks(git: RunGit, root: string, folder: string): Promise<Setting> {
   const hooks = await findHooks(git, root)

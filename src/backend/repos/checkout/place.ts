@@ -1,7 +1,7 @@
 /** A checkout. */
 export interface Place {
   root: string
-  /** Its own git folder. */
+  /** The git folder of the worktree itself. */
   gitDir: string
   /** The folder of its hooks, which may lie among its files. */
   hooks: string

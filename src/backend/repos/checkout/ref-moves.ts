@@ -7,7 +7,7 @@ export type RunGit = (
 ) => Promise<string>
 
 export interface RefMove {
-  /** Its full name. */
+  /** The ref's full name. */
   ref: string
   /** Null for one that is new. */
   from: string | null

@@ -21,7 +21,7 @@ const version = 3
 const fileKinds = [0o10, 0o12]
 
 /**
- * The same index, but with a single entry for each folder that is not laid down: there it is as the commit. To git this takes
+ * Gives the index a single entry for each folder that is not laid down: there it is as the commit. To git this takes
  * several looks at all files. Undefined where only git can do it.
  */
 export async function collapseIndex(
@@ -93,7 +93,7 @@ function readResolved({ bytes, hashLength, starts }: IndexFile): Buffer {
   return Buffer.alloc(0)
 }
 
-/** Those in the folder itself. */
+/** Lists the files in the folder itself. */
 function listFilesIn(index: IndexFile, folder: string): IndexEntry[] {
   const found: IndexEntry[] = []
   const count = index.starts.length - 1

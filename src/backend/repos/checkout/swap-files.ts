@@ -300,7 +300,7 @@ function removeFolder(place: PathLike): void {
   }
 }
 
-/** Those that lie within each other too: to git, they are not there. */
+/** Removes empty folders, also such that lie within each other: to git, they are not there. */
 function removeEmptyFolders(folder: Buffer): void {
   for (const entry of readdirSync(folder, { encoding: 'buffer', withFileTypes: true })) {
     if (!entry.isDirectory()) return

@@ -48,7 +48,9 @@ export interface PlanJob {
   /** Has the index as it was, and the draft of the next one. */
   folder: string
   hashLength: number
-  /** Without them, the files follow the index. What `facts` names is already known to be there. */
+  /**
+   * The files to bring in. Without them, the files follow the index. What `facts` names is already known to be there.
+   */
   chosen: readonly ChosenFile[] | undefined
   besides: readonly ChosenFile[]
 }

@@ -14,7 +14,7 @@ interface JobSize {
 }
 
 export interface SwapThread {
-  /** Such a job will come soon: a thread takes a while to start. */
+  /** Says that such a job will come soon: a thread takes a while to start. */
   expect(size: JobSize): void
   /** Runs a job here when it is small, else in a thread. On Windows, a file that somebody holds open is waited for. */
   run<Name extends keyof SwapJobs>(

@@ -83,7 +83,10 @@ async function compareRecreated(
   return compared.flat()
 }
 
-/** Of a file that became a link, or a link that became a file, git tells twice: that one is deleted, and one is added. */
+/**
+ * Joins what git tells twice of a file that became a link, or a link that became a file: that one is deleted, and one
+ * is added.
+ */
 function joinTypeChanges(files: readonly ChangedFileDiff[]): ChangedFileDiff[] {
   const joined: ChangedFileDiff[] = []
   for (const file of files) {

@@ -6,7 +6,7 @@ import { findSectionStarts } from '#backend/git/parsers/diff-header.ts'
 import { sectionPath } from './changed-files.ts'
 import type { DiffSearchJob, DiffSearchReply } from './search-replies.ts'
 
-/** Of the text that was searched last: a person types one query after another. */
+/** The text that was searched last: a person types one query after another. */
 let held: { textId: number; files: Map<string, string[]> } | undefined
 
 /** The lines of each file's hunks as a view shows them: without markers, line ends and git's own remarks. */

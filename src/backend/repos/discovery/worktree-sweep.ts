@@ -20,7 +20,7 @@ const concurrentRepos = 4
 /** Git goes on listing a locked worktree whose folder is gone. */
 export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(bare ? path : join(path, '.git'))
 
-/** By worktree id. */
+/** Reads the id of each worktree's git folder, by the worktree's id. */
 async function readGitDirIds(worktrees: readonly WorktreeEntry[]): Promise<Map<string, string>> {
   const found = worktrees.map(async ({ id, path }) => [id, await readWorktreeGitDirId(path)] as const)
   return new Map((await Promise.all(found)).flatMap(([id, gitDirId]) => (gitDirId ? [[id, gitDirId] as const] : [])))
@@ -29,7 +29,7 @@ async function readGitDirIds(worktrees: readonly WorktreeEntry[]): Promise<Map<s
 /** Makes what brings the rows of worktrees in line with git, in trusted repositories. */
 export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   const { db, lib, git, events, logger, aborted, breadcrumbDir, identities } = parts
-  /** By repository id. */
+  /** The last listing of each repository, by its id. */
   const lastListings = new Map<string, { fingerprint: string; worktrees: WorktreeEntry[] }>()
 
   async function list({ id, path }: RepoRecord, unthrottled: boolean): Promise<WorktreeEntry[]> {
@@ -85,7 +85,10 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     return changes.includes(true)
   }
 
-  /** By which the repository is known again once it was moved. That of a linked worktree stays when the worktree goes. */
+  /**
+   * Keeps by what the repository is known again once it was moved. That of a linked worktree stays when the worktree
+   * goes.
+   */
   async function recordGitDir({ id, path }: RepoRecord): Promise<void> {
     const gitDir = await resolveGitDirUris(path).catch(() => undefined)
     const gitDirId = gitDir && !gitDir.commonUri && (await readGitDirId(gitDir.uri))

@@ -59,7 +59,10 @@ export function describeUnsupportedSigning(format: string, operation: SigningOpe
   return `${what} is not yet supported in Orvane. ${verbPast}. Disable ${signing} temporarily, or run the ${displayName} from the terminal until this is supported.`
 }
 
-/** By the reason of git's failure. Git signs with SSH keys by itself, as long as it need not ask for anything. */
+/**
+ * What is said of SSH signing, by the reason of git's failure. Git signs with SSH keys by itself, as long as it need
+ * not ask for anything.
+ */
 export const sshSigningTexts: Partial<Record<string, string>> = {
   noKey:
     'Git found no SSH key to sign with. Set `user.signingkey` to the path of your public key with `git config`, then try again.',

@@ -25,7 +25,9 @@ export interface CommitGroup<File extends GroupedFile = GroupedFile> {
   range: { from: string; to: string } | null
 }
 
-/** By the words that git hosts write into the commits of a merged pull request. */
+/**
+ * Finds the pull request that a commit came from, by the words that git hosts write into the commits of a merged one.
+ */
 export function findPullRequestOfCommit(summary: string, message: string): { number: number; title: string } | null {
   // The summary of a merge names branches; the title follows in the body.
   const bodyTitle = message

@@ -29,9 +29,9 @@ export interface SyncGitPort {
   planReplay(head: string, target: string, options?: Omit<ReplayOptions, 'env'> & InWorktree): Promise<Replay>
   /** The newest commit of `head` up to which `target` has everything as squashed commits. */
   findSquashed(head: string, target: string, options?: InWorktree): Promise<string | undefined>
-  /** By its real path. The worktrees of a repository share it. */
+  /** Finds the real path of the git folder that the repository's worktrees share. */
   findCommonGitDir(): Promise<string>
-  /** As they are now. Fails when git does. */
+  /** Lists the worktrees as they are now. Fails when git does. */
   listWorktrees(options?: { signal?: AbortSignal }): Promise<GitWorktree[]>
   changeCheckout(change: CheckoutChange, options?: InWorktree): Promise<ChangeOutcome>
   /** Brings a stash commit into the checkout: all of it, or nothing. */

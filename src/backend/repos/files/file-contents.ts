@@ -18,7 +18,7 @@ const maxContentBytes = 5 * 1024 * 1024
 const lfsPointer =
   /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?:.+\n)*?oid sha256:(([\da-f]{2})([\da-f]{2})[\da-f]{60})\n/
 
-/** By path; a file that the side lacks is left out. */
+/** The files of one side by path; one that the side lacks is left out. */
 type Side = Map<string, FileContent | undefined>
 
 function toContent(path: string, bytes: Uint8Array): FileContent {
@@ -42,7 +42,7 @@ async function readLfsPicture(
   return picture?.kind === 'binary' ? picture : content
 }
 
-/** Both sides of each file as they are stored, with no text conversion: an edit starts from this text. */
+/** Reads both sides of each file as they are stored, with no text conversion: an edit starts from this text. */
 export async function readFileContents(
   lib: GitLibrary,
   repo: RepositoryHandle,

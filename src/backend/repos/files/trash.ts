@@ -17,7 +17,7 @@ export type Trash = (
 /** What was asked of the disk for one chosen path: `targets` are what it has there. */
 interface Entry {
   targets: readonly string[]
-  /** Of targets that are only second names. */
+  /** What the targets come from, where they are only second names. */
   origins?: readonly string[]
 }
 

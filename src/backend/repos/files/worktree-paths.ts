@@ -9,7 +9,7 @@ export type PathVerb = 'write' | 'delete' | 'resolve' | 'discard' | 'read'
 
 export interface ResolvedWorktreePath {
   target: string
-  /** Of the target itself, a final link not followed; undefined when nothing is there. */
+  /** The facts of the target itself, a final link not followed; undefined when nothing is there. */
   stats: Stats | undefined
 }
 

@@ -16,8 +16,8 @@ export type RecognizedRepository =
   | { is: 'unclear'; repo: RepoRecord }
 
 /**
- * Which repository of the catalog a git directory may be. One whose place is there is never looked for; where it is gone, it
- * may have been moved, or its drive may be back tomorrow.
+ * Finds which repository of the catalog a git directory may be. One whose place is there is never looked for; where it
+ * is gone, it may have been moved, or its drive may be back tomorrow.
  */
 export async function recognizeRepository(
   db: Pick<AppDatabase, 'getRepos' | 'getRepoGitDirId' | 'listWorktrees'>,

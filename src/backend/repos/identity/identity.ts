@@ -16,7 +16,7 @@ import { reconnectWorktrees } from './reconnect-worktrees.ts'
 
 /** Until the old folder of a worktree is missed and its new one found. */
 const longestMoveMs = 60_000
-/** Of the times in git's log. */
+/** How exact the times in git's log are. */
 const logPrecisionMs = 1000
 
 interface IdentityParts {
@@ -37,15 +37,15 @@ export interface Identities {
   /** Only a repository that is the `same` may be moved without asking a person. */
   recognizeRepository(commonGitDir: string): Promise<RecognizedRepository>
   /**
-   * Its tasks, conversations and worktrees stay its own. What lies at the new place has yet to be trusted. False where
-   * another repository of the catalog is.
+   * Takes a repository to its new place, with its tasks, conversations and worktrees. What lies there has yet to be
+   * trusted. False where another repository of the catalog is.
    */
   moveRepository(repoId: string, to: { path: string; name?: string; commonGitDir: string }): Promise<boolean>
   /** The row of a worktree that is now listed at another place. `gitDirId` is of the new place. */
   findFormerWorktree(rows: readonly Worktree[], now: WorktreeEntry, gitDirId?: string): Worktree | undefined
   /** With its row at the new place, in the caller's transaction. Answers what announces it, for after that. */
   moveWorktree(move: MovedWorktree): () => void
-  /** By git's own log of renames, whoever renamed them. */
+  /** Takes along what is kept of renamed branches, by git's own log of renames, whoever renamed them. */
   followRenamedBranches(repo: { id: string; path: string }): Promise<void>
 }
 

@@ -7,7 +7,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 export interface WorktreeRefs {
   /** Null when detached. */
   branch: string | null
-  /** Of a linked worktree: the refs whose changes concern it. */
+  /** The refs whose changes concern a linked worktree. */
   relevantRefs: string[] | undefined
 }
 

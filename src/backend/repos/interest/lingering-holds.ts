@@ -18,7 +18,7 @@ interface Entry {
   timer?: NodeJS.Timeout
 }
 
-/** The same for every spelling of a checkout's path. */
+/** Names a checkout, alike for every spelling of its path. */
 export const checkoutKey = (path: string): string => locationKey(realPathSoFar(path))
 
 export function createLingeringHolds({

@@ -7,7 +7,7 @@ const maxEvicted = 4096
 
 /** What checkouts were when their watch ended, so that the next watch can announce what happened in between. */
 export function createRememberedStates(lib: GitLibrary) {
-  /** By checkout key, the oldest first. */
+  /** The states by checkout key, the oldest first. */
   const states = new Map<string, Promise<CheckoutState>>()
   const evicted = new Set<string>()
 

@@ -15,7 +15,10 @@ export function resolveCheckoutRoots(db: AppDatabase): (path: string) => string 
   return (path) => (path && (find(locationKey(path)) ?? find(checkoutKey(path)))) || ''
 }
 
-/** By repository id: the main path, then the worktrees that are held or that an open task is bound to. */
+/**
+ * Lists the paths that each repository has in use, by its id: the main path, then the worktrees that are held or that
+ * an open task is bound to.
+ */
 export function listCheckoutsInUse(db: AppDatabase, busy: LingeringHolds): Map<string, string[]> {
   const held = new Set(busy.hot().flatMap(({ key, paths }) => [key, ...paths.map((path) => locationKey(path))]))
   const bound = db.listActiveWorktreeIds()
@@ -31,7 +34,7 @@ export function listCheckoutsInUse(db: AppDatabase, busy: LingeringHolds): Map<s
   )
 }
 
-/** By checkout key. */
+/** Lists the wanted checkouts by their keys. */
 export function listWantedCheckouts(
   { db, isPathTrusted }: { db: AppDatabase; isPathTrusted: (path: string) => boolean },
   inUse: Iterable<readonly string[]>,

@@ -37,7 +37,7 @@ interface RemoteCopy {
   remote: string
   /** On the remote. */
   ref: string
-  /** Here, such as `origin/topic`. */
+  /** The branch's name here, such as `origin/topic`. */
   tracked: string
 }
 
@@ -48,7 +48,7 @@ const parseTips = (output: string): ReadonlyMap<string, string> =>
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>) {
   const queue = createKeyedQueue()
-  /** By repository and remote. */
+  /** What each repository's remotes have, by repository and remote. */
   const listings = new Map<string, RemoteListing>()
 
   const fetch = (repo: RepositoryHandle, remote: string, refspecs: string[]) =>

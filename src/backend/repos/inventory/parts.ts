@@ -10,7 +10,7 @@ import type { GitServiceParts } from '../service/parts.ts'
 export interface PullRequestFacts {
   /** Adds the open and the merged pull request of each guard's branch. Never fails. */
   withBranchPullRequests: (guards: WorktreeDeletionGuard[]) => Promise<WorktreeDeletionGuard[]>
-  /** By the branch's name without a remote. */
+  /** Lists the pull request of each branch, by the branch's name without a remote. */
   listBranchPullRequests: (repoId: string) => Promise<ReadonlyMap<string, BranchPullRequest>>
   /** An open pull request of the person goes into that branch of a remote, as in a stack. */
   isMergeTarget: (repoId: string, branch: string) => Promise<boolean>

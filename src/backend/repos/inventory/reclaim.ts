@@ -187,6 +187,9 @@ function findOuter(targets: readonly ReclaimTarget[]): ReadonlySet<string> {
   return outer
 }
 
-/** Its commits are on no remote and have not landed, so they may be safe only with the branch of another one that goes. */
+/**
+ * Whether the worktree's commits are on no remote and have not landed, so that they may be safe only with the branch of
+ * another one that goes.
+ */
 const restsOnOthers = (guard: WorktreeDeletionGuard | undefined): boolean =>
   guard?.unpushed.kind === 'no-upstream' && !guard.unpushed.landedOn && !guard.mergedPullRequest

@@ -59,7 +59,7 @@ function activityOf(guard: WorktreeDeletionGuard, liveSessions: number, isFinish
 export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAccess'> & Pick<BatchUpdatePorts, 'sync'>) {
   const { lib, db, git, events, logger, pullRequests, sync, listLiveSessionPaths } = parts
   const inspections = new Map<string, WorktreeInspection>()
-  /** Also of worktrees that discovery has not given a row yet. */
+  /** The repository of each listed worktree, also of such that discovery has not given a row yet. */
   let listedRepoIds = new Map<string, string>()
 
   async function listPlaces(repo: RepositoryHandle, repoId: string, fresh: boolean): Promise<GuardedPlace[]> {

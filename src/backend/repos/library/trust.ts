@@ -163,7 +163,7 @@ function findEmbeddedGitDir(real: string): string | undefined {
   return undefined
 }
 
-/** Also a link that leads nowhere: git takes one to a missing branch for a `HEAD`. */
+/** Whether a folder has a name. A link that leads nowhere counts: git takes one to a missing branch for a `HEAD`. */
 function has(folder: string, name: string): boolean {
   try {
     return lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined

@@ -7,7 +7,7 @@ export const allRemotes = '*'
 export interface FetchCooldown {
   assertNotCoolingDown(repository: string, remote: string): void
   recordFailure(repository: string, remote: string, failure: unknown): void
-  /** Of a fetch, pull or push. */
+  /** Notes that a fetch, pull or push has succeeded. */
   recordSuccess(repository: string, remote: string): void
 }
 

@@ -151,7 +151,10 @@ export function createGitCredentials(options: GitCredentialsOptions): GitCredent
     }
   }
 
-  /** Of all ways to name git's ssh, this one counts least: a command that the person has set for it stays. */
+  /**
+   * Names the ssh that watches for questions. Of all ways to name git's ssh, this one counts least: a command that the
+   * person has set for it stays.
+   */
   async function watchfulSsh({ GIT_SSH }: Environment): Promise<Environment> {
     if (GIT_SSH || platform === 'win32') return {}
     try {

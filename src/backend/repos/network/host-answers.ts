@@ -7,7 +7,7 @@ import { gitHostOf, probeHost, type GitHost, type HostAnswer } from './host-prob
  * on silence alone: a transfer may take as long as it likes while its host answers.
  */
 export interface HostAnswers {
-  /** Those of the addresses whose host is silent. Nobody waits long for one that was so a moment ago. */
+  /** Finds the addresses whose host is silent. Nobody waits long for one that was so a moment ago. */
   findSilent(asked: Asked, intent: FetchIntent): Promise<string[]>
   /** Calls `onSilent` once one of them has fallen silent. */
   watch(asked: Asked, onSilent: (error: GitCommandError) => void): Disposable
@@ -55,7 +55,7 @@ export function createHostAnswers({
   probe?: typeof probeHost
   times?: typeof hostAnswerTimes
 }): HostAnswers {
-  /** By the host's key: when somebody last wanted it. */
+  /** When somebody last wanted each silent host, by its key. */
   const silent = new Map<string, { wantedAt: number }>()
   const questions = new Map<string, Promise<HostAnswer>>()
 

@@ -6,7 +6,7 @@ import { parseGitUrl } from '#backend/git/records/git-url.ts'
 
 /** Where a remote's address leads; nothing for a folder. */
 export interface GitHost {
-  /** The same for all addresses on it. */
+  /** Names the host, alike for all addresses on it. */
   key: string
   name: string
   protocol: 'http' | 'https' | 'ssh' | 'git'

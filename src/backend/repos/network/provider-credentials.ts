@@ -22,7 +22,7 @@ function normalizeAddress(address: string): string | undefined {
   return url.username && !givesUser ? undefined : url.origin + url.pathname.replace(/\/+$/, '')
 }
 
-/** By whole path segments, as git matches `http.<address>` keys. */
+/** Whether the scope holds the address, by whole path segments, as git matches `http.<address>` keys. */
 const holdsAddress = (scope: string, address: string): boolean =>
   `${address}/`.toLowerCase().startsWith(`${scope}/`.toLowerCase())
 

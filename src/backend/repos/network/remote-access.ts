@@ -33,7 +33,7 @@ export interface RemoteAccess {
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result>
-  /** The same for an address that no repository has yet. `folder` is named in failures. */
+  /** Runs work on an address that no repository has yet. `folder` is named in failures. */
   withAddress<Result>(
     url: string,
     folder: string,

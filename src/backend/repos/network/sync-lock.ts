@@ -62,7 +62,7 @@ export async function releaseSyncLock(stateFolder: string, branch: string): Prom
 export const isSyncLocked = (stateFolder: string, branch: string): Promise<boolean> =>
   isNameLocked(stateFolder, branchFileName(branch))
 
-/** The same by the `branchFileName`. */
+/** Whether a branch is locked, by its `branchFileName`. */
 export const isNameLocked = (stateFolder: string, name: string): Promise<boolean> =>
   isAbandoned(lockFileIn(stateFolder, name)).then(
     () => false,

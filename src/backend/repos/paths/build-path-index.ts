@@ -13,7 +13,7 @@ interface Folder {
   path: string
   compact: number
   children: Folder[]
-  /** By name, the file's position among the sorted paths. */
+  /** The positions of a folder's files among the sorted paths, by name. */
   files: Map<string, number>
   number: number
   subtreeStart: number

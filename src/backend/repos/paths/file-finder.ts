@@ -14,7 +14,7 @@ import { WorktreePaths } from './worktree-paths.ts'
 
 /** A place with what only the back end's main thread can tell of it. */
 export interface SearchedPlace extends FileSearchSource {
-  /** Of a worktree that may be read as one. */
+  /** The ignore rules of a worktree that may be read as one. */
   ignoreConfig?: IgnoreConfig
   /** Where names came or went since the last `prepare`, when all of it was watched. */
   changed?: readonly string[]
@@ -29,7 +29,7 @@ export interface ReadPlace {
   repository: string
   /** How many there are to watch. */
   folders: number
-  /** Those that needn't be watched. */
+  /** The ignored paths, which needn't be watched. */
   ignored: string[]
 }
 
@@ -67,9 +67,9 @@ const pathsPerPlace = 100
 
 /** `maxPaths` is the limit on what is held of all repositories together. */
 export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder {
-  /** By the common git directory, those used last at the end. */
+  /** The tables of paths by the common git directory, those used last at the end. */
   const repositories = new Map<string, PathTable>()
-  /** By the root. */
+  /** The known places by their root. */
   const known = new Map<string, KnownPlace>()
 
   const held = { paths: 0 }

@@ -43,7 +43,7 @@ export function createFileSearch({
   logger: ScopedLogger
 }): FileSearch {
   const palettes = new LruCache<string, Palette>({ maxEntries: maxPalettes })
-  /** By their roots, as they were described last. */
+  /** The worktrees by their roots, as they were described last. */
   const worktrees = new Map<string, SearchedPlace & { repository: string }>()
   const watches = createPlaceWatches({ watchingProvider, onStarted: (root) => void readWatched(root) })
   const finder = createFinderThreads({ onIdle: stopWatching })

@@ -39,7 +39,7 @@ export interface PathIndexSnapshot
   readonly epoch: string
   readonly generation: number
   readonly fileCount: number
-  /** By folder path, which ends in a slash and is empty for the root. */
+  /** The numbers of the folders by path, which ends in a slash and is empty for the root. */
   readonly dirIndex: ReadonlyMap<string, number>
   readonly dirPaths: readonly string[]
 }

@@ -16,9 +16,9 @@ interface SourceIndex {
   id: string
   root: string
   entries: FileSearchEntry[]
-  /** Of the entries' places, once a root that lies in another needs them. */
+  /** The keys of the entries' places, once a root that lies in another needs them. */
   keys?: string[]
-  /** By relative path, once another source shares texts with this one. */
+  /** The entries by relative path, once another source shares texts with this one. */
   indexOfPath?: Map<string, number>
 }
 

@@ -6,7 +6,7 @@ export interface TrackedSnapshotRequest {
   worktreePath: string
   /** The output of `git ls-files -z`. */
   listing: Uint8Array
-  /** Of the snapshot that the back end holds. */
+  /** The digest of the snapshot that the back end holds. */
   heldDigest: string | undefined
 }
 

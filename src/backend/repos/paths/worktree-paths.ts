@@ -25,21 +25,21 @@ const unsettled = NaN
 const settleMs = 2500
 
 /**
- * Which paths of its repository's table lie in a worktree: what git tracks, and what it doesn't ignore. A folder tells by its
- * times whether a name came or went, so only the changed ones are read again.
+ * Knows which paths of its repository's table lie in a worktree: what git tracks, and what it doesn't ignore. A folder
+ * tells by its times whether a name came or went, so only the changed ones are read again.
  */
 export class WorktreePaths {
   readonly #table: PathTable
   readonly #root: string
   readonly gitDir: GitDir
   readonly #hasRoom: () => boolean
-  /** By the number of the file. */
+  /** The marks of each file, by its number. */
   #marks = new Uint8Array()
-  /** By the number of the folder: when a name last came or went there. */
+  /** When a name last came or went in each folder, by the folder's number. */
   #changedAt = new Float64Array()
-  /** By the number of the folder. */
+  /** Whether each folder holds tracked files, by its number. */
   #holdsTracked = new Uint8Array()
-  /** By the number of the folder: the ignored ones in it. */
+  /** The ignored names in each folder, by its number. */
   readonly #ignoredIn = new Map<number, string[]>()
   #indexStamp = ''
   #rulesStamp = ''
@@ -161,7 +161,7 @@ export class WorktreePaths {
       if (this.#isThere(at)) this.#setChangedAt(at, unsettled)
   }
 
-  /** Also all that was known below the path: another folder may have taken its place. */
+  /** Forgets a path and all that was known below it: another folder may have taken its place. */
   #expireAt(path: string): void {
     let folder = this.#table.folders[0]!
     for (const name of path.split('/')) {
@@ -283,7 +283,7 @@ export class WorktreePaths {
     for (const child of folder.folders.values()) if (this.#isThere(child) && !kept.has(child)) this.#leave(child)
   }
 
-  /** There may be room next time. */
+  /** Leaves a folder unread, as there are too many names. There may be room next time. */
   #cut(folder: PathFolder): void {
     this.truncated = true
     this.#setChangedAt(folder, unsettled)
@@ -297,7 +297,7 @@ export class WorktreePaths {
   }
 }
 
-/** The same table, or a larger one, in which `at` has a place. */
+/** Gives a table in which `at` has a place: the same one, or a larger copy. */
 function withRoom<Table extends Uint8Array | Float64Array>(table: Table, at: number): Table {
   if (at < table.length) return table
   const larger = new (table.constructor as new (length: number) => Table)(

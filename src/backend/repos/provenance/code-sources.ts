@@ -12,7 +12,7 @@ export interface SourceConfig {
 export interface RemoteSource {
   name: string
   url: string
-  /** Its refspecs. */
+  /** The remote's refspecs. */
   fetch: string[]
 }
 
@@ -39,7 +39,7 @@ export function parseSourceConfig(
   return { remotes: [...remotes.values()], branches, accounts: new Set(accounts.map((each) => each.toLowerCase())) }
 }
 
-/** The same for a repository's HTTPS and SSH addresses: `host/owner/repository`. */
+/** Names the repository of an address, alike for HTTPS and SSH: `host/owner/repository`. */
 export const repositoryOf = (address: string): string =>
   address
     .toLowerCase()
@@ -88,7 +88,7 @@ const pullRequestPattern = /\b(?:pull|pulls|merge-requests|pull-requests)\/(\d+)
 
 const pullRequestSource = (number: string): CodeSource => `pull request ${number}`
 
-/** Whose code a branch follows, when it isn't the repository's own. */
+/** Finds whose code a branch follows, when it isn't the repository's own. */
 export function upstreamSourceOf(config: SourceConfig, branch: string): CodeSource | undefined {
   const { remote = '', merge = '', pushremote = '' } = config.branches.get(branch) ?? {}
   const [, number] = pullRequestPattern.exec(merge) ?? []
@@ -97,7 +97,10 @@ export function upstreamSourceOf(config: SourceConfig, branch: string): CodeSour
   return strangerAt(config, remote) ?? (number === undefined ? undefined : ofPullRequest())
 }
 
-/** Whose code a fetch by address brought, in the words that git keeps of it: `branch 'topic' of github.com:eve/shop`. */
+/**
+ * Finds whose code a fetch by address brought, in the words that git keeps of it: `branch 'topic' of
+ * github.com:eve/shop`.
+ */
 function fetchedSourceOf(config: SourceConfig, words: string): { source: CodeSource | undefined } | undefined {
   const [, ref = '', url] = /^(?:(.*) of )?(\S+)$/.exec(words) ?? []
   if (url === undefined) return undefined
@@ -109,7 +112,9 @@ function fetchedSourceOf(config: SourceConfig, words: string): { source: CodeSou
 const placedPattern =
   /^(?:branch: (?:Created from|Reset to)|merge|reset: moving to|rebase[^:]*: checkout|checkout: moving from \S+ to) (?:refs\/remotes\/)?([^\s/]+)\/./
 
-/** Whose code an entry of the reflog brought, when it names somebody else; git writes the command there that ran. */
+/**
+ * Finds whose code an entry of the reflog brought, when it names somebody else; git writes the command there that ran.
+ */
 function reflogSourceOf(config: SourceConfig, message: string): CodeSource | undefined {
   // Behind the colon stands what came of it, which may be the subject of a commit.
   const [action = '', outcome = ''] = message.split(/: (.*)/s)

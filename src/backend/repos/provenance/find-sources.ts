@@ -21,7 +21,7 @@ import {
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
 const walkMoves = ['log', '--walk-reflogs', '--max-count=5000', '--format=%H %P%x00%gs%x00%s'] as const
-/** Of a branch on which there is much else, and of thousands of others. */
+/** Limits the reflog to what came from elsewhere: a branch has much else in it, and there may be thousands. */
 const onlyArrivals = [
   '--extended-regexp',
   String.raw`--grep-reflog=^(fetch|pull|merge|commit \(merge\))|FETCH_HEAD$|(Created from|Reset to|moving to|: checkout|moving from .* to) [^ ]+/`,
@@ -44,8 +44,9 @@ interface SourceMemory {
 }
 
 /**
- * Whose code a checkout holds beside that of the repository's own people. What is on a branch of the repository itself has
- * been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git does.
+ * Finds whose code a checkout holds beside that of the repository's own people. What is on a branch of the repository
+ * itself has been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git
+ * does.
  */
 export async function findCodeSources(
   git: Git,

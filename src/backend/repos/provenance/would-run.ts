@@ -31,7 +31,9 @@ const maxFiles = 100
 const maxFileBytes = 256 * 1024
 const maxCommands = 20
 
-/** Of a commit that is to be checked out, or of the folder as it is. */
+/**
+ * Lists the files that run something by themselves, in a commit that is to be checked out, or in the folder as it is.
+ */
 export async function listStartingFiles(git: Git, cwd: string, revision?: string): Promise<WouldRun[]> {
   const run = async (...args: string[]) => (await git.run({ cwd, errors: 'ignore' }, ...args)).stdout
   const hooksPath = (await run('config', '--get', 'core.hooksPath')).trim()

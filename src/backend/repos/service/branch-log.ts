@@ -17,7 +17,7 @@ const statsWorkers = 4
 const statsPerRun = 25
 const maxHeldStats = 50_000
 
-/** Neither an option nor a range. */
+/** Lets a revision through that is neither an option nor a range. */
 const safeRevision = (text: string | null | undefined): string | undefined =>
   text && !/^[-^]|\.\.|[\s\0]/.test(text) ? text : undefined
 
@@ -45,7 +45,7 @@ export function orderCommitsTopologically<Commit extends Ordered>(commits: Reado
 
 /** The commits that a branch and its upstream have on top of the base. */
 export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
-  /** By commit and parent, which mean the same change in every repository. */
+  /** The statistics by commit and parent, which mean the same change in every repository. */
   const heldStats = new LruCache<string, CommitStats>({ maxEntries: maxHeldStats })
 
   async function readCommitStats(repo: RepositoryHandle, commits: readonly _GitCommit[], ceilingMs?: number) {

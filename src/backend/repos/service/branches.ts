@@ -83,7 +83,7 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
 
   getLocalDefaultBranch: repositoryOperation(lib, (repo) => repo.branches.getLocalDefaultBranchName()),
 
-  /** Such as `origin/main`; the remote is not asked. */
+  /** Finds the remote's default branch, such as `origin/main`; the remote is not asked. */
   getRemoteDefaultBranch: repositoryOperation(lib, (repo, remote: string) =>
     repo.branches.getDefaultBranchName(remote, { local: true }),
   ),

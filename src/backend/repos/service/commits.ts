@@ -45,7 +45,7 @@ export function createCommitOperations({
   credentials,
 }: Pick<GitServiceParts, 'lib' | 'events' | 'signing' | 'credentials'>) {
   const queue = createKeyedQueue()
-  /** By repository, of the commits that wait or run. */
+  /** What cancels the commits of each repository that wait or run. */
   const cancellations = new Map<string, Set<AbortController>>()
 
   const commitInTurn = repositoryOperation(

@@ -39,7 +39,7 @@ export function createDiffSearch(
   const thread = createSearchThread()
   /** The oldest first. */
   const texts = new Map<string, HeldText>()
-  /** By caller and source, the search that is under way. */
+  /** The search that is under way for each caller and source. */
   const searches = new Map<string, AbortController>()
   let lastTextId = 0
 

@@ -72,7 +72,7 @@ function planFile(chosenPath: string, file: GitStatusFile, kind: DiscardOptions[
 }
 
 export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
-  /** So that it can go to the trash, and come back from it, in one piece. */
+  /** Whether all in the folder is untracked, so that it can go to the trash, and come back from it, in one piece. */
   async function holdsOnlyUntracked(repo: RepositoryHandle, folder: string): Promise<boolean> {
     const list = (...options: string[]) =>
       runGit(lib, repo.path, ['ls-files', ...options, '--', literalPathspec(folder)])
@@ -224,7 +224,10 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
   }
 }
 
-/** Those that a restored file needs again are left, since a disk takes long to make and remove thousands. */
+/**
+ * Removes the folders that are empty now. Those that a restored file needs again are left, since a disk takes long to
+ * make and remove thousands.
+ */
 async function removeEmptyFolders(root: string, removed: readonly string[], restored: readonly string[]) {
   const foldersOf = (paths: readonly string[]) => new Set(paths.flatMap((path) => [...ancestorsOf(path)]))
   const byDepth = Map.groupBy(foldersOf(removed).difference(foldersOf(restored)), (path) => path.split('/').length)

@@ -9,7 +9,7 @@ import { GitCommandError } from '../errors/git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 
 /**
- * Those of the files that aren't what the person saw when they agreed. Callers who saw nothing mean whatever is there. Ask
+ * Finds the files that aren't what the person saw when they agreed. Callers who saw nothing mean whatever is there. Ask
  * before the files get second names, which counts as a change.
  */
 export async function findUnseen(

@@ -28,7 +28,7 @@ export interface BranchTracking {
   /** The upstream's short name. */
   ref: string
   gone: boolean
-  /** Both are null where a local branch is tracked. */
+  /** The remote and its branch are null where a local branch is tracked. */
   remote: string | null
   branch: string | null
 }

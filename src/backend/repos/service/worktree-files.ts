@@ -28,7 +28,7 @@ export function createWorktreeFileOperations({
   events,
   trash,
 }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
-  /** By real path. Otherwise two saves would both find the hash that they expect. */
+  /** Saves one after another by real path. Otherwise two of them would both find the hash that they expect. */
   const saves = createKeyedQueue()
 
   /** Pages know a file by its place in the worktree, and the watch on open files by where it really is. */

@@ -7,7 +7,7 @@ const usageExitCode = 129
 const probeHook = ['-c', 'hook.orvane-probe.event=post-checkout', '-c', 'hook.orvane-probe.command=true']
 
 export function createHookProbes({ provider: { git } }: GitLibrary): HookProbes {
-  /** Of the one git that is used until the back end ends. */
+  /** Whether git can run the hooks of its configuration: one git is used until the back end ends. */
   let hasConfigHooks: boolean | undefined
 
   return {

@@ -21,7 +21,7 @@ interface HookFolders {
   /** Once held a copy of all scripts for each session. What still runs with one keeps it. */
   sessionHooksRoot: string
   breadcrumbDir: string
-  /** Whose scripts all sessions run: what they need to know of one stands in its environment. */
+  /** The folder of the scripts that all sessions run: what they need to know of one stands in its environment. */
   sharedDir: string
   breadcrumbScriptPath: string
   log: ScopedLogger

@@ -6,7 +6,7 @@ import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 export interface WriteAttribution {
   /** `entry` is one of a session's update log. */
   noteUpdate(sessionId: string, entry: { type: string; update?: unknown }, at: string | undefined): void
-  /** Of a real path. */
+  /** The session that wrote to a real path last. */
   lastWriter(path: string): string | null
 }
 

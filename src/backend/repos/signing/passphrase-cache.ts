@@ -1,6 +1,6 @@
 import { inspect } from 'node:util'
 
-/** By key id, in memory only. No text form shows what it holds. */
+/** Keeps passphrases by key id, in memory only. No text form shows what it holds. */
 export class PassphraseCache {
   readonly #passphrases = new Map<string, string>()
 

@@ -21,7 +21,7 @@ import { createPassphrasePrompt, type PassphrasePrompt } from './passphrase-prom
 
 /** Who asks for an operation that may sign. */
 export interface GitCaller {
-  /** Of the page that would be asked for a passphrase. */
+  /** The page that would be asked for a passphrase. */
   callerId: string | undefined
   /** The role of the caller's connection; `none` for work that no page started. */
   transport: ConnectionRole | 'none'

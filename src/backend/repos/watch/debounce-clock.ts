@@ -1,4 +1,4 @@
-/** So that an infinite due time is a timer too. */
+/** The longest timer that is set, so that an infinite due time is one, too. */
 const maxTimerMs = 60 * 60_000
 
 /** Is due once no note came for the delay, and at the latest the maximum wait after the first. Both may change any time. */

@@ -45,7 +45,7 @@ const folderRetryMs = 1000
 
 export function createOpenFileWatch({ events, logger, writerOf }: Options): OpenFileWatch {
   const leases = new Map<string, { realPaths: readonly string[]; expiry: NodeJS.Timeout }>()
-  /** By real path. */
+  /** The watched files by real path. */
   const files = new Map<string, WatchedFile>()
   /** The folder is watched, not the file: an editor saves by renaming a new file over the old one. */
   const folders = new Map<string, () => void>()

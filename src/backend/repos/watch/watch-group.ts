@@ -26,7 +26,9 @@ interface GroupSession {
   worktreeId: string | undefined
   hooks: GroupSessionHooks
   joinedAt: number
-  /** By path below the common git directory, files as they were when a write of ours was announced to the session. */
+  /**
+   * Files as they were when a write of ours was announced to the session, by their path below the common git directory.
+   */
   announced: Map<string, string>
   /** For a linked worktree's own git directory, while polling. */
   target?: PollTarget

@@ -123,7 +123,10 @@ export function createWorktreeCreation(
     }
   }
 
-  /** Then git failed only by the status of the person's `post-checkout` hook, which runs last and undoes nothing. */
+  /**
+   * Whether a new worktree is whole. Then git failed only by the status of the person's `post-checkout` hook, which
+   * runs last and undoes nothing.
+   */
   async function isWhole(path: string): Promise<boolean> {
     const options = { untracked: 'no', branch: false, force: true } as const
     return (await lib.forRepo(path).status.getStatus(options)).files.length === 0
@@ -230,7 +233,7 @@ export function createWorktreeCreation(
     )
   }
 
-  /** So that it can be made again, whenever it goes. */
+  /** Records the worktree, so that it can be made again whenever it goes. */
   function record(
     entry: WorktreeEntry | undefined,
     { base = null, createdBy = null, sessionId = null }: WorktreeOrigin,

@@ -57,7 +57,7 @@ export const isOwnFolder = (db: AppDatabase, { path, worktree }: GuardedPlace): 
 
 export interface InspectedPlace {
   path: string
-  /** Its binding and its lock are no reason to keep the worktree. */
+  /** A task whose binding and lock are no reason to keep the worktree. */
   excludeTaskId?: string | undefined
 }
 
@@ -113,7 +113,7 @@ function describeLock(db: AppDatabase, reason: string | null, askingTaskId: stri
 }
 
 interface WorkOptions {
-  /** Otherwise only what goes with the folder: a branch that stays loses nothing. */
+  /** The branch goes as well. Otherwise only what goes with the folder counts: a branch that stays loses nothing. */
   ofBranch: boolean
   facts?: RepositoryFacts
 }
@@ -214,7 +214,7 @@ async function readFilesAtStake(
   }
 }
 
-/** Of a repository that is new in a worktree, git names the folder alone, whatever happens in it. */
+/** Finds the repositories that are new in a worktree. Git names their folder alone, whatever happens in it. */
 const readNewRepositories = (lib: GitLibrary, root: string, { changed }: CheckoutFiles): Promise<[string, string][]> =>
   Promise.all(
     [...changed.keys()]
@@ -238,7 +238,7 @@ async function readSubmodulesAtRisk(
   return new Map([...(marks.submodules ? await readRepositoriesAtRisk(lib, path) : []), ...left])
 }
 
-/** Each with the work that only it holds. */
+/** Finds the repositories within a worktree, each with the work that only it holds. */
 async function readRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<[string, string][]> {
   const atRisk: [string, string][] = []
   for (const path of await listSubmodulePaths(lib, join(root, within))) {

@@ -94,7 +94,7 @@ export function createWorktreeDeletion(
     },
     { queueKey: (repoPath) => repoPath },
   )
-  /** Of many that are deleted side by side, pages hear together, and nobody waits for that. */
+  /** Tells pages of many worktrees together that are deleted side by side, and nobody waits for that. */
   const tellingLater = createKeyedDebouncer({
     emit(key) {
       const [repoId = '', repoPath = ''] = key.split('\0')
@@ -129,7 +129,7 @@ export function createWorktreeDeletion(
     if (agreed.files && !isFresh(options)) await assertAgreed(repo, place, agreed)
   }
 
-  /** By the folder of git's entries, where the worktree of each one is. */
+  /** Where the worktree of each of git's entries is, by the folder of the entries. */
   const pointers = new Map<string, ReadonlyMap<string, string>>()
 
   /** The listing may be seconds old, in which an agent makes one. Of many that go, only new entries are read again. */
@@ -211,8 +211,8 @@ export function createWorktreeDeletion(
   }
 
   /**
-   * Then one look is enough: files that were written since are kept with the others, and commits by their branch. Clones of
-   * submodules may have commits that no look at the files has told of.
+   * Whether the worktree is on its own branch. Then one look is enough: files that were written since are kept with the
+   * others, and commits by their branch. Clones of submodules may have commits that no look at the files has told of.
    */
   async function isOnItsBranch({ path, worktree }: GuardedPlace): Promise<boolean> {
     const gitDir = worktree?.branchName && (await resolveGitDirUris(path))

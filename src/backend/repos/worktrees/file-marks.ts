@@ -8,7 +8,10 @@ import { hashBlob, readContent } from './removed/tracked-files.ts'
 
 /** Larger files are known by size and time. */
 const maxReadBytes = 256 * 1024
-/** Of more files than these, none is read, and those of a folder have one mark. */
+/**
+ * The most files that are read for their marks. Where there are more, none is read, and those of a folder have one
+ * mark.
+ */
 const maxMarkedFiles = 1000
 const markedAtOnce = 16
 const dotGit = Buffer.from('.git')
@@ -24,7 +27,9 @@ const toKey = (name: string) => (name === '__proto__' ? './__proto__' : name)
  */
 export async function markFiles(
   root: string,
-  /** By path, with one character for each byte. With the blob that is staged, where it isn't the committed one. */
+  /**
+   * The files by path, with one character for each byte, and the blob that is staged, where it isn't the committed one.
+   */
   files: ReadonlyMap<string, string | undefined>,
   hashLength: number,
 ): Promise<Record<string, string>> {

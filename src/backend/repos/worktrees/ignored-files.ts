@@ -17,7 +17,7 @@ const measuringMs = 300
 export interface IgnoredFiles {
   /** Repositories that somebody has cloned into an ignored folder, with the work that only they hold. */
   repositories: Map<string, string>
-  /** They may hold anything, whether git ignores them or they are only new. */
+  /** Paths that can't be read. They may hold anything, whether git ignores them or they are only new. */
   unreadable: string[]
   /** What nobody can surely have again. The names of folders end with a slash. */
   onlyHere: string[]
@@ -58,7 +58,10 @@ async function withoutMade(path: string, ignored: readonly string[]): Promise<st
   return kept.flat()
 }
 
-/** Those that would take up much space for as long as they are kept, such as data sets and models. Reads no content. */
+/**
+ * Measures the files that would take up much space for as long as they are kept, such as data sets and models. Reads no
+ * content.
+ */
 export async function measureLarge(path: string, entries: readonly string[]): Promise<LargeRemains | undefined> {
   const until = performance.now() + measuringMs
   let skipped = 0

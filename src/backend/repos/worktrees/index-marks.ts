@@ -1,6 +1,6 @@
 import { assumeUnchanged, parseIndex, statsLength, submoduleMode } from '../checkout/index-file.ts'
 
-/** It holds only what changed since another file beside it. */
+/** Whether the index holds only what changed since another file beside it. */
 export const isSplitIndex = (bytes: Buffer, hashLength: number, { starts } = parseIndex(bytes, hashLength)): boolean =>
   bytes.includes('link', starts.at(-1)!, 'latin1')
 

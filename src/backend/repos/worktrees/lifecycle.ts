@@ -44,7 +44,9 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
       inspectDeletions(parts, repo, repoId, places),
     ),
     worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing, turns)),
-    /** Of a worktree whose deletion was cut off, gives the tracked files back that are gone. The others stay as they are. */
+    /**
+     * Gives a worktree whose deletion was cut off the tracked files back that are gone. The others stay as they are.
+     */
     worktreeRestoreFiles: repositoryOperation(lib, async (repo, path: string) => {
       if (!(await exists(path))) return
       // The file that makes a worktree of the folder may be gone too.

@@ -47,7 +47,7 @@ class StateChangedSinceSnapshotError extends GitCommandError {
 export interface PullRequestBranch {
   branch: string
   fetched: 'fast-forwarded' | 'already-up-to-date' | 'fallback-local'
-  /** It has the branch checked out already. */
+  /** The worktree that has the branch checked out already. */
   worktree?: WorktreeEntry
   /** Where the pull request is now, while the `head` of the worktree has nothing that would be lost on the way there. */
   newHead?: string

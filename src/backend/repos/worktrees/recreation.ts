@@ -108,7 +108,7 @@ export function createWorktreeRecreation(
     return { ...answer, branchRecreated: false }
   }
 
-  /** Its lock went with it. */
+  /** Locks the worktree again for its task: the earlier lock went with it. */
   async function lockForTask(repo: RepositoryHandle, worktreeId: string, path: string): Promise<void> {
     const [{ taskId } = {}] = db.getTasksForWorktree(worktreeId)
     if (!taskId) return

@@ -68,7 +68,7 @@ async function joinIndex(lib: GitLibrary, path: string): Promise<void> {
   await runGit(lib, path, ['update-index', '--no-split-index'], options)
 }
 
-/** Of a worktree whose folder is gone. */
+/** Takes a worktree out of git's list whose folder is gone. */
 export async function forgetWorktree(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
   const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
   for (const id of (await unlessMissing(readdir(entries))) ?? []) {

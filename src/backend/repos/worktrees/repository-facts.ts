@@ -11,7 +11,7 @@ export interface RepositoryFacts {
   /** When git was asked, on the clock of `performance`. */
   readonly askedAt: number
   readonly worktrees: readonly GitWorktree[]
-  /** Also one whose folder is gone. */
+  /** Finds a worktree, also one whose folder is gone. */
   findWorktree(path: string): Promise<GitWorktree | undefined>
   findBranch(name: string): _GitBranch | undefined
   /** Another branch than this one, of a remote too, is at the commit. */
@@ -55,7 +55,10 @@ function createReader(lib: GitLibrary) {
 const readers = new WeakMap<GitLibrary, ReturnType<typeof createReader>>()
 const readerOf = (lib: GitLibrary) => readers.getOrInsertComputed(lib, () => createReader(lib))
 
-/** As they are now. Whoever asks while others wait shares their answer, so that a thousand worktrees take one look. */
+/**
+ * Reads the facts as they are now. Whoever asks while others wait shares their answer, so that a thousand worktrees
+ * take one look.
+ */
 export const readRepositoryFacts = (lib: GitLibrary, repo: RepositoryHandle): Promise<RepositoryFacts> =>
   readerOf(lib).read(lib.provider.cache.getCommonPath(repo.path))
 

@@ -6,7 +6,10 @@ import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 
-/** Of the path as git lists it. Stored rows, tasks and tools key on this: it must never be computed differently. */
+/**
+ * Makes a worktree's id from its path as git lists it. Stored rows, tasks and tools key on this: it must never be
+ * computed differently.
+ */
 export const worktreeIdOf = (repoId: string, path: string): string =>
   hash('sha256', `${repoId}\0${locationKey(path)}`).slice(0, 24)
 
@@ -23,7 +26,7 @@ export const toWorktreeEntry = (
   bare: type === 'bare',
 })
 
-/** The same for every way to a place, also through links and when the place itself is gone. */
+/** Names a place, alike for every way there, also through links and when the place itself is gone. */
 export const canonicalKey = async (path: string): Promise<string> => locationKey(await realPathSoFar(path))
 
 export const isSamePlace = async (one: string, other: string): Promise<boolean> =>

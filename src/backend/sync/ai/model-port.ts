@@ -50,7 +50,10 @@ export const createModelPort =
 
 export function createToolSession(options: AiProxyOptions & { action: string }): ToolModelSession {
   const conversationId = randomUUID()
-  /** By call. Some models refuse a history whose calls come back without what they thought, in the endpoint's own members. */
+  /**
+   * What the model thought, by call. Some models refuse a history whose calls come back without it, in the endpoint's
+   * own members.
+   */
   const thoughts = new Map<string, { ofCall: object; ofMessage: object }>()
 
   const toWire = (message: ToolMessage) => {

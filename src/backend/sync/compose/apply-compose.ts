@@ -30,7 +30,7 @@ export interface ApplyComposeRequest {
   source: ComposeSource
   target: ComposeTarget
   plan: ComposePlan
-  /** Of what the plan was made from. */
+  /** The snapshot from which the plan was made. */
   snapshot: ComposeSnapshot
   signing: CommitSigning
   /** False for what was left out of the plan. */

@@ -15,9 +15,9 @@ export interface PlannedCommit {
 
 export interface BuiltCommits {
   headSha: string
-  /** Of the last commit. */
+  /** The tree of the last commit. */
   treeSha: string
-  /** By the plan's id. */
+  /** The commits' ids, by their ids in the plan. */
   shaMap: Map<string, string>
 }
 

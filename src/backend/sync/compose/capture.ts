@@ -11,17 +11,17 @@ import { parseDiffHunks, type ComposeHunk } from './hunks.ts'
 import type { ComposeSource, WorkdirLayers } from './plan.ts'
 import { diffTrees, listTreeChanges, withScratchIndex } from './trees.ts'
 
-/** By which a later apply proves that nothing changed since the model looked. */
+/** What a plan is made from. By it a later apply proves that nothing changed since the model looked. */
 export interface ComposeSnapshot {
   headSha: string
-  /** Of a working copy; null when detached. */
+  /** The branch of a working copy; null when detached. */
   headBranch?: string | null
   /** The tip of the source's branch. */
   branchSha?: string
   /** The commit that the diff starts from. */
   baseSha: string
   diffHash: string
-  /** Of each layer of the working copy that was captured. */
+  /** The hash of each layer of the working copy that was captured. */
   sourceHashes?: Partial<Record<'staged' | 'unstaged' | 'untracked', string>>
 }
 

@@ -57,7 +57,7 @@ export async function findComposeSource(
   }
 }
 
-/** Their lines are secrets more often than not, and a name says enough to group them. */
+/** Whether a file is of a kind whose lines are secrets more often than not. Its name says enough to group them. */
 export const holdsSecrets = ({ fileName }: ComposeHunk): boolean =>
   /(?:^|\/)(?:\.env(?:\.[^/]*)?|[^/]*\.(?:pem|key|p12|pfx)|id_[a-z0-9]+)$/i.test(fileName)
 

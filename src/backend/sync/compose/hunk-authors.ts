@@ -48,7 +48,7 @@ function createFileAuthors(candidates: readonly AuthoredHunk[]) {
   const people = uniqueIdentities(candidates.flatMap(({ author, coAuthors }) => [author, ...coAuthors]))
   let holders: Map<string, number[]> | undefined
 
-  /** By line: which candidates changed it. */
+  /** Finds the candidates that changed each line. */
   function findHolders() {
     const found = new Map<string, number[]>()
     for (const [at, { hunk }] of candidates.entries())

@@ -17,7 +17,7 @@ export interface CommitIdentity {
  * patch comes back as it was; `readableText` makes them readable.
  */
 export interface ComposeHunk {
-  /** By which model and plan name it. */
+  /** The number by which model and plan name the hunk. */
   index: number
   /** After the change. */
   fileName: string

@@ -36,13 +36,13 @@ export interface ComposeRequest
 export interface PlannedComposition {
   plan: ComposePlan
   snapshot: ComposeSnapshot
-  /** By hunk. */
+  /** The file of each hunk. */
   fileNames: ReadonlyMap<number, string>
   usage: ModelUsage
   phases: { name: string; attempts: number; durationMs: number }[]
   repairs: RepairRecord[]
   hunksFilteredCount: number
-  /** Their content was withheld from the model. */
+  /** How many hunks were withheld from the model. */
   hunksRedactedCount: number
   /** Shown to the model as metadata alone, to fit its budget. */
   hunksCondensedCount: number

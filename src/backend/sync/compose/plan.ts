@@ -5,7 +5,7 @@ export interface StackPartition {
   branchName: string
   title: string
   description: string
-  /** Of the plan; once they are made, of the repository. */
+  /** The ids of the commits: those of the plan, and once they are made, those of the repository. */
   commitIds: string[]
 }
 
@@ -47,7 +47,7 @@ export type ComposeSource =
 
 /** Where the result goes. */
 export type ComposeTarget =
-  /** Onto the branch that is checked out. */
+  /** The commits go onto the branch that is checked out. */
   | { type: 'head' }
   /** To new branches. */
   | { type: 'branch'; preserveOriginal: boolean }

@@ -11,7 +11,9 @@ import { readSyncState, type SyncPushOutcome, type SyncState } from './sync-stat
 interface ExpectedResult {
   resultSha?: string
   pushAfterUpdate?: boolean
-  /** It was prepared a moment ago. Its target may have got more commits since, by a fetch for another worktree. */
+  /**
+   * The update was prepared a moment ago. Its target may have got more commits since, by a fetch for another worktree.
+   */
   isNew?: boolean
 }
 

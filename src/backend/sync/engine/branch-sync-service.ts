@@ -57,10 +57,10 @@ export interface BranchSyncs {
 }
 
 export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
-  /** By working copy. */
+  /** The runs of each working copy. */
   const runs = new Map<string, Set<AbortController>>()
   const ends = new Set<Promise<unknown>>()
-  /** By working copy and branch. */
+  /** The last failures, by working copy and branch. */
   const failures = new Map<string, SyncRunFailure>()
   const failureKey = ({ repoPath, branch }: BranchPlace) => `${repoPath}\0${branch}`
   let isDisposed = false

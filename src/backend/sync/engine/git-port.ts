@@ -159,7 +159,7 @@ export async function findCheckoutOf(port: SyncGitPort, branch: string) {
   return worktrees.find(({ branchName, prunable }) => branchName === branch && !prunable)?.path
 }
 
-/** The same repository, with every operation in another of its worktrees. */
+/** Gives the port of the same repository whose every operation runs in another of its worktrees. */
 export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort => ({
   exec: (args, options) => port.exec(args, { ...options, worktreePath }),
   findCommonGitDir: () => port.findCommonGitDir(),

@@ -31,7 +31,7 @@ export const updatesOfBranches = ({ lib, events }: Pick<BranchSyncParts, 'lib' |
   },
 })
 
-/** Those that have a prepared or applied update. */
+/** Lists the branches that have a prepared or applied update. */
 async function listSyncedBranches(stateFolder: string): Promise<string[]> {
   const folder = join(syncFolderIn(stateFolder), 'states')
   const names = (await unlessMissing(readdir(folder))) ?? []

@@ -44,8 +44,8 @@ export interface ScratchWorktree {
 }
 
 /**
- * Of what Git LFS keeps, the scratch worktree has only what git has. Nobody opens it there, and it may take gigabytes, or a
- * download that fails.
+ * Leaves out what Git LFS keeps: the scratch worktree has only what git has. Nobody opens it there, and it may take
+ * gigabytes, or a download that fails.
  */
 const skipLargeFiles = (port: SyncGitPort): SyncGitPort => ({
   ...port,

@@ -26,7 +26,7 @@ export interface SyncBranchOptions {
   signal?: AbortSignal
   /** Replayed in place of the branch; only where the branch itself is never written. */
   source?: string
-  /** By what a rebase knows the commits that it leaves out because the target has them as others. */
+  /** How a rebase recognizes the commits that it leaves out because the target has them as others. */
   squashMode: SquashMode
 }
 

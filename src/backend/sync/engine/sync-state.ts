@@ -33,7 +33,7 @@ const updateSchema = z.object({
   undoManifestId: z.string().optional(),
   /** An undo has begun, and nobody has noted its end yet. */
   undoing: z.boolean().optional(),
-  /** Of an applied update that a later run replaced. */
+  /** The undo manifest of an applied update that a later run replaced. */
   supersededUndoManifestId: z.string().optional(),
   conflictedFiles: count.optional(),
   /** Commits of the branch that were not replayed. */

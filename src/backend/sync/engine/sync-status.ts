@@ -9,7 +9,7 @@ import { whileLocked, type BranchPlace, type BranchSyncParts } from './sync-part
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
 import { checkUndoAlreadyDone } from './take-back.ts'
 
-/** Also what the person is warned of before they apply the result; that doesn't reach the pages. */
+/** The status with what the person is warned of before they apply the result, which doesn't reach the pages. */
 export type BranchSyncStatus = Omit<SyncStatus, 'failedRun'> &
   Pick<SyncState, 'conflictedFiles' | 'droppedCommits' | 'mergeCommits'>
 
@@ -99,7 +99,10 @@ async function compareTarget({ port }: BranchPlace, { target, targetSha, result 
 /** Moves of a branch that may write its commits anew, but throw none of them away. */
 const keepsWork = /^(?:commit|merge|pull|rebase|cherry-pick|revert|am)\b/
 
-/** Then replacing the upstream takes nobody's commits away, and pulling it would bring the old ones back. */
+/**
+ * Whether the branch's history has its upstream. Then replacing the upstream takes nobody's commits away, and pulling
+ * it would bring the old ones back.
+ */
 async function isUpstreamInHistory({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, state?: SyncState) {
   const repository = lib.forRepo(repoPath)
   const current = await repository.branches.getBranch(branch, { force: state !== undefined })

@@ -6,7 +6,7 @@ import { fullRefOf, keepForcedAway, UndoManifestStore } from './undo-manifests.t
 
 export interface UndoOptions {
   signal?: AbortSignal
-  /** Also undoes what would take later commits away. They are kept under a ref. */
+  /** Undo also what would take later commits away. They are kept under a ref. */
   force?: boolean | { branchHasNewCommits?: boolean }
 }
 

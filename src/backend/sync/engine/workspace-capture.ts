@@ -8,7 +8,7 @@ export interface WorkspaceCapture {
   /** Null when detached. */
   headBranch: string | null
   workdirClean: boolean
-  /** Of a tree that wasn't clean. Nothing holds the commit but whoever stores its id in a ref. */
+  /** The commit of a tree that wasn't clean. Nothing holds it but whoever stores its id in a ref. */
   workdirBackupSha?: string
 }
 

@@ -37,7 +37,7 @@ export interface Decisions {
   resolutions: FileResolution[]
   errors: ResolutionFailure[]
   skipped: SkippedFile[]
-  /** Of the files whose lines collided. */
+  /** The conflicts of the files whose lines collided. */
   conflicts: Map<string, FileConflict>
 }
 

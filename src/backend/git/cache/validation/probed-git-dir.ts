@@ -51,7 +51,7 @@ const clockTickMs = process.platform === 'win32' ? 20 : 12
 export class ProbedGitDir {
   readonly #tools: ProbeTools
   readonly #options: ProbeOptions
-  /** By path. A `signature` is absent before the first reading. */
+  /** The probes by path. A `signature` is absent before the first reading. */
   readonly #entries = new Map<string, Probe & { signature?: string; isFolder?: boolean }>()
   /** Admin id to whether the worktree is ignored, and the paths probed for it. */
   readonly #worktrees = new Map<string, { ignored: boolean; paths: string[] }>()
@@ -151,7 +151,7 @@ export class ProbedGitDir {
     }
   }
 
-  /** Its admin folder itself is not probed: every staging there would move it. */
+  /** Probes what git keeps of a worktree, but not its admin folder itself: every staging there would move it. */
   async #readWorktree(id: string, moved: Set<string>): Promise<void> {
     const { basePath, gateKey, common } = this.#options
     const admin = `worktrees/${id}`

@@ -39,7 +39,7 @@ export interface StatPorts {
 const maxBlockingMs = 1
 /** Paths outside of a folder that were found on its disk, such as those of its worktrees. */
 const neighbours = new LruCache<string, string>({ maxEntries: 10_000 })
-/** By folder, the device number of its disk. */
+/** The device number of each folder's disk. */
 const disks = new LruCache<string, number>({ maxEntries: 1000 })
 
 /**

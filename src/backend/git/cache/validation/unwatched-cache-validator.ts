@@ -212,7 +212,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
     return target
   }
 
-  /** It lies in no git directory, so no watcher reports it. */
+  /** The person's global configuration. It lies in no git directory, so no watcher reports it. */
   #globalConfigTarget(): Target {
     const location = homedir()
     const probed = new ProbedGitDir(this.#tools, {

@@ -5,7 +5,7 @@ import type { ProcessOptions, ProcessOutcome } from '../start-process.ts'
 import type { ReadJob, ReadReply, ReadRequest } from './read-messages.ts'
 
 export interface ReadStarter {
-  /** So many reads are about to come. */
+  /** Says how many reads are about to come. */
   expect(count: number): void
   /** Runs a program in a helper process. Answers nothing when there is none, or it could not: the caller runs it then. */
   run(
@@ -18,7 +18,7 @@ export interface ReadStarter {
 interface Host {
   child: ChildProcess
   isReady: boolean
-  /** By id, how the reads that it runs are answered. */
+  /** How each read that the process runs is answered, by the read's id. */
   runs: Map<number, (outcome: ProcessOutcome | undefined) => void>
   idle?: NodeJS.Timeout
 }

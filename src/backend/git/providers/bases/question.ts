@@ -57,7 +57,7 @@ export function runShared(question: BaseQuestion, options: GitRunOptions, ...arg
   return git.run({ cwd: repoPath, priority, cancellation: signal, caching, ...options }, ...args)
 }
 
-/** The same for a read that names only commits. */
+/** Runs a read that names only commits, whose answer therefore never changes. */
 export const runOnCommits = async (question: BaseQuestion, options: GitRunOptions, ...args: GitArgument[]) =>
   runShared(
     question,

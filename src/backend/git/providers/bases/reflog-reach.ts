@@ -21,7 +21,10 @@ async function proofInputs(question: BaseQuestion, ref: string, tip: string): Pr
   return [tip, (await getReflogSource(question, ref)).stamp ?? summary, summary.replaced]
 }
 
-/** Here and below, false says that nothing can be proved, and nothing that git could not tell. */
+/**
+ * Finds what a reflog reaches. False says here and below that nothing can be proved, and nothing that git could not
+ * tell.
+ */
 async function readReach(
   question: BaseQuestion,
   held: (string | null)[],

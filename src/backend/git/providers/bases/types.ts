@@ -17,7 +17,7 @@ export interface BaseOptions extends PriorityOption {
 }
 
 export interface BaseTarget {
-  /** As it was named: `main`, `origin/main` or a full ref. */
+  /** The ref as it was named: `main`, `origin/main` or a full ref. */
   ref: string
   forkPoint?: string
   /** The base was rewritten, and the fork point was found by comparing patches. */
@@ -116,7 +116,7 @@ export interface ConflictPrediction {
     options?: { stopOnFirstConflict?: boolean },
     signal?: AbortSignal,
   ): Promise<ConflictCheckResult>
-  /** Of putting the worktree's uncommitted changes onto the target. @uncalled */
+  /** Predicts the conflicts of putting the worktree's uncommitted changes onto the target. @uncalled */
   getPotentialStashReapplyConflicts(
     repoPath: string,
     target: string,

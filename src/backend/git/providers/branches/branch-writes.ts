@@ -38,7 +38,10 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
     provider.branches.forgetBranchCreatedFrom(repoPath, name)
   }
 
-  /** Also for a new branch: one that was deleted outside of Orvane leaves its section to the next of its name. */
+  /**
+   * Clears what was kept of a branch. A new one needs it as well: a branch that was deleted outside of Orvane leaves
+   * its section to the next of its name.
+   */
   async function forgetDeletedBranch(repoPath: string, name: string) {
     forgetMemos(repoPath, name)
     await provider.config.removeQmConfigBranchSection(repoPath, name)

@@ -16,7 +16,7 @@ export interface Renaming {
   at: number
 }
 
-/** Those that somebody wants to know of. `among`: the only ones that can have been renamed. */
+/** Lists the branches that somebody wants to know of. `among`: the only ones that can have been renamed. */
 export type WantedBranches = (among?: readonly string[]) => Promise<Iterable<string>>
 
 export interface BranchRenames {
@@ -52,7 +52,7 @@ interface EarlierName {
 }
 
 export function createBranchRenames({ cache, provider }: SubProviderContext): BranchRenames {
-  /** By common path, and then by branch. */
+  /** The logs that were read, by common path and then by branch. */
   const known = new Map<string, ReadonlyMap<string, KnownLog>>()
   /** Whoever renames a branch moves its keys, and so does whoever hears of it. */
   const moves = createKeyedQueue()

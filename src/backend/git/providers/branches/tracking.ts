@@ -16,7 +16,7 @@ interface Known {
   /** What the words hold for beside the commits. */
   history: string
   refs: RefList
-  /** By the two commits that were compared. */
+  /** How far the two are apart, by the two commits that were compared. */
   words: ReadonlyMap<string, string>
 }
 

@@ -67,7 +67,10 @@ export interface BranchListReads {
 }
 
 export interface DefaultBranchReads {
-  /** Such as `origin/main`. The remote is asked only when its `HEAD` is not known here, and never with `local`. */
+  /**
+   * Finds the default branch, such as `origin/main`. The remote is asked only when its `HEAD` is not known here, and
+   * never with `local`.
+   */
   getDefaultBranchName(
     repoPath: string,
     remote?: string,

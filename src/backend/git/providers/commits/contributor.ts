@@ -65,7 +65,7 @@ export function parseContributorSummary(text: string, repoPath: string, user: Gi
 }
 
 interface ObjectIdentity {
-  /** The same for a commit and for its rebased or amended copies, which keep the author and the author's time. */
+  /** Names the commit, alike for its rebased or amended copies, which keep the author and the author's time. */
   key: string
   name: string
   email: string

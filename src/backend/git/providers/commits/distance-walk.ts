@@ -56,7 +56,7 @@ export async function walkDistances(
     }
   }
 
-  /** Of the parents that are still to come. */
+  /** What reaches the parents that are still to come. */
   const pending = new Map<string, Reach>()
   let pendingApart = 0
   function setPending(commit: string, reach: Reach | undefined) {

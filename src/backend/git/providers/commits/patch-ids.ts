@@ -14,7 +14,7 @@ type PatchIdReads = Pick<CommitsGitSubProvider, 'getCommitPatchIds' | 'getDiffPa
 
 const commitsPerRun = 200
 
-/** The same change gives the same patch, whatever the person has configured. Full ids tell binary files apart. */
+/** With these, a change gives the same patch whatever the person has configured. Full ids tell binary files apart. */
 export const plainPatchArguments = [
   'diff-tree',
   '-r',
@@ -79,7 +79,7 @@ export function createPatchIdReads({ git, cache }: SubProviderContext): PatchIdR
     return shas.length > limit ? undefined : shas
   }
 
-  /** By commit; a diff between two revisions is answered under a sha of zeros. */
+  /** Computes the patch id of each commit; a diff between two revisions is answered under a sha of zeros. */
   async function computePatchIds(
     repoPath: string,
     patch: Buffer,

@@ -13,7 +13,7 @@ export interface AuthorFilter {
 }
 
 export interface Exclusions {
-  /** Their history is left out. */
+  /** The refs whose history is left out. */
   refs: readonly string[]
 }
 
@@ -52,7 +52,7 @@ export interface LogOptions extends LogFilters {
 
 export interface GitLog {
   repoPath: string
-  /** By sha, in git's order. */
+  /** The commits by sha, in git's order. */
   commits: Map<string, _GitCommit>
   count: number
   limit: number
@@ -138,7 +138,7 @@ export interface CommitsGitSubProvider {
     options?: { excluding?: Exclusions },
     signal?: AbortSignal,
   ): Promise<number>
-  /** Of a range `A...B`: the commits only in A, and those only in B. */
+  /** Counts, for a range `A...B`, the commits only in A, and those only in B. */
   getLeftRightCommitCount(
     repoPath: string,
     range: string,
@@ -161,7 +161,10 @@ export interface CommitsGitSubProvider {
   ): Promise<{ refs: ReachabilityRef[] } | undefined>
   getInitialCommitSha(repoPath: string, signal?: AbortSignal): Promise<string | undefined>
 
-  /** By sha, for a list of commits or a range. Undefined for more commits than `limit`, and where this git can't tell. */
+  /**
+   * Finds the patch ids, by sha, of a list of commits or a range. Undefined for more commits than `limit`, and where
+   * this git can't tell.
+   */
   getCommitPatchIds(
     repoPath: string,
     commits: readonly string[] | string,

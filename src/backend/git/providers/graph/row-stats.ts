@@ -6,7 +6,7 @@ import type { GraphRow, RowStats } from './rows.ts'
 export interface StatsLoad {
   /** Only when no load of the session is pending. */
   loaded(): boolean
-  /** Of this load; it never fails. */
+  /** Ends with the load, and never fails. */
   completion: Promise<void>
 }
 

@@ -14,7 +14,7 @@ export interface GraphSearchResult {
   search: GraphSearch
   /** All that were found so far, in the graph's order: from sha to commit time in milliseconds. */
   results: ReadonlyMap<string, number>
-  /** Also true while the search still runs. */
+  /** There may be more results, as also while the search still runs. */
   hasMore: boolean
 }
 

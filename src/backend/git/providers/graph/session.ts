@@ -28,7 +28,7 @@ export interface GraphSession {
   /** From an upstream's name to the local branch that tracks it. */
   readonly trackedBy: ReadonlyMap<string, string>
   readonly stats: RowStats
-  /** Of the last page. */
+  /** The statistics of the last page, while they load. */
   readonly statsLoad: StatsLoad | undefined
   /** The rows that it added. `superseded`: refresh first, since they would not fit those before them. @uncalled */
   loadMore(limit?: number, signal?: AbortSignal): Promise<GraphRow[] | 'superseded'>

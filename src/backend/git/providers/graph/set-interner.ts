@@ -1,6 +1,6 @@
 /** Many sets over few items. A row stores the index of its set. */
 export interface SetTable<Item> {
-  /** The same for a table that continues another, whose indexes stay valid. */
+  /** Names the table. One that continues another has the same id, and its indexes stay valid. */
   id: number
   dictionary: Item[]
   /** Bit sets over the dictionary, in base64. */

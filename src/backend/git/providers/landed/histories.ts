@@ -114,7 +114,7 @@ export async function readNetPaths(
   return lists
 }
 
-/** By file, what a commit changes there, without the places where it does. */
+/** What a commit changes in each file, without the places where it does. */
 export type Change = ReadonlyMap<string, string>
 
 const plainPatch = [...plainTree, '-p', '--full-index', '--no-ext-diff', '--no-textconv', '--format=/%H']

@@ -30,7 +30,7 @@ type Tips = Pick<Ends, 'headSha' | 'targetSha'>
 
 /** The only one that says whether a branch's work is in its target, and which of it isn't. */
 export function createLandedSubProvider({ git, cache, provider }: SubProviderContext): LandedGitSubProvider {
-  /** By repository, the two commits and how much of their history is here. */
+  /** What was judged of each repository, by the two commits and how much of their history is here. */
   const judgements = new LruMap<string, Landing>(maxRememberedJudgements)
   const comparisons = new LruMap<string, Landings>(maxRememberedComparisons)
 

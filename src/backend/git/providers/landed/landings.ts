@@ -15,11 +15,11 @@ import { mergeTrees, readTreeId } from './merge-trees.ts'
 export interface Landings extends OwnCommits {
   /** The paths that each commit changes; none for a merge. */
   ownPaths: ReadonlyMap<string, ReadonlySet<string>>
-  /** Those of them that the target has changed as well. */
+  /** The paths that the target has changed as well. */
   pathsOnTarget: ReadonlySet<string>
   /** The target has all up to here in squashed commits. */
   squashedUpTo: string | undefined
-  /** By the branch's commit, the target's copy of it. */
+  /** The target's copy of each of the branch's commits. */
   copies: ReadonlyMap<string, string>
   /** The target has had a copy of these, and has taken it back. */
   reverted: ReadonlySet<string>
@@ -28,7 +28,7 @@ export interface Landings extends OwnCommits {
 /** More commits on those paths would take too long to compare. */
 const maxTargetCommits = 2000
 
-/** Of the branch, the newest. */
+/** How many of the branch's newest commits may be the last one of a squash. */
 const maxSquashEnds = 500
 
 export class TooManyCommitsError extends Error {
@@ -74,7 +74,7 @@ export async function readLandings(reads: HistoryReads, head: string, target: st
 
 interface History extends OwnCommits, Pick<Landings, 'ownPaths'> {
   touched: Paths
-  /** Of the target, the oldest first. */
+  /** The target's commits, the oldest first. */
   commits: readonly Commit[]
   paths: ReadonlyMap<string, Paths>
 }
@@ -167,7 +167,10 @@ function createSquashSearch(
   reads: HistoryReads,
   { own, boundary, touched }: { own: readonly Commit[]; boundary: readonly Commit[]; touched: Paths },
 ) {
-  /** By where the squashed commits begin: the branch's later ones, by the paths in which they differ from there. */
+  /**
+   * The branch's later commits by the paths in which they differ from where the squashed ones begin, for each such
+   * beginning.
+   */
   const ends = new Map<string | undefined, Promise<Map<string, Commit[]>>>()
 
   function forkOf(commit: Commit): string | undefined {

@@ -13,7 +13,7 @@ import { mergeTrees } from './merge-trees.ts'
 export interface MergeChanges {
   /** One for each such merge commit. */
   commits: readonly string[]
-  /** Them, and the branch's other commits, in the order in which they are replayed. */
+  /** The merges and the branch's other commits, in the order in which they are replayed. */
   replayed: readonly string[]
   /** An interactive rebase with this editor, and `steps` as its input, replays them where the merge commits stood. */
   editor: string

@@ -10,7 +10,7 @@ import type { Replay, ReplayOptions } from './types.ts'
 export interface Ends {
   headSha: string
   targetSha: string
-  /** As it was named: only a ref has a log of where it was. */
+  /** The target as it was named: only a ref has a log of where it was. */
   target: string
 }
 

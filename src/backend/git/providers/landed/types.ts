@@ -37,9 +37,7 @@ export interface LandedGitSubProvider {
     options?: Pick<ReplayOptions, 'ref'>,
     signal?: AbortSignal,
   ): Promise<ConflictCheckResult>
-  /**
-   * The same of a branch by its name. `untouched`: it never had any work, and so none has landed.
-   */
+  /** Finds what hasn't landed of a branch, by its name. `untouched`: it never had any work, and so none has landed. */
   findUnlandedOf(
     repoPath: string,
     branch: string,
@@ -53,7 +51,7 @@ export interface ReplayOptions {
   ref?: string
   /** False for a branch and its own copy on a remote, where a commit is left out only by git's own judgement. */
   mayHaveLanded?: boolean
-  /** Also to be left out, with all that it builds on. */
+  /** A commit that is left out, with all that it builds on. */
   done?: string | undefined
   env?: NodeJS.ProcessEnv | undefined
 }

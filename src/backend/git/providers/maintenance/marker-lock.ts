@@ -52,7 +52,7 @@ export async function probeLockOwner(
   }
 }
 
-/** Also when a kill left nothing but the empty file. */
+/** Whether the lock's owner is gone, as also when a kill left nothing but the empty file. */
 async function isAbandoned(lockFile: string): Promise<boolean> {
   return (await probeLockOwner(lockFile)) === 'dead' || isUnfinishedLock(lockFile)
 }

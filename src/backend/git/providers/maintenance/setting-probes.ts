@@ -45,7 +45,7 @@ export async function probeQmMarkers({ context, path }: MaintainedRepository) {
       fsmonitor: isApplied('fsmonitor'),
       manyFiles: isApplied('manyFiles'),
       backgroundMaintenance: isApplied('backgroundMaintenance'),
-      /** It belongs to one worktree, so files in that one's git directory tell. */
+      /** The sparse index belongs to one worktree, so files in that one's git directory tell. */
       sparseIndex: false,
     },
   }

@@ -13,7 +13,7 @@ export interface CommitOptions {
   allowEmpty?: boolean
   amend?: boolean
   signoff?: boolean
-  /** Also where the repository's settings don't ask for it. */
+  /** Sign the commit also where the repository's settings don't ask for it. */
   sign?: boolean
   author?: string
   date?: string
@@ -23,7 +23,7 @@ interface MergeOptions {
   fastForward?: boolean | 'only'
   squash?: boolean
   noCommit?: boolean
-  /** Its first line; git's own names the branch that is checked out. */
+  /** The first line of the commit's message; git's own names the branch that is checked out. */
   message?: string
   /** What the person's settings for the branch add. */
   flags?: readonly string[]

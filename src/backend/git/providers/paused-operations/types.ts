@@ -11,8 +11,8 @@ export interface GitPausedOperationStatus {
   type: PausedOperationType
   repoPath: string
   /**
-   * Of a rebase: the full ref of the branch that is rebased (its old tip when the head was detached), and that tip.
-   * Otherwise what is brought in: a branch's name where git recorded one, else the commit.
+   * What is brought in. For a rebase, the full ref of the branch that is rebased (its old tip when the head was
+   * detached), and that tip. Otherwise a branch's name where git recorded one, else the commit.
    */
   incoming: { name: string; sha?: string }
   /** Where a series of picks, reverts or patches began, and an abort leads back to. */

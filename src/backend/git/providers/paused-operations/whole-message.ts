@@ -34,7 +34,7 @@ export async function keepWholeMessage(gitDir: string): Promise<readonly string[
   return message.split('\n').some((line) => line.startsWith(comment)) ? wholeMessageConfigs : []
 }
 
-/** The same for a rebase. */
+/** Keeps the whole message of a commit that a rebase has stopped at. */
 export async function keepRebasedMessage(gitDir: string): Promise<readonly string[]> {
   await removeHints(gitDir)
   // Git parts squashed messages by lines of its own, which go only by the comment character that they begin with.

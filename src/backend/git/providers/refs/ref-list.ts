@@ -29,7 +29,7 @@ export const tipOf = (record: RefRecord): string => record.peeledObjectname || r
 
 const indexes = new WeakMap<RefList, Map<string, RefRecord>>()
 
-/** By its full name. */
+/** Finds a ref by its full name. */
 export const getRef = (refs: RefList, fullName: string): RefRecord | undefined =>
   indexes.getOrInsertComputed(refs, () => new Map(refs.map((record) => [record.name, record]))).get(fullName)
 
@@ -37,7 +37,7 @@ export const getRef = (refs: RefList, fullName: string): RefRecord | undefined =
 export const branchRefsOf = (name: string): string[] =>
   name.startsWith('refs/') ? [name] : [headsPrefix + name, remotesPrefix + name]
 
-/** By its full or its short name. Unlike git, it prefers a branch to a tag of the same name. */
+/** Finds a ref by its full or its short name. Unlike git, it prefers a branch to a tag of the same name. */
 export function findRef(refs: RefList, name: string): RefRecord | undefined {
   return [...branchRefsOf(name), tagsPrefix + name].map((ref) => getRef(refs, ref)).find(Boolean)
 }
@@ -57,7 +57,7 @@ export interface RefListSummary {
 
 const summaries = new WeakMap<RefList, RefListSummary>()
 
-/** The same list gives the same object. */
+/** Sums the list up. The same list gives the same object. */
 export function summarizeRefList(refs: RefList): RefListSummary {
   return summaries.getOrInsertComputed(refs, () => {
     const heads = refs.filter(({ name }) => name.startsWith(headsPrefix))

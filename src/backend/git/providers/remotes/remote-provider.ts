@@ -17,7 +17,7 @@ export type RemoteProviderId = keyof typeof hostKinds
 export interface RemoteProviderInit {
   domain: string
   path: string
-  /** Of the host's web pages; `https` by default. */
+  /** The protocol of the host's web pages; `https` by default. */
   protocol?: string
   name?: string
   /** The person described the host. */

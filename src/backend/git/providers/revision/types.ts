@@ -5,7 +5,7 @@ export interface ContentOptions {
   literalPath?: boolean
   /** The text that git stores and merges, and not what a `textconv` of the repository makes of it. */
   stored?: boolean
-  /** Also an absent file raises `ShowError`. */
+  /** Raise `ShowError` for an absent file, too. */
   errors?: 'throw'
   cancellation?: AbortSignal
 }
@@ -19,7 +19,10 @@ export interface ResolvedRevision {
 }
 
 export interface TreeReads {
-  /** Also true for any file in the index, whatever the revision: `getTreeEntryForRevision` tells exactly. */
+  /**
+   * Whether a file exists. True for any file in the index, whatever the revision: `getTreeEntryForRevision` tells
+   * exactly.
+   */
   exists(
     repoPath: string,
     path: string,
@@ -52,7 +55,7 @@ export interface RevisionGitSubProvider extends TreeReads {
     revision: string,
     options?: ContentOptions & { encoding?: string },
   ): Promise<string | undefined>
-  /** The same as bytes. */
+  /** Reads the file's content as bytes. */
   getRevisionContent(
     repoPath: string,
     path: string,

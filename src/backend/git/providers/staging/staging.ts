@@ -22,8 +22,8 @@ export interface StagingGitSubProvider {
   /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
   createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
   /**
-   * Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. Answers the
-   * repositories among the files, whose own ones are not staged.
+   * Stages files, also that one was deleted. `tracked` is for files of the index: git adds none in an ignored folder.
+   * Answers the repositories among the files, whose own ones are not staged.
    */
   stageFiles(
     repoPath: string,
@@ -31,7 +31,7 @@ export interface StagingGitSubProvider {
     options?: StagingOptions & { tracked?: boolean },
   ): Promise<string[]>
   /**
-   * The same for single files that git has just listed, of which thousands take no longer than it needs to read them. False
+   * Stages single files that git has just listed, of which thousands take no longer than it needs to read them. False
    * when that can't be, as for a file that can't be read: then `stageFiles` stages the others and says why.
    */
   stageListedFiles(

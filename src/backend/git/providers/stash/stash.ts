@@ -11,7 +11,7 @@ import type { SubProviderContext } from '../context.ts'
 
 export interface GitStash {
   repoPath: string
-  /** By sha, the newest first. */
+  /** The stashes by sha, the newest first. */
   stashes: Map<string, _GitCommit>
 }
 

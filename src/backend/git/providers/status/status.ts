@@ -106,7 +106,7 @@ export function createStatusSubProvider({ git }: SubProviderContext): StatusGitS
   }
 }
 
-/** Those of the paths that are folders. Whole folders may have been deleted, so each is read once, and not each file. */
+/** Finds the folders among the paths. Whole folders may have been deleted, so each is read once, and not each file. */
 async function findFolders(repoPath: string, paths: readonly string[]): Promise<string[]> {
   const found = [...Map.groupBy(paths, dirname)].map(async ([parent, within]) => {
     const entries = await readdir(join(repoPath, parent), { withFileTypes: true }).catch(() => [])

@@ -39,9 +39,12 @@ export const ensureWorktreeSupport = (git: Git, doing: 'Displaying' | 'Pruning' 
   )
 
 export function createWorktreeReads({ git, cache, hooks, provider }: SubProviderContext): WorktreeReads {
-  /** By common path, while a read waits for its process: it will see the present state, so a forced read can join it. */
+  /**
+   * The reads that wait for their process, by common path: they will see the present state, so a forced read can join
+   * them.
+   */
   const unspawnedReads = new Map<string, CacheController>()
-  /** By common path, the output that git itself reports at odds with the branches. Reading again would not help. */
+  /** The output, by common path, that git itself reports at odds with the branches. Reading again would not help. */
   const lastingDisagreements = new Map<string, string>()
 
   async function readListing(cwd: string, controller: CacheController, cancellation: AbortSignal) {

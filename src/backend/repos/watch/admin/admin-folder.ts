@@ -26,7 +26,7 @@ export class AdminFolder {
   readonly #worktreesDir: string
   /** The last good listing. */
   readonly #pathByName = new Map<string, { path: string; release: () => void }>()
-  /** By the folder that is watched. */
+  /** What ends each watch, by the folder that is watched. */
   readonly #watches = new Map<string, () => void>()
   /** What could not be watched at the last try. While watches are short, every retry fails the same way. */
   readonly #unwatchable = new Set<string>()

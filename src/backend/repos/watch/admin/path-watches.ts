@@ -11,7 +11,7 @@ export interface PathWatches {
 }
 
 interface Parent {
-  /** By folder name. */
+  /** The watched paths by folder name. */
   paths: Map<string, { path: string; holders: Set<OnExistence>; exists: boolean; check?: NodeJS.Timeout }>
   close?: () => void
   retry?: NodeJS.Timeout

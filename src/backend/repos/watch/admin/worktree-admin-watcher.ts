@@ -6,7 +6,7 @@ import { createPathWatches } from './path-watches.ts'
 export interface WorktreeAdminWatcherOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
-  /** Of the catalog. */
+  /** Lists the paths of the catalog's repositories. */
   listRepoPaths(): readonly string[]
   /** Nothing for a path that is no repository. */
   resolveCommonGitDir(repoPath: string): Promise<string | undefined>
@@ -22,7 +22,7 @@ export function watchWorktreeAdminFolders(options: WorktreeAdminWatcherOptions):
   const { events, logger } = options
   const announceGone = (worktreePath: string) => void events.emit('worktree-gone', { worktreePath })
   const pathWatches = createPathWatches(logger)
-  /** By repository path. A resolution counts only while its record is the one held. */
+  /** The repositories by path. A resolution counts only while its record is the one held. */
   const repos = new Map<string, { commonGitDir?: string }>()
   const folders = new Map<string, AdminFolder>()
 

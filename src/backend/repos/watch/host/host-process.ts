@@ -38,7 +38,7 @@ export function startHostProcess({ onMessage, onLost }: HostListener): HostProce
   let stopped = false
   let lastPing = 0
   let unanswered = 0
-  /** By the number of the ping. */
+  /** What waits for each ping's answer, by its number. */
   const awaited = new Map<number, () => void>()
 
   const send = (request: WatcherHostRequest) => {

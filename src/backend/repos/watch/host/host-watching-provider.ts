@@ -16,7 +16,7 @@ interface HostedWatcher extends WatcherOptions {
   onEvent(event: FileEvent): void
   reliability: Reliability
   started: boolean
-  /** Of its subscription in the running host. */
+  /** The id of the watch's subscription in the running host. */
   id?: number
   retry?: NodeJS.Timeout
 }

@@ -42,7 +42,7 @@ export const keepingFolder = 'removed-worktrees'
 export const keepingFolderInGit = 'orvane-removed-worktrees'
 
 const recordFile = 'record.json'
-/** By then, whoever made a folder has long written its record. */
+/** After so long, whoever made a folder has written its record. */
 const recordedAfterMs = 60 * 60_000
 /** Given up for the record of a worktree that is removed because the disk is full. */
 const spareFile = '.spare'

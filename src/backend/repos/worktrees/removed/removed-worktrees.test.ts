@@ -59,7 +59,7 @@ async function openWorktree() {
     lib,
     removed,
     start,
-    /** There is one back end at a time for a data folder. */
+    /** Ends the back end and starts the next one, as a data folder has one at a time. */
     restart(this: void) {
       for (const release of releases.splice(0)) release()
       return start()

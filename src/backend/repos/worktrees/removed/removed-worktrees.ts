@@ -49,7 +49,7 @@ export interface RemovalFacts {
   isForced: boolean
   /** With its branch, or because they are on none. */
   losesCommits: boolean
-  /** That worked in it. */
+  /** The tasks that worked in the worktree. */
   taskIds: string[]
 }
 

@@ -15,7 +15,7 @@ import { childOf } from './sorting.ts'
 /** What git has said of a worktree's submodules just before it went, since later nobody lets git look at them. */
 export const seenSubmodulesSchema = z.object({
   lookedAt: z.number(),
-  /** Those of which nothing is nowhere else. */
+  /** The submodules of which everything is elsewhere, too. */
   elsewhere: z.array(
     z.object({
       /** In the worktree, with one character for each byte. None for one of another branch. */
@@ -50,7 +50,10 @@ export const findUnpushed = async (lib: GitLibrary, repoPath: string, clone: str
   return (await runGit(lib, repoPath, [`--git-dir=${clone}`, '--work-tree=.', ...unpushed])).stdout
 }
 
-/** Of submodules, and of repositories that were committed without being one. With one character for each byte. */
+/**
+ * Lists the paths of submodules, and of repositories that were committed without being one, with one character for each
+ * byte.
+ */
 export async function listSubmodulePaths(lib: GitLibrary, root: string): Promise<string[]> {
   const args = ['--git-dir=.git', '--work-tree=.', 'ls-files', '-sz']
   const { stdout } = await runGit(lib, root, args, { encoding: 'latin1' })

@@ -24,7 +24,7 @@ export interface TrackedFiles {
   isCommitted(path: string, file: Buffer, stats: BigIntStats): Promise<boolean>
 }
 
-/** Of a file, or where a link leads to. Fails for a larger one. */
+/** Reads the content of a file, or where a link leads to. Fails for a larger one. */
 export const readContent = (path: Buffer, stats: Stats | BigIntStats, maxBytes: number): Promise<Buffer> =>
   stats.isSymbolicLink() ? readlink(path, { encoding: 'buffer' }) : readOutsideFile(path, { maxBytes })
 

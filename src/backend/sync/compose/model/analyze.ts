@@ -7,7 +7,7 @@ import { alreadyDone, runStep, type StepOptions, type StepOutcome } from './run-
 /** What is known of the changes beside their hunks. */
 export interface ChangeContext {
   hunks: readonly ComposeHunk[]
-  /** Of the commits that are replaced, oldest first. */
+  /** The messages of the commits that are replaced, oldest first. */
   commitMessages: readonly string[]
   commitOrder: readonly string[]
   branchName?: string

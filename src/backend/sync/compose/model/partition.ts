@@ -10,7 +10,7 @@ import { element } from './prompt-inputs.ts'
 import { alreadyDone, runStep, type StepOptions, type StepOutcome } from './run-step.ts'
 
 export interface PartitionOptions extends StepOptions {
-  /** Of the branch that may become a stack. */
+  /** The id of the branch that may become a stack. */
   branchId: string
   commits: readonly Pick<ComposedCommit, 'id' | 'message' | 'explanation'>[]
   orderedCommitIds?: readonly string[]

@@ -10,7 +10,7 @@ export interface CompletedSteps {
   analyze?: Analysis
   group?: { branches: ComposedBranch[]; repairs: RepairRecord[] }
   order?: { branches: { branchId: string; orderedCommitIds: string[] }[]; rationale: string }
-  /** Of each branch, by its id. */
+  /** How each branch is divided, by its id. */
   partition?: Record<string, { partitions: NonNullable<ComposedBranch['partitions']>; rationale: string }>
 }
 

@@ -15,7 +15,7 @@ export interface DetectionScope {
   inScope: number
   /** How many a side had. */
   readable: number
-  /** There were more. */
+  /** There were more files than are listed. */
   truncated: boolean
   incomingDiscovered: boolean
 }

@@ -17,7 +17,7 @@ export const sideLabels = (operation: SyncOperation): Record<Side, string> =>
 export interface SideRevisions {
   ours: string
   theirs: string
-  /** Their merge base. */
+  /** The merge base of the two sides. */
   base?: string
 }
 
@@ -65,7 +65,7 @@ export interface FileConflict {
   markers: ConflictMarker[]
   /** With the marker lines. */
   rawContent: string
-  /** Of a delete-modify conflict. */
+  /** The side that deleted the file, in a delete-modify conflict. */
   deletedBy?: Side
 }
 
@@ -82,7 +82,7 @@ export interface ChunkResolution {
 
 export interface ResolutionSignals {
   conflictType: FileConflict['type']
-  /** Of the largest side of any block. */
+  /** The lines of the largest side of any block. */
   maxSideLines: number
   oursDiffLines: number
   theirsDiffLines: number
@@ -167,7 +167,7 @@ export interface ResolverConfig {
   fix?: boolean
   /** Taken whole where the model fails. */
   fallbackStrategy?: 'take-ours' | 'take-theirs'
-  /** Also when that throws changes away. */
+  /** Fall back also when that throws changes away. */
   allowLossyFallback?: boolean
   temperature?: number
   modelCallTimeoutMs?: number
@@ -180,7 +180,7 @@ export interface ResolutionFailure {
   filePath: string
   error: Error
   reason: 'model-error' | 'validation-exhausted' | 'unknown' | 'code-loss-risk'
-  /** Of the failure that a refused fallback was for. */
+  /** The reason of the failure that a refused fallback was for. */
   causeReason?: ResolutionFailure['reason']
 }
 

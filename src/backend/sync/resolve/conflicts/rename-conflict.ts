@@ -8,7 +8,7 @@ import { readConfidence, readJsonAnswer } from '../model/read-json-answer.ts'
 import type { ConflictContext, ConflictGitPort, FileGuidance, ReportProgress, ResolverConfig } from './conflict.ts'
 import { plainDiff } from './side-versions.ts'
 
-/** Both sides gave one file a new name, each another one. */
+/** A conflict in which both sides gave one file a new name, each another one. */
 export interface RenameConflict {
   basePath: string
   oursPath: string

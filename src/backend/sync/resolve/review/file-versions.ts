@@ -38,7 +38,9 @@ export async function conflictVersions(
   return versions
 }
 
-/** By its content, a renamed file is found only where nothing else has the same. */
+/**
+ * Finds the versions of each file. A renamed one is known by its content, and so only where nothing else has the same.
+ */
 export async function locateVersions(
   revisionReader: RevisionReader,
   sha: string,

@@ -41,7 +41,7 @@ function withinLimit(hunks: ResolvedHunk[]): ResolvedHunk[] | undefined {
   return hunks.length === 0 || bytes > maxHunkBytes ? undefined : hunks
 }
 
-/** The same for a file that a fix has changed since, together with what that changed elsewhere in the file. */
+/** Divides a file that a fix has changed since into hunks, together with what that changed elsewhere in the file. */
 export function reviewFixedHunks(
   { rawContent, markers }: FileConflict,
   { chunks, content }: Pick<FileResolution, 'chunks' | 'content'>,
@@ -65,9 +65,9 @@ export function reviewFixedHunks(
 /** A run of the text as it was decided. Without a hunk, git merged it. */
 interface Piece {
   hunk?: ResolvedHunk
-  /** Its first line in the conflicted file, from 1. */
+  /** The hunk's first line in the conflicted file, from 1. */
   startLine: number
-  /** Its first line in the decided text, from 0. */
+  /** The hunk's first line in the decided text, from 0. */
   from: number
   lines: string[]
 }

@@ -3,7 +3,7 @@ import { posix } from 'node:path'
 interface GrammarRules {
   /** Undefined for data, which has neither names nor a grammar of its own here. */
   grammar: string | undefined
-  /** Whose rules for names are known. */
+  /** The family of languages whose rules for names are known. */
   names?: 'script' | 'python'
 }
 

@@ -10,7 +10,7 @@ const definingTypes = new Set([
   'abstract_class_declaration',
   'enum_declaration',
 ])
-/** They may be declared several times, or only within themselves. */
+/** Kinds of bindings that may be declared several times, or only within themselves. */
 const bindingTypes = new Set([
   'function_expression',
   'generator_function',

@@ -16,7 +16,7 @@ export interface SourceFacts extends Pick<FileAnalysis, 'definitions' | 'binding
   imports: ImportedName[]
   /** What other files may import. */
   exported: Set<string>
-  /** It offers more than its text tells. */
+  /** The source offers more than its text tells. */
   exportsMore: boolean
   /** Each name with the first line that uses it. A member of an imported module is `module.member`. */
   uses: Map<string, number>
