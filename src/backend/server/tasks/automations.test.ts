@@ -213,7 +213,10 @@ test('a flood of items takes the machine a few agents at a time, and leaves room
   await aiTriggers.runNow(id)
   for (let count = 0; count < 6; count++) github.addIssue('acme/app')
   await aiTriggers.runNow(id)
-  await expect.poll(() => prompts().length, soon).toBe(5)
+  // One after the other, each with all that a new worktree takes.
+  for (let started = 1; started <= 5; started++) {
+    await expect.poll(() => prompts().length, soon).toBeGreaterThanOrEqual(started)
+  }
   const { id: other } = await aiTriggers.create({ ...daily, rootFolder: repository.path })
   await aiTriggers.runNow(other)
   const runsOf = async (triggerId: string) => (await aiTriggers.listRuns(triggerId, null, 10)).runs

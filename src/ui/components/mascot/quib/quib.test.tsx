@@ -34,10 +34,17 @@ test('the moon of a sleeper slows down where it is, and whoever wakes it scatter
   await expect.poll(rate).toBeLessThan(1)
   await expect.poll(rate).toBe(0.5)
 
+  // The rush is short, and a look now and then would miss it on a busy machine.
+  let highest = 0
+  const watch = () => {
+    highest = Math.max(highest, rate())
+    if (highest <= 2) requestAnimationFrame(watch)
+  }
   poke(container.querySelector('.orv-hit')!)
+  watch()
   const letter = container.querySelector<SVGElement>('.orv-zz')!
   expect(letter.style.opacity).toBe('0')
-  await expect.poll(rate).toBeGreaterThan(2)
+  await expect.poll(() => highest).toBeGreaterThan(2)
   await expect.poll(() => letter.style.opacity).toBe('')
   await expect.poll(rate).toBe(0.5)
 })
